@@ -1,0 +1,36 @@
+import type { Clock, Stop } from './clock'
+import type { Log } from './log'
+
+export interface Loop {
+  name: string
+  firstMs: number
+  everyMs: number
+  step: () => Promise<unknown> | unknown
+}
+
+/** Runs a step again and again, never twice at once; a step that fails is logged and tried again. */
+export function startLoop(
+  { name, firstMs, everyMs, step }: Loop,
+  { clock, log }: { clock: Clock; log: Log },
+): Stop {
+  let busy = false
+  const tick = async () => {
+    if (busy) return
+    busy = true
+    try {
+      await step()
+    } catch (error) {
+      log.error(`[${name}]`, error)
+    }
+    busy = false
+  }
+  let stopEvery: Stop = () => {}
+  const stopFirst = clock.after(firstMs, () => {
+    stopEvery = clock.every(everyMs, () => void tick())
+    void tick()
+  })
+  return () => {
+    stopFirst()
+    stopEvery()
+  }
+}
