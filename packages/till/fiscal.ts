@@ -1,0 +1,145 @@
+/**
+ * The fiscal devices of the shop's country. Every operation answers null when its device is off,
+ * the signed outcome when it signed, and throws when the device refused or could not be reached.
+ */
+export interface FiscalDoor {
+  belgian: BelgianModule
+  italian: ItalianPrinter
+}
+
+export interface FdmOutcome {
+  footer: string[]
+  qr: string | null
+  shortSignature?: string
+  simulated?: true
+  training?: true
+  eventId?: string
+  messages?: string[]
+}
+
+export interface FdmReports {
+  turnover: { eventId: string }
+  user: { eventId: string }
+  bookingDate: string
+  bookingPeriodId: string
+  reportNo: number | null
+  missingTerminals?: string[]
+}
+
+export interface FdmRefund {
+  originalReceiptId: string
+  lines: { productId: string | null; name: string; qty: number; unitPrice: number; vatRate: number }[]
+  payments: { media: string; amount: number }[]
+  full: boolean
+  staffId: string | null
+}
+
+export interface FdmPaymentCorrection {
+  receiptId: string
+  before: { media: string; name: string; amount: number }[]
+  after: { media: string; name: string; amount: number }[]
+  staffId: string | null
+}
+
+export interface FdmTableMove {
+  srcOrderIds: string[]
+  targetTableId: string
+  tgtOrderId: string | null
+  staffId: string | null
+}
+
+export interface FdmWorkEvent {
+  eventId: string
+  simulated: boolean
+  result: {
+    fdmRef: { fdmId: string; fdmDateTime: string; eventCounter: number; totalCounter: number }
+    eventOperation: string
+  }
+}
+
+type Signed<T = FdmOutcome> = Promise<T | null>
+
+export interface BelgianModule {
+  signSale(sale: Record<string, unknown>): Signed
+  signRefund(refund: FdmRefund): Signed
+  signPaymentCorrection(correction: FdmPaymentCorrection): Signed
+  signCashMovement(movement: {
+    type: 'opening' | 'in' | 'out'
+    amount: number
+    reason: string | null
+    staffId: string | null
+  }): Signed
+  signDrawerOpen(staffId: string | null): Signed
+  /** Signs what changed on a table's order since it was last signed. */
+  syncOrder(orderId: string, staffId: string | null): Signed
+  cancelOrder(orderId: string, staffId: string | null): Signed
+  signOrderCopy(orderId: string, staffId: string | null): Signed
+  signTableMove(move: FdmTableMove): Signed
+  signWork(staffId: string, kind: 'IN' | 'OUT'): Signed<FdmWorkEvent>
+  signReports(
+    kind: 'x' | 'z',
+    options: { staffId: string | null; allowMissingTerminals?: boolean },
+  ): Signed<FdmReports>
+  signAutoZ(day: string): Promise<FdmReports | 'already' | null>
+}
+
+export interface RtOutcome {
+  fiscalReceiptNumber?: string | number
+  zRepNumber?: string | number
+  serial?: string
+  fiscalReceiptDate?: string
+  simulated?: boolean
+}
+
+export interface RtReference {
+  z?: string | number | null
+  doc?: string | number | null
+}
+
+export interface ItalianPrinter {
+  signSale(sale: Record<string, unknown>): Signed<RtOutcome>
+  /** `ok` true also when no fiscal printer is in use. */
+  refund(refund: Record<string, unknown>): Promise<{ ok: true } | RtRefusal>
+  voidReceipt(
+    receiptId: string,
+    fallback: RtReference | null,
+  ): Promise<
+    { ok: true; skipped?: true; already_voided?: true; fiscalReceiptNumber?: string | number } | RtRefusal
+  >
+  zReport(): Promise<unknown>
+}
+
+export interface RtRefusal {
+  ok: false
+  fiscal_error: true
+  reason: string
+  message?: string
+  code?: string
+  need?: { z: boolean; doc: boolean }
+  known?: RtReference
+}
+
+const off = async () => null
+
+export const noFiscalDevices: FiscalDoor = {
+  belgian: {
+    signSale: off,
+    signRefund: off,
+    signPaymentCorrection: off,
+    signCashMovement: off,
+    signDrawerOpen: off,
+    syncOrder: off,
+    cancelOrder: off,
+    signOrderCopy: off,
+    signTableMove: off,
+    signWork: off,
+    signReports: off,
+    signAutoZ: off,
+  },
+  italian: {
+    signSale: off,
+    refund: async () => ({ ok: true }),
+    voidReceipt: async () => ({ ok: true, skipped: true }),
+    zReport: off,
+  },
+}

@@ -1,0 +1,41 @@
+export interface PeerEvent {
+  event_type: string
+  payload: Record<string, unknown>
+}
+
+export interface PeerState {
+  entity_type: string
+  entity_id: string
+  payload: unknown
+}
+
+export interface PeerAnswer {
+  ok: boolean
+  status: number
+  text: string
+  /** The answer carried a valid signature of the shop's peer key. */
+  verified: boolean
+}
+
+/** The shop's other tills, on the local network or through the back office. */
+export interface PeersDoor {
+  /** The company whose tills may talk to this one; empty when unknown. */
+  scope(): string
+  broadcast(events: PeerEvent[], states: PeerState[]): Promise<{ ok: boolean }>
+  /** Tills heard on the local network within the last 20 s. */
+  list(): { id: string; url: string }[]
+  fetch(url: string, options?: { method?: string; body?: string; timeoutMs?: number }): Promise<PeerAnswer>
+  /** Addresses under which this till's web server can be reached; empty while it is stopped. */
+  urls(): string[]
+  /** Serves a document for an hour; null when no web server runs. */
+  publishPdf(bytes: Buffer, fileName: string): { token: string; url: string } | null
+}
+
+export const noPeers: PeersDoor = {
+  scope: () => '',
+  broadcast: async () => ({ ok: false }),
+  list: () => [],
+  fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
+  urls: () => [],
+  publishPdf: () => null,
+}

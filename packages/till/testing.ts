@@ -1,0 +1,34 @@
+import { createSettings, type Sealing } from '@zoltpos/local-db/settings'
+import type { Store } from '@zoltpos/local-db/store'
+import { type HandClock, handClock } from './clock'
+import { noCloud } from './cloud'
+import { type EventMemory, memoryEvents } from './events'
+import { noFiscalDevices } from './fiscal'
+import { type LogMemory, memoryLog } from './log'
+import { noPeers } from './peers'
+import { closedPrinter } from './printer'
+import type { Till } from './till'
+
+const plain: Sealing = { seal: (text) => text, open: (stored) => stored }
+
+export interface TestTill extends Till {
+  clock: HandClock
+  events: EventMemory
+  log: LogMemory
+}
+
+/** A till on a real database with every door closed; a test opens the ones it is about. */
+export function testTill(db: Store, doors: Partial<Till> = {}): TestTill {
+  return {
+    db,
+    settings: createSettings(db, plain),
+    fiscal: noFiscalDevices,
+    cloud: noCloud,
+    printer: closedPrinter,
+    peers: noPeers,
+    ...doors,
+    clock: (doors.clock as HandClock) ?? handClock(),
+    events: (doors.events as EventMemory) ?? memoryEvents(),
+    log: (doors.log as LogMemory) ?? memoryLog(),
+  }
+}
