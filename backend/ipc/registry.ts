@@ -26,9 +26,7 @@ export interface Registry {
   caller(): CallContext | null
 }
 
-export type InvokeAnswer =
-  | { ok: true; result: unknown }
-  | { ok: false; error: string; noHandler?: true }
+export type InvokeAnswer = { ok: true; result: unknown } | { ok: false; error: string; noHandler?: true }
 
 const HANDLER_WAIT_MS = 30_000
 const LOOK_MS = 50
@@ -63,7 +61,10 @@ export function createRegistry(log: Log): Registry {
       registry.on(channel, first)
     },
     removeListener: (channel, listener) =>
-      void listeners.set(channel, (listeners.get(channel) ?? []).filter((other) => other !== listener)),
+      void listeners.set(
+        channel,
+        (listeners.get(channel) ?? []).filter((other) => other !== listener),
+      ),
     removeAllListeners: (channel) => void listeners.delete(channel),
     async invoke(channel, args, context) {
       const handler = handlers.get(channel) ?? (await waitForHandler(channel))

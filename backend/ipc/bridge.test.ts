@@ -1,0 +1,87 @@
+import { memoryLog } from '@zoltpos/till/log'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { createBridge } from '../../www/shell/bridge'
+import { type BridgeServer, startBridge } from './bridge'
+import { createRegistry, type Registry } from './registry'
+
+const context = { sender: { id: 1 }, senderFrame: { url: 'http://till/' } }
+let server: BridgeServer
+let registry: Registry
+let base: string
+
+beforeEach(async () => {
+  const log = memoryLog()
+  registry = createRegistry(log)
+  server = await startBridge({ registry, log, port: 0, token: 'right', origin: 'http://till', context })
+  base = `http://127.0.0.1:${server.port()}`
+})
+afterEach(() => server.close())
+
+const post = async (body: string) => {
+  const answer = await fetch(`${base}/invoke`, { method: 'POST', body })
+  return [answer.status, await answer.json()]
+}
+
+test('a call reaches its handler with absent arguments in their place', async () => {
+  registry.handle('db:orders:list', (...args) => args.map((arg) => arg === undefined))
+  const page = createBridge({ base, token: 'right' })
+  expect(await page.invoke('db:orders:list', ['a', undefined, 3])).toEqual([false, true, false])
+})
+
+test('a call that comes before its handler is held until it is there', async () => {
+  const answer = createBridge({ base, token: 'right' }).invoke('app:version', [])
+  setTimeout(() => registry.handle('app:version', () => '1.2'), 120)
+  expect(await answer).toBe('1.2')
+})
+
+test('strangers, broken bodies and failing handlers each get their own answer', async () => {
+  registry.handle('db:x', () => {
+    throw 'plain text'
+  })
+  expect(await post('{"token":"wrong","channel":"db:x"}')).toEqual([403, { ok: false, error: 'forbidden' }])
+  expect(await post('{"token":"right"}')).toEqual([403, { ok: false, error: 'forbidden' }])
+  expect(await post('not json')).toEqual([400, { ok: false, error: 'bad_request' }])
+  expect(await post('{"token":"right","channel":"db:x"}')).toEqual([200, { ok: false, error: 'plain text' }])
+  expect((await fetch(`${base}/events?token=wrong`)).status).toBe(403)
+  expect((await fetch(`${base}/elsewhere`)).status).toBe(404)
+})
+
+test('a customer display that connects late gets the merged state first', async () => {
+  server.broadcast('customer-display:state', [{ mode: 'cart', total: 5 }])
+  server.broadcast('customer-display:state', [{ total: 7 }])
+  const stream = await fetch(`${base}/events?token=right`)
+  const reader = stream.body!.getReader()
+  let text = ''
+  while (!text.includes('total')) text += new TextDecoder().decode((await reader.read()).value)
+  await reader.cancel()
+  expect(text).toBe(
+    ': ok\n\ndata: {"channel":"customer-display:state","args":[{"mode":"cart","total":7}]}\n\n',
+  )
+})
+
+test('a sale whose answer was lost is not sent again', async () => {
+  let calls = 0
+  const lossy: typeof fetch = async (url, init) => {
+    const answer = await fetch(url, init)
+    if (!String(init?.body).includes('"send"')) {
+      calls++
+      throw new TypeError('connection reset')
+    }
+    return answer
+  }
+  registry.handle('db:receipts:create', () => ({ id: 'r1' }))
+  const page = createBridge({ base, token: 'right', fetch: lossy, pause: async () => {} })
+  await expect(page.invoke('db:receipts:create', [])).rejects.toThrow('connection reset')
+  expect(calls).toBe(1)
+})
+
+test('a page waits for a main process that is still starting', async () => {
+  let refusals = 3
+  const late: typeof fetch = async (url, init) => {
+    if (refusals-- > 0) throw new TypeError('refused')
+    return fetch(url, init)
+  }
+  registry.handle('app:version', () => '1.2')
+  const page = createBridge({ base, token: 'right', fetch: late, pause: async () => {} })
+  expect(await page.invoke('app:version', [])).toBe('1.2')
+})

@@ -1,0 +1,120 @@
+import { timingSafeEqual } from 'node:crypto'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { Log } from '@zoltpos/till/log'
+import type { CallContext, Registry } from './registry'
+
+const UNDEFINED_ARG = '__zolt_undefined__'
+
+export interface BridgeOptions {
+  registry: Registry
+  log: Log
+  port: number
+  token: string
+  /** Origin of the pages that may read answers. */
+  origin: string
+  context: CallContext
+  /** Serves what the bridge itself does not know; without it such a request is a 404. */
+  otherwise?: (request: IncomingMessage, reply: ServerResponse) => void
+}
+
+export interface BridgeServer {
+  /** To every connected page, in the order of the calls. */
+  broadcast(channel: string, args: unknown[]): void
+  port(): number
+  close(): void
+}
+
+export const frameOf = (channel: string, args: unknown[]) => `data: ${JSON.stringify({ channel, args })}\n\n`
+
+/** Carries calls and events between the interface and the main process over the loopback address. */
+export async function startBridge(options: BridgeOptions): Promise<BridgeServer> {
+  const { registry, log, token, origin, context } = options
+  const clients = new Set<ServerResponse>()
+  // A customer display that connects late must show what the others show.
+  const display: Record<string, unknown> = {}
+
+  const sameToken = (given: unknown) => {
+    if (typeof given !== 'string') return false
+    const [a, b] = [Buffer.from(given), Buffer.from(token)]
+    return a.length === b.length && timingSafeEqual(a, b)
+  }
+
+  const server = createServer((request, reply) => {
+    reply.setHeader('Access-Control-Allow-Origin', origin)
+    reply.setHeader('Access-Control-Allow-Private-Network', 'true')
+    reply.setHeader('Access-Control-Allow-Headers', 'content-type')
+    const url = new URL(request.url ?? '/', 'http://127.0.0.1')
+    if (request.method === 'OPTIONS') return void reply.writeHead(204).end()
+    if (request.method === 'GET' && url.pathname === '/events') return openStream(request, reply, url)
+    if (request.method === 'POST' && url.pathname === '/invoke') return void handleCall(request, reply)
+    if (options.otherwise) return options.otherwise(request, reply)
+    reply.writeHead(404).end()
+  })
+
+  function openStream(request: IncomingMessage, reply: ServerResponse, url: URL) {
+    if (!sameToken(url.searchParams.get('token'))) return void reply.writeHead(403).end()
+    reply.writeHead(200, {
+      'Content-Type': 'text/event-stream',
+      'Cache-Control': 'no-cache',
+      Connection: 'keep-alive',
+    })
+    reply.write(': ok\n\n')
+    if (Object.keys(display).length > 0) reply.write(frameOf('customer-display:state', [display]))
+    clients.add(reply)
+    request.on('close', () => clients.delete(reply))
+  }
+
+  async function handleCall(request: IncomingMessage, reply: ServerResponse) {
+    const answer = (status: number, body: object) => {
+      reply.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
+    }
+    let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown }
+    try {
+      call = JSON.parse(await readText(request))
+    } catch {
+      return answer(400, { ok: false, error: 'bad_request' })
+    }
+    if (!sameToken(call?.token) || typeof call.channel !== 'string') {
+      return answer(403, { ok: false, error: 'forbidden' })
+    }
+    const args = (Array.isArray(call.args) ? call.args : []).map((arg) =>
+      arg === UNDEFINED_ARG ? undefined : arg,
+    )
+    if (call.kind === 'send') {
+      answer(200, { ok: true })
+      return registry.send(call.channel, args, context)
+    }
+    const outcome = await registry.invoke(call.channel, args, context)
+    if (outcome.ok) return answer(200, { ok: true, result: outcome.result })
+    answer(outcome.noHandler ? 404 : 200, { ok: false, error: outcome.error })
+  }
+
+  await new Promise<void>((listening, failed) => {
+    server.once('error', failed)
+    server.listen(options.port, '127.0.0.1', listening)
+  })
+  log.info(`[bridge] prêt sur le port ${portOf(server)}`)
+
+  return {
+    broadcast(channel, args) {
+      const state = args[0]
+      if (channel === 'customer-display:state' && state && typeof state === 'object')
+        Object.assign(display, state)
+      const frame = frameOf(channel, args)
+      for (const client of clients) client.write(frame)
+    },
+    port: () => portOf(server),
+    close() {
+      for (const client of clients) client.end()
+      server.close()
+    },
+  }
+}
+
+const portOf = (server: Server) => (server.address() as { port: number }).port
+
+async function readText(request: IncomingMessage) {
+  const chunks: Buffer[] = []
+  for await (const chunk of request) chunks.push(chunk as Buffer)
+  return Buffer.concat(chunks).toString('utf8')
+}

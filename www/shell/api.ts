@@ -1,0 +1,49 @@
+import { CHANNELS, type ChannelName, EVENTS, type EventName } from '@zoltpos/pos-core/channel-table'
+import type { Channels } from '../../backend/channels'
+import type { ShellApi } from './shell-api'
+
+type Table = typeof CHANNELS
+// biome-ignore lint/suspicious/noExplicitAny: a channel whose domain isn't declared yet takes and gives anything.
+type Handler<N extends ChannelName> = N extends keyof Channels ? Channels[N] : (...args: any[]) => any
+type Args<N extends ChannelName> = Parameters<Handler<N>>
+export type Answer<N extends ChannelName> = Awaited<ReturnType<Handler<N>>>
+
+/** Channels with a neutral answer have a method here; `member` is its name. */
+type Methods = {
+  [N in ChannelName as Table[N] extends { member: infer M extends string; alone: unknown } ? M : never]: (
+    ...args: Args<N>
+  ) => Promise<Answer<N>>
+}
+
+type Subscriptions = {
+  [E in EventName as (typeof EVENTS)[E] extends { member: infer M extends string } ? M : never]: (
+    // biome-ignore lint/suspicious/noExplicitAny: each subscriber names the record it expects.
+    heard: (payload: any) => void,
+  ) => () => void
+}
+
+export type Api = Methods &
+  Subscriptions & { invoke<N extends ChannelName>(name: N, ...args: Args<N>): Promise<Answer<N>> }
+
+/** Forwards to the page's shell object; without one, screens get neutral answers and stay usable. */
+export function createApi(shell: ShellApi | undefined): Api {
+  const api: Record<string, unknown> = {
+    invoke: async (name: ChannelName, ...args: unknown[]) => (shell ? shell.invoke(name, ...args) : null),
+  }
+  for (const entry of Object.values(CHANNELS)) {
+    if (!('alone' in entry)) continue
+    const alone = entry.alone as (...args: unknown[]) => unknown
+    const method = shell?.[entry.member]
+    api[entry.member] = async (...args: unknown[]) => (method ? method(...args) : alone(...args))
+  }
+  for (const entry of Object.values(EVENTS)) {
+    if (!('member' in entry)) continue
+    const subscribe = shell?.[entry.member]
+    api[entry.member] = (heard: (payload: unknown) => void) => (subscribe ? subscribe(heard) : () => {})
+  }
+  const removedLines = api.orderRemovedLines as (orderId: string) => Promise<unknown>
+  api.orderRemovedLines = (orderId: string) => removedLines(orderId).catch(() => [])
+  return api as Api
+}
+
+export const api = createApi((globalThis as { shellApi?: ShellApi }).shellApi)
