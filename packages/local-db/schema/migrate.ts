@@ -1,0 +1,58 @@
+import type Sqlite from 'better-sqlite3'
+import { createStore } from '../store'
+import type { SchemaVersion } from './version'
+import { versions01to20 } from './versions-01-20'
+import { versions21to50 } from './versions-21-50'
+import { versions51to82 } from './versions-51-82'
+
+export const schemaVersions: readonly SchemaVersion[] = [
+  ...versions01to20,
+  ...versions21to50,
+  ...versions51to82,
+]
+
+interface Options {
+  /** Names what the shop never named itself; "fr" when empty. */
+  locale?: string
+  /** Tests stop here to fill a database of an earlier release. */
+  upTo?: number
+}
+
+/** Brings a database of any earlier version up to date. A version is applied whole or not at all. */
+export function runMigrations(database: Sqlite.Database, { locale, upTo = Infinity }: Options = {}) {
+  database.exec(`CREATE TABLE IF NOT EXISTS schema_version (
+    version INTEGER PRIMARY KEY,
+    applied_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`)
+  const current = currentVersion(database)
+  const missing = schemaVersions.filter(({ version }) => version > current && version <= upTo)
+  if (missing.length === 0) return
+
+  const store = createStore(database)
+  for (const { version, steps, foreignKeysOff } of missing) {
+    // Inside a transaction this switch would do nothing.
+    if (foreignKeysOff) database.pragma('foreign_keys = OFF')
+    try {
+      store.write((tx) => {
+        for (const step of steps) {
+          if (typeof step === 'string') database.exec(step)
+          else step(tx, locale || 'fr')
+        }
+        tx.prepare('INSERT INTO schema_version (version) VALUES (?)').run(version)
+      })
+    } finally {
+      if (foreignKeysOff) database.pragma('foreign_keys = ON')
+    }
+  }
+}
+
+export const currentVersion = (database: Sqlite.Database) =>
+  database.prepare('SELECT COALESCE(MAX(version), 0) FROM schema_version').pluck().get() as number
+
+/** Lists that are polled read these; they are no part of the stored format, so they stand outside the versions. */
+export function ensureIndexes(database: Sqlite.Database) {
+  database.exec(`
+    CREATE INDEX IF NOT EXISTS idx_orders_active ON orders (created_at)
+      WHERE status IN ('open', 'in-progress', 'ready');
+    CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id)`)
+}

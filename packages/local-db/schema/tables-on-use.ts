@@ -1,0 +1,61 @@
+import type { Tx } from '../store'
+import { addMissingColumns } from './version'
+
+// Their owners call these again before their own work; running them again changes nothing.
+
+export function ensureZTables(tx: Tx) {
+  addMissingColumns(tx, 'receipts', ['closed_z_id TEXT'])
+  addMissingColumns(tx, 'cash_movements', ['closed_z_id TEXT'])
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS z_closures (
+      id TEXT PRIMARY KEY,
+      business_date TEXT NOT NULL,
+      source TEXT NOT NULL,
+      status TEXT NOT NULL,
+      receipt_count INTEGER NOT NULL DEFAULT 0,
+      ids_hash TEXT,
+      totals_json TEXT,
+      error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now', 'localtime')),
+      finished_at TEXT
+    )`,
+  ).run()
+  tx.prepare(
+    `CREATE UNIQUE INDEX IF NOT EXISTS uq_z_auto_day ON z_closures (business_date)
+     WHERE source = 'auto' AND status IN ('running', 'done', 'needs_review')`,
+  ).run()
+}
+
+export function ensureGiftHoldTables(tx: Tx) {
+  addMissingColumns(tx, 'orders', ['gift_holds TEXT'])
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS giftcard_hold_outbox (
+      request_id TEXT PRIMARY KEY,
+      op TEXT NOT NULL,
+      hold_id TEXT NOT NULL,
+      code TEXT,
+      amount REAL,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      last_error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+}
+
+export function ensureOrderRemovedItemsTable(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS order_removed_items (
+      id TEXT PRIMARY KEY,
+      order_id TEXT NOT NULL,
+      product_id TEXT,
+      product_name TEXT NOT NULL,
+      qty REAL NOT NULL,
+      unit_price REAL NOT NULL,
+      staff_id TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+  tx.prepare(
+    'CREATE INDEX IF NOT EXISTS idx_order_removed_items_order ON order_removed_items (order_id)',
+  ).run()
+}
