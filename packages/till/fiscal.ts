@@ -143,3 +143,24 @@ export const noFiscalDevices: FiscalDoor = {
     zReport: off,
   },
 }
+
+/** How a caller answers when a device threw: nothing was written, and the message can be shown. */
+export interface FiscalFailure {
+  ok: false
+  fiscal_error: true
+  code?: string
+  retryable: boolean
+  message: string
+}
+
+export function fdmFailure(error: unknown): FiscalFailure {
+  const message = error instanceof Error ? error.message : String(error)
+  // Other errors have codes of their own, such as a database's, that mean nothing to the cashier.
+  const { code, retryable } = (error as Error | null)?.name === 'FdmError' ? (error as FdmRefusal) : {}
+  return { ok: false, fiscal_error: true, code, retryable: retryable === true, message }
+}
+
+interface FdmRefusal {
+  code?: string
+  retryable?: boolean
+}

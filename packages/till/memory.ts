@@ -1,0 +1,40 @@
+import type { Store } from '@zoltpos/local-db/store'
+import type { Clock, Stop } from './clock'
+
+/**
+ * What a service remembers while a till runs: a timer, a running push. Kept per database, so two
+ * tills in one process (as in tests) never share it.
+ */
+export function perTill<T>(make: () => T) {
+  const kept = new WeakMap<Store, T>()
+  return ({ db }: { db: Store }): T => {
+    let memory = kept.get(db)
+    if (memory === undefined) {
+      memory = make()
+      kept.set(db, memory)
+    }
+    return memory
+  }
+}
+
+/** One run at a time: a call while one runs gets that run's answer. */
+export function singleFlight<D extends { db: Store }, T>(run: (till: D) => Promise<T>) {
+  const running = perTill<{ now: Promise<T> | null }>(() => ({ now: null }))
+  return (till: D): Promise<T> => {
+    const slot = running(till)
+    slot.now ??= run(till).finally(() => {
+      slot.now = null
+    })
+    return slot.now
+  }
+}
+
+/** Runs the step once, `ms` after the last call. */
+export function afterLast<D extends { db: Store; clock: Clock }>(ms: number, step: (till: D) => void) {
+  const waiting = perTill<{ stop: Stop }>(() => ({ stop: () => {} }))
+  return (till: D) => {
+    const timer = waiting(till)
+    timer.stop()
+    timer.stop = till.clock.after(ms, () => step(till))
+  }
+}
