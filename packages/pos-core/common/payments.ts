@@ -1,0 +1,191 @@
+import { numberOf, r2 } from './money'
+
+interface MediumRules {
+  /** Moves money in the cash drawer. */
+  affectsDrawer: boolean
+  /** False for an amount that the sale records but does not collect. */
+  collected: boolean
+  allowsChange: boolean
+  needsQty: boolean
+  needsLabel: boolean
+}
+
+const medium = <M extends string>(
+  media: M,
+  rt3007: string,
+  epsonPaymentType: 0 | 1 | 2 | 3,
+  rules: Partial<MediumRules> = {},
+) => ({
+  media,
+  i18nKey: `pos.media.${media}` as const,
+  rt3007,
+  epsonPaymentType,
+  affectsDrawer: false,
+  collected: true,
+  allowsChange: false,
+  needsQty: false,
+  needsLabel: false,
+  ...rules,
+})
+
+/** Every medium with its payment codes on the two Italian fiscal printers and its rules, in display order. */
+export const PAYMENT_MEDIA = {
+  cash: medium('cash', '01', 0, { affectsDrawer: true, allowsChange: true }),
+  card: medium('card', '08', 2),
+  card_debit: medium('card_debit', '08', 2),
+  card_credit: medium('card_credit', '03', 2),
+  check: medium('check', '02', 1),
+  meal_voucher: medium('meal_voucher', '05', 3, { needsQty: true }),
+  gift_card: medium('gift_card', '04', 3),
+  avoir: medium('avoir', '04', 3),
+  vidange: medium('vidange', '04', 3),
+  suspended: medium('suspended', '06', 3, { collected: false }),
+  unpaid_goods: medium('unpaid_goods', '07', 3, { collected: false }),
+  unpaid_services: medium('unpaid_services', '50', 3, { collected: false }),
+  unpaid_invoice: medium('unpaid_invoice', '51', 3, { collected: false }),
+  other: medium('other', '04', 0, { needsLabel: true }),
+}
+
+export type Media = keyof typeof PAYMENT_MEDIA
+
+/** What the payment dialog offers besides cash and card. */
+export const EXTRA_MEDIA = ['meal_voucher', 'check', 'gift_card', 'avoir', 'vidange', 'other'] as const
+
+export interface PaymentLine {
+  media: Media
+  /** Euros that stay with the shop; on a change line, what went back to the customer. */
+  amount: number
+  label?: string | null
+  /** Number of vouchers. */
+  qty?: number | null
+  is_change?: boolean
+  /** Approved by a connected card terminal. */
+  automatic?: boolean
+  redeem_id?: string
+  hold_id?: string
+  code?: string
+}
+
+/** A payment line whose medium nobody has checked yet. */
+export type RawPaymentLine = Omit<PaymentLine, 'media'> & { media: string }
+
+export const isMedia = (name: string): name is Media => Object.hasOwn(PAYMENT_MEDIA, name)
+
+const OTHER_NAMES: [media: Media, names: string[]][] = [
+  ['cash', ['contanti', 'contante', 'especes', 'espece', 'mixed', 'misto']],
+  ['card_debit', ['carta', 'carte', 'cb', 'bancomat', 'debit']],
+  ['card_credit', ['credit', 'credito_carta']],
+  ['check', ['assegno', 'cheque']],
+  ['meal_voucher', ['ticket', 'ticket_restaurant', 'buono_pasto', 'voucher', 'buono']],
+  ['gift_card', ['giftcard', 'buono_regalo']],
+]
+
+export function normalizeMedia(name: unknown): Media {
+  const key = String(name ?? '')
+    .trim()
+    .toLowerCase()
+    .replace(/[\s-]+/g, '_')
+  if (isMedia(key)) return key
+  return OTHER_NAMES.find(([, names]) => names.includes(key))?.[0] ?? 'other'
+}
+
+export const isCard = (media: string): boolean =>
+  media === 'card' || media === 'card_debit' || media === 'card_credit'
+
+export const rt3007Code = (media: string): string => (isMedia(media) ? PAYMENT_MEDIA[media].rt3007 : '04')
+
+export const epsonPaymentType = (media: string): number =>
+  isMedia(media) ? PAYMENT_MEDIA[media].epsonPaymentType : 0
+
+type Paid = Pick<RawPaymentLine, 'amount' | 'is_change'>
+
+const total = (lines: readonly Paid[]) => r2(lines.reduce((sum, line) => sum + numberOf(line.amount), 0))
+
+/**
+ * The lines that paid the sale. Their cash is already what stayed in the drawer: a change line only tells what
+ * was handed back, so whoever subtracts it counts the change twice.
+ */
+export const keptPayments = <L extends { is_change?: boolean | number | null }>(lines: readonly L[]): L[] =>
+  lines.filter((line) => !line.is_change)
+
+export const sumPayments = (lines: readonly Paid[]): number => total(keptPayments(lines))
+
+export const sumChange = (lines: readonly Paid[]): number => total(lines.filter((line) => line.is_change))
+
+export type PaymentFault =
+  | 'no_lines'
+  | 'unknown_media'
+  | 'invalid_amount'
+  | 'change_not_allowed'
+  | 'qty_required'
+  | 'label_required'
+  | 'insufficient'
+  | 'overpaid'
+
+function lineFault(line: RawPaymentLine): PaymentFault | null {
+  if (!isMedia(line.media)) return 'unknown_media'
+  if (!Number.isFinite(line.amount) || line.amount < 0) return 'invalid_amount'
+  const rules = PAYMENT_MEDIA[line.media]
+  if (line.is_change) return rules.allowsChange ? null : 'change_not_allowed'
+  if (rules.needsQty && !(numberOf(line.qty) > 0)) return 'qty_required'
+  if (rules.needsLabel && !line.label?.trim()) return 'label_required'
+  return null
+}
+
+export function validatePaymentLines(
+  toPay: number,
+  lines: readonly RawPaymentLine[],
+): { ok: true } | { ok: false; reason: PaymentFault } {
+  const due = numberOf(toPay)
+  if (lines.length === 0) return Math.abs(due) < 0.005 ? { ok: true } : { ok: false, reason: 'no_lines' }
+  for (const line of lines) {
+    const reason = lineFault(line)
+    if (reason) return { ok: false, reason }
+  }
+  const paid = sumPayments(lines)
+  if (Math.abs(paid - due) <= 0.011) return { ok: true }
+  return { ok: false, reason: paid < due ? 'insufficient' : 'overpaid' }
+}
+
+/** The older form of a payment, which receipts keep beside their lines. */
+export interface LegacyTotals {
+  payment_method: 'cash' | 'card' | 'voucher' | 'mixed'
+  /** Cash handed over, change included. */
+  amount_cash: number
+  amount_card: number
+  amount_change: number
+}
+
+export function legacyTotalsFromLines(lines: readonly RawPaymentLine[]): LegacyTotals {
+  const change = sumChange(lines)
+  const cash = sumPayments(lines.filter((line) => line.media === 'cash'))
+  const card = sumPayments(lines.filter((line) => isCard(line.media)))
+  const others = r2(sumPayments(lines) - cash - card)
+  return {
+    payment_method: lines.length === 0 ? 'cash' : methodOf(cash, card, others),
+    amount_cash: r2(cash + change),
+    amount_card: card,
+    amount_change: change,
+  }
+}
+
+function methodOf(cash: number, card: number, others: number): LegacyTotals['payment_method'] {
+  if (cash > 0 && card === 0 && others === 0) return 'cash'
+  if (card > 0 && cash === 0 && others === 0) return 'card'
+  if (others > 0 && cash === 0 && card === 0) return 'voucher'
+  return 'mixed'
+}
+
+export function linesFromLegacyTotals(
+  totals: Partial<Record<'amount_cash' | 'amount_card' | 'amount_change', number | null>>,
+): PaymentLine[] {
+  const change = r2(Math.max(0, numberOf(totals.amount_change)))
+  const cash = r2(Math.max(0, numberOf(totals.amount_cash) - change))
+  const card = r2(Math.max(0, numberOf(totals.amount_card)))
+  const lines: PaymentLine[] = [
+    { media: 'cash', amount: cash },
+    { media: 'card', amount: card },
+    { media: 'cash', amount: change, is_change: true },
+  ]
+  return lines.filter((line) => line.amount > 0)
+}
