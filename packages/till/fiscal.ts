@@ -1,3 +1,5 @@
+import type { TicketLine } from './ticket-line'
+
 /**
  * The fiscal devices of the shop's country. Every operation answers null when its device is off,
  * the signed outcome when it signed, and throws when the device refused or could not be reached.
@@ -81,7 +83,21 @@ export interface BelgianModule {
     options: { staffId: string | null; allowMissingTerminals?: boolean },
   ): Signed<FdmReports>
   signAutoZ(day: string): Promise<FdmReports | 'already' | null>
+  /** Signs the copy of a sale that was signed before. */
+  signCopy(receiptId: string, staffId: string | null): Signed
+  signPreBill(orderId: string, staffId: string | null): Signed
+  /** This till follows another till's day closure. */
+  isTerminal(): boolean
+  /** The legal layout of a signed sale; null when the receipt was never signed. */
+  receiptLayout(receiptId: string, copyEventId: string | null): TicketLayout | null
+  eventLayout(eventId: string): TicketLayout | null
+  reportLines(turnoverEventId: string, userEventId: string): TicketLine[]
+  /** The mention on paper that is no valid VAT ticket; empty while the module is off. */
+  notValidMention(): TicketLine[]
 }
+
+/** Lays a ticket out around the shop's template; `render` fills in what the law leaves to the shop. */
+export type TicketLayout = (template: string, render: (template: string) => TicketLine[]) => TicketLine[]
 
 export interface RtOutcome {
   fiscalReceiptNumber?: string | number
@@ -135,6 +151,13 @@ export const noFiscalDevices: FiscalDoor = {
     signWork: off,
     signReports: off,
     signAutoZ: off,
+    signCopy: off,
+    signPreBill: off,
+    isTerminal: () => false,
+    receiptLayout: () => null,
+    eventLayout: () => null,
+    reportLines: () => [],
+    notValidMention: () => [],
   },
   italian: {
     signSale: off,

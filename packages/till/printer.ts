@@ -1,6 +1,6 @@
 import type { TicketLine } from './ticket-line'
 
-export type PrintAnswer = { ok: true } | { ok: false; reason: string; message?: string }
+export type PrintAnswer = { ok: true; message?: string } | { ok: false; reason: string; message?: string }
 export type StationTarget = 'kitchen' | 'bar' | 'receipt'
 
 export interface PrinterDoor {
@@ -8,9 +8,52 @@ export interface PrinterDoor {
   print(lines: TicketLine[]): Promise<PrintAnswer>
   /** Prints at the station that serves the target, else on the till's own printer. */
   printAt(target: StationTarget, lines: TicketLine[]): Promise<PrintAnswer>
+  /** Prints on a printer that need not be stored yet. */
+  printOn(config: PrinterConfig, lines: TicketLine[]): Promise<PrintAnswer>
   /** True when a station of its own serves the target. */
   serves(target: StationTarget): boolean
   openDrawer(): Promise<PrintAnswer>
+  reset(): Promise<PrintAnswer>
+  config(): PrinterConfig
+  /** Takes the stored configuration and stations up again after one of them changed. */
+  reload(): void
+  health(): PrinterHealth[]
+  checkHealth(): Promise<PrinterHealth[]>
+}
+
+export interface PrinterConfig {
+  type: 'none' | 'escpos' | 'opos' | 'k3f'
+  escpos?: EscPosConfig
+  opos?: { deviceClass: string; deviceName: string }
+  k3f?: { host: string; port?: number; pitch?: string }
+}
+
+export interface EscPosConfig {
+  interface: 'tcp' | 'usb' | 'serial' | 'printer'
+  address: string
+  model?: string
+  /** Characters on a line at normal size. */
+  width?: number
+  codepage?: string
+  drawerPin?: number
+  /** Keeps a permanent connection; only one till should use such a printer. */
+  dedicated?: boolean
+}
+
+export interface PrinterStation {
+  id: string
+  name: string
+  target: StationTarget
+  config: PrinterConfig
+}
+
+export interface PrinterHealth {
+  key: string
+  name: string | null
+  role: 'main' | 'station'
+  dedicated: boolean
+  fault: 'paper_end' | 'cover_open' | 'paper_jam' | 'printer_error' | 'offline' | null
+  nearEnd: boolean
 }
 
 const noPrinter = async () => ({ ok: false, reason: 'no_printer_configured' }) as const
@@ -18,6 +61,12 @@ const noPrinter = async () => ({ ok: false, reason: 'no_printer_configured' }) a
 export const closedPrinter: PrinterDoor = {
   print: noPrinter,
   printAt: noPrinter,
+  printOn: noPrinter,
   serves: () => false,
   openDrawer: noPrinter,
+  reset: noPrinter,
+  config: () => ({ type: 'none' }),
+  reload: () => {},
+  health: () => [],
+  checkHealth: async () => [],
 }
