@@ -1,5 +1,6 @@
 import type Sqlite from 'better-sqlite3'
 import { createStore } from '../store'
+import { ensureVariantTables } from './tables-on-use'
 import type { SchemaVersion } from './version'
 import { versions01to20 } from './versions-01-20'
 import { versions21to50 } from './versions-21-50'
@@ -49,10 +50,11 @@ export function runMigrations(database: Sqlite.Database, { locale, upTo = Infini
 export const currentVersion = (database: Sqlite.Database) =>
   database.prepare('SELECT COALESCE(MAX(version), 0) FROM schema_version').pluck().get() as number
 
-/** Lists that are polled read these; they are no part of the stored format, so they stand outside the versions. */
+/** At every start: the indexes that polled lists read, and what variants need. Both stand outside the versions. */
 export function ensureIndexes(database: Sqlite.Database) {
   database.exec(`
     CREATE INDEX IF NOT EXISTS idx_orders_active ON orders (created_at)
       WHERE status IN ('open', 'in-progress', 'ready');
     CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id)`)
+  createStore(database).write(ensureVariantTables)
 }

@@ -59,3 +59,19 @@ export function ensureOrderRemovedItemsTable(tx: Tx) {
     'CREATE INDEX IF NOT EXISTS idx_order_removed_items_order ON order_removed_items (order_id)',
   ).run()
 }
+
+/** What variants need beyond the schema versions. */
+export function ensureVariantTables(tx: Tx) {
+  addMissingColumns(tx, 'product_variants', [
+    "variant_type TEXT NOT NULL DEFAULT 'other'",
+    'axis1_name TEXT',
+    'axis1_value TEXT',
+    'axis2_name TEXT',
+    'axis2_value TEXT',
+    'sku TEXT',
+    'price REAL',
+  ])
+  tx.prepare(
+    'CREATE TABLE IF NOT EXISTS variant_stock_holds (variant_id TEXT PRIMARY KEY, qty REAL NOT NULL DEFAULT 0)',
+  ).run()
+}
