@@ -1,0 +1,5 @@
+export interface VatRow {
+  rate: number
+  base: number
+  vat: number
+}
