@@ -1,0 +1,261 @@
+import type { Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+
+// Everything that writes stock. Product stock moves when an order is cashed; variant stock as soon as the variant
+// is in a cart: its order line holds it, or, until there is a line, the pool `variant_stock_holds`.
+
+const DUST = 1e-9
+
+/** A product without a stock row is not tracked and stays so. */
+export function moveProductStock(tx: Tx, productId: string | null | undefined, by: number) {
+  if (!productId || !Number.isFinite(by) || by === 0) return
+  tx.prepare(`UPDATE inventory SET qty = qty + ?, updated_at = datetime('now') WHERE product_id = ?`).run(
+    by,
+    productId,
+  )
+}
+
+/** A variant whose stock is NULL is not tracked and stays so. */
+export function moveVariantStock(tx: Tx, variantId: string | null | undefined, by: number) {
+  if (!variantId || !Number.isFinite(by) || by === 0) return
+  tx.prepare(
+    'UPDATE product_variants SET stock_qty = stock_qty + ? WHERE id = ? AND stock_qty IS NOT NULL',
+  ).run(by, variantId)
+}
+
+/** Product id → quantity that an order has already taken from stock. */
+export type AppliedStock = Record<string, number>
+
+export function parseApplied(text: string | null | undefined): AppliedStock {
+  try {
+    const value: unknown = JSON.parse(text || 'null')
+    return value && typeof value === 'object' && !Array.isArray(value) ? (value as AppliedStock) : {}
+  } catch {
+    return {}
+  }
+}
+
+/** What is still to be taken for these lines, one entry per product; a negative delta goes back. */
+export function inventoryDelta(
+  applied: AppliedStock,
+  lines: readonly { product_id: string; qty: unknown }[],
+) {
+  const moves: { productId: string; delta: number }[] = []
+  const next: AppliedStock = {}
+  const gone = new Map(Object.entries(applied))
+  for (const { product_id: productId, qty } of lines) {
+    const wanted = numberOf(qty)
+    const delta = wanted - numberOf(gone.get(productId))
+    gone.delete(productId)
+    if (delta) moves.push({ productId, delta })
+    if (wanted) next[productId] = wanted
+  }
+  for (const [productId, taken] of gone) {
+    if (numberOf(taken)) moves.push({ productId, delta: -numberOf(taken) })
+  }
+  return { moves, next }
+}
+
+/** Takes what the order's lines hold and was not taken yet, so that a split bill takes everything once. */
+export function applyOrderInventory(tx: Tx, orderId: string) {
+  const order = tx
+    .prepare<{ applied: string | null }>('SELECT inventory_applied_lines AS applied FROM orders WHERE id = ?')
+    .get(orderId)
+  if (!order) return
+  const lines = tx
+    .prepare<{ product_id: string; qty: number }>(
+      `SELECT product_id, SUM(qty) AS qty FROM order_items
+       WHERE order_id = ? AND product_id IS NOT NULL GROUP BY product_id`,
+    )
+    .all(orderId)
+  const { moves, next } = inventoryDelta(parseApplied(order.applied), lines)
+  for (const { productId, delta } of moves) moveProductStock(tx, productId, -delta)
+  tx.prepare('UPDATE orders SET inventory_applied = 1, inventory_applied_lines = ? WHERE id = ?').run(
+    JSON.stringify(next),
+    orderId,
+  )
+}
+
+/** Gives back the product stock that was taken for an order. */
+export function restoreAppliedInventory(tx: Tx, orderId: string) {
+  const order = tx
+    .prepare<{ applied: string | null }>(
+      'SELECT inventory_applied_lines AS applied FROM orders WHERE id = ? AND inventory_applied = 1',
+    )
+    .get(orderId)
+  if (!order) return
+  if (order.applied === null) {
+    // Taken before quantities were remembered: the lines themselves tell.
+    const lines = tx
+      .prepare<{ product_id: string; qty: number }>(
+        'SELECT product_id, qty FROM order_items WHERE order_id = ? AND product_id IS NOT NULL',
+      )
+      .all(orderId)
+    for (const { product_id, qty } of lines) moveProductStock(tx, product_id, qty)
+  } else {
+    for (const [productId, taken] of Object.entries(parseApplied(order.applied))) {
+      moveProductStock(tx, productId, numberOf(taken))
+    }
+  }
+  tx.prepare('UPDATE orders SET inventory_applied = 0, inventory_applied_lines = NULL WHERE id = ?').run(
+    orderId,
+  )
+}
+
+/** Gives back the variant stock that an order's lines hold. */
+export function releaseOrderVariants(tx: Tx, orderId: string) {
+  const lines = tx
+    .prepare<{ id: string; variant_id: string; taken: number }>(
+      `SELECT id, variant_id, variant_stock_taken AS taken FROM order_items
+       WHERE order_id = ? AND variant_id IS NOT NULL AND variant_stock_taken <> 0`,
+    )
+    .all(orderId)
+  for (const { id, variant_id, taken } of lines) {
+    moveVariantStock(tx, variant_id, taken)
+    tx.prepare('UPDATE order_items SET variant_stock_taken = 0 WHERE id = ?').run(id)
+  }
+}
+
+export function heldVariantStock(tx: Tx, variantId: string): number {
+  ensureHoldPool(tx)
+  const row = tx
+    .prepare<{ qty: number }>('SELECT qty FROM variant_stock_holds WHERE variant_id = ?')
+    .get(variantId)
+  return Math.max(0, numberOf(row?.qty))
+}
+
+/** Puts stock that was already taken from the variant into the pool, or lets a line have it. */
+export function moveVariantHold(tx: Tx, variantId: string, by: number) {
+  if (!Number.isFinite(by) || by === 0) return
+  ensureHoldPool(tx)
+  tx.prepare(
+    `INSERT INTO variant_stock_holds (variant_id, qty) VALUES (?, ?)
+     ON CONFLICT(variant_id) DO UPDATE SET qty = qty + excluded.qty`,
+  ).run(variantId, by)
+  tx.prepare('DELETE FROM variant_stock_holds WHERE variant_id = ? AND qty <= 1e-9').run(variantId)
+}
+
+function ensureHoldPool(tx: Tx) {
+  tx.prepare(
+    'CREATE TABLE IF NOT EXISTS variant_stock_holds (variant_id TEXT PRIMARY KEY, qty REAL NOT NULL DEFAULT 0)',
+  ).run()
+}
+
+/** A variant enters a cart: its newest open line that has room holds the quantity, else the pool does. */
+export function takeVariantForCart(tx: Tx, variantId: string, qty: number) {
+  moveVariantStock(tx, variantId, -qty)
+  const line = tx
+    .prepare<{ id: string }>(
+      `SELECT i.id FROM orders o JOIN order_items i ON i.order_id = o.id
+       WHERE o.status IN ('open', 'in-progress', 'ready') AND i.variant_id = ?
+         AND COALESCE(i.variant_stock_taken, 0) + ? <= i.qty
+       ORDER BY i.created_at DESC, i.rowid DESC LIMIT 1`,
+    )
+    .get(variantId, qty)
+  if (!line) return moveVariantHold(tx, variantId, qty)
+  tx.prepare(
+    'UPDATE order_items SET variant_stock_taken = COALESCE(variant_stock_taken, 0) + ? WHERE id = ?',
+  ).run(qty, line.id)
+}
+
+/** A cart line is dropped before it was saved: at most what the pool holds goes back. */
+export function returnVariantFromCart(tx: Tx, variantId: string, qty: number): number {
+  const released = Math.min(qty, heldVariantStock(tx, variantId))
+  if (released <= 0) return 0
+  moveVariantStock(tx, variantId, released)
+  moveVariantHold(tx, variantId, -released)
+  return released
+}
+
+/** A new order line takes over what the pool holds for its variant, up to its own quantity. */
+export function moveHoldToLine(tx: Tx, line: { id: string; variantId: string; qty: number }) {
+  const taken = Math.min(line.qty, heldVariantStock(tx, line.variantId))
+  if (taken <= 0) return
+  moveVariantHold(tx, line.variantId, -taken)
+  tx.prepare('UPDATE order_items SET variant_stock_taken = ? WHERE id = ?').run(taken, line.id)
+}
+
+export interface VariantChange {
+  oldQty: unknown
+  newQty: unknown
+  /** What the line holds now. */
+  taken: unknown
+  /** What the pool holds for the variant. */
+  held: unknown
+}
+
+/** More is taken from the pool first; less gives back only what the line held beyond its new quantity. */
+export function variantQtyChangePlan({ oldQty, newQty, taken, held }: VariantChange) {
+  const change = numberOf(newQty) - numberOf(oldQty)
+  if (change > DUST) {
+    const fromHold = Math.min(change, Math.max(0, numberOf(held)))
+    return { stockMove: change - fromHold, fromHold, takenDelta: change }
+  }
+  if (change < -DUST) {
+    const beyond = Math.max(0, Math.max(0, numberOf(taken)) - Math.max(0, numberOf(newQty)))
+    const back = Math.min(-change, beyond)
+    return { stockMove: 0 - back, fromHold: 0, takenDelta: 0 - back }
+  }
+  return { stockMove: 0, fromHold: 0, takenDelta: 0 }
+}
+
+export interface VariantLine {
+  id: string
+  variant_id: string
+  qty: number
+  variant_stock_taken: number | null
+}
+
+/** Moves the variant's stock after the quantity of its order line changed. */
+export function followLineQty(tx: Tx, line: VariantLine, newQty: number) {
+  const { stockMove, fromHold, takenDelta } = variantQtyChangePlan({
+    oldQty: line.qty,
+    newQty,
+    taken: line.variant_stock_taken,
+    held: heldVariantStock(tx, line.variant_id),
+  })
+  moveVariantStock(tx, line.variant_id, -stockMove)
+  moveVariantHold(tx, line.variant_id, -fromHold)
+  if (!takenDelta) return
+  tx.prepare(
+    'UPDATE order_items SET variant_stock_taken = MAX(0, COALESCE(variant_stock_taken, 0) + ?) WHERE id = ?',
+  ).run(takenDelta, line.id)
+}
+
+export interface CloudStock {
+  product_id?: unknown
+  qty?: unknown
+  low_threshold?: unknown
+}
+
+/** Stock levels as the back office sets them; an empty quantity ends the tracking. Answers how many were applied. */
+export function applyCloudStock(tx: Tx, levels: readonly CloudStock[]): number {
+  let applied = 0
+  for (const { product_id, qty, low_threshold } of levels) {
+    const productId = String(product_id ?? '')
+    if (!productId) continue
+    const set = tx.attempt(() => {
+      if (qty === null || qty === undefined || qty === '') {
+        tx.prepare('DELETE FROM inventory WHERE product_id = ?').run(productId)
+      } else {
+        setStockLevel(tx, productId, Number(qty), numberOf(low_threshold))
+      }
+    })
+    if (set.ok) applied++
+  }
+  return applied
+}
+
+function setStockLevel(tx: Tx, productId: string, qty: number, minQty: number) {
+  if (!Number.isFinite(qty)) throw new Error(`no quantity for product ${productId}`)
+  const { changes } = tx
+    .prepare(`UPDATE inventory SET qty = ?, min_qty = ?, updated_at = datetime('now') WHERE product_id = ?`)
+    .run(qty, minQty, productId)
+  if (changes) return
+  tx.prepare('INSERT INTO inventory (id, product_id, qty, min_qty) VALUES (?, ?, ?, ?)').run(
+    `stk_${productId}`,
+    productId,
+    qty,
+    minQty,
+  )
+}
