@@ -117,7 +117,6 @@ export function releaseOrderVariants(tx: Tx, orderId: string) {
 }
 
 export function heldVariantStock(tx: Tx, variantId: string): number {
-  ensureHoldPool(tx)
   const row = tx
     .prepare<{ qty: number }>('SELECT qty FROM variant_stock_holds WHERE variant_id = ?')
     .get(variantId)
@@ -127,18 +126,11 @@ export function heldVariantStock(tx: Tx, variantId: string): number {
 /** Puts stock that was already taken from the variant into the pool, or lets a line have it. */
 export function moveVariantHold(tx: Tx, variantId: string, by: number) {
   if (!Number.isFinite(by) || by === 0) return
-  ensureHoldPool(tx)
   tx.prepare(
     `INSERT INTO variant_stock_holds (variant_id, qty) VALUES (?, ?)
      ON CONFLICT(variant_id) DO UPDATE SET qty = qty + excluded.qty`,
   ).run(variantId, by)
   tx.prepare('DELETE FROM variant_stock_holds WHERE variant_id = ? AND qty <= 1e-9').run(variantId)
-}
-
-function ensureHoldPool(tx: Tx) {
-  tx.prepare(
-    'CREATE TABLE IF NOT EXISTS variant_stock_holds (variant_id TEXT PRIMARY KEY, qty REAL NOT NULL DEFAULT 0)',
-  ).run()
 }
 
 /** A variant enters a cart: its newest open line that has room holds the quantity, else the pool does. */

@@ -1,0 +1,233 @@
+import type { FiscalFailure } from '@zoltpos/till/fiscal'
+import type { LineStatus, Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
+
+// What the order channels take and answer.
+
+export interface OrderFilter {
+  /** Only orders that have not ended; wins over `status`. */
+  active?: boolean
+  status?: OrderStatus
+  type?: OrderType
+  /** A local calendar date, "2027-01-04". */
+  date?: string
+}
+
+export interface ListedOrder extends Order {
+  staff_name: string | null
+  table_name: string | null
+}
+
+/** For an unknown id only `items`, empty. */
+export type OrderWithLines =
+  | (ListedOrder & { items: OrderLine[] })
+  | ({ [Field in keyof ListedOrder]?: undefined } & { items: OrderLine[] })
+
+/** Where a remote order came from, as the fiscal module wants to know it. */
+export interface OrderOrigin {
+  source: 'self' | 'online' | 'delivery' | 'kiosk'
+  platform?: string
+  kiosk?: string | number
+}
+
+export interface NewOrder {
+  type?: OrderType
+  table_id?: string | null
+  staff_id?: string | null
+  customer_name?: string | null
+  customer_phone?: string | null
+  pickup_time?: string | null
+  notes?: string | null
+  price_list?: number
+  guests?: number
+  origin?: OrderOrigin | null
+  prepaid_total?: number
+}
+
+type Patchable =
+  | 'type'
+  | 'status'
+  | 'table_id'
+  | 'staff_id'
+  | 'customer_id'
+  | 'customer_name'
+  | 'customer_phone'
+  | 'pickup_time'
+  | 'notes'
+  | 'price_list'
+  | 'discount_type'
+  | 'discount_value'
+  | 'prepaid_total'
+  | 'subtotal'
+  | 'vat_total'
+  | 'total'
+  | 'guests'
+  | 'closed_at'
+  | 'prepaid_lines'
+
+export type OrderPatch = Partial<Pick<Order, Patchable>> & {
+  suite_mode?: boolean | 0 | 1
+  /** The version that the writer knows; another one refuses the update. */
+  expected_version?: number
+}
+
+export type OrderUpdated =
+  | { ok: true }
+  | { ok: false; reason: 'paid_elsewhere'; currentVersion?: undefined }
+  | { ok: false; reason: 'version conflict'; currentVersion: number }
+
+export type OrderCopied = { ok: true; id: string } | { ok: false; reason: 'order not found' | 'empty_order' }
+
+export type SplitState =
+  | {
+      ok: true
+      paid_amount: number
+      split_people: number | null
+      split_paid_slices: number
+      /** Order-line id → quantity already paid, on any till. */
+      paid_qty: Record<string, number>
+    }
+  | { ok: false; reason: 'not_found' }
+
+/** A line with the station it goes to; null when neither product nor category names one. */
+export interface KitchenLine extends OrderLine {
+  printer_target: PrinterTarget | null
+  /** What a menu consists of, ready to print. */
+  combo_components?: string[]
+}
+
+export interface NewLine {
+  order_id: string
+  product_id?: string | null
+  product_name: string
+  qty?: number
+  unit_price: number
+  vat_rate?: number
+  notes?: string | null
+  course?: number
+  variant_id?: string | null
+  variant_name?: string | null
+  parent_item_id?: string | null
+  combo_id?: string | null
+  gift_card_code?: string | null
+  origin?: OrderOrigin | null
+}
+
+export type LinePatch = Partial<
+  Pick<
+    OrderLine,
+    | 'product_id'
+    | 'product_name'
+    | 'qty'
+    | 'unit_price'
+    | 'vat_rate'
+    | 'notes'
+    | 'course'
+    | 'parent_item_id'
+    | 'discount_value'
+    | 'discount_type'
+  >
+> & { status?: LineStatus; staff_id?: string | null }
+
+/** Quantity taken off a line that is already in the order. */
+export interface Correction {
+  order_id: string
+  product_id?: string | null
+  product_name?: string | null
+  combo_id?: string | null
+  unit_price: number
+  vat_rate?: number
+  /** After the line's own discount. */
+  net_unit_price?: number
+  qty: number
+  staff_id?: string | null
+}
+
+export interface FireOptions {
+  /** Also every earlier course. */
+  upTo?: boolean
+  staffId?: string | null
+}
+
+export type Fired = { ok: true; fired: number } | FiscalFailure
+export type Resent = { ok: true; resent: number } | FiscalFailure
+
+/** A cart line as the register parked it; it comes back unchanged. */
+export interface HeldLine {
+  product_id?: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate?: number
+  notes?: string | null
+  course?: number
+  discount_value?: number | null
+  discount_type?: string | null
+  variant_id?: string | null
+  variant_name?: string | null
+}
+
+export interface NewHold {
+  items: HeldLine[]
+  total?: number
+  staffId?: string | null
+  staffName?: string | null
+}
+
+export type HoldCreated =
+  | { ok: true; id: string; code: string; total: number; item_count: number }
+  | { ok: false; reason: 'empty_cart' }
+
+export type HoldFound =
+  | { ok: true; source: 'local'; id: string; code: string; items: HeldLine[]; total: number }
+  | { ok: true; source: 'peer'; id: null; code: string; items: HeldLine[]; total: number }
+  | { ok: false; reason: 'empty' | 'already_used' | 'corrupt' | 'not_found' | 'offline' }
+
+export interface WaitingHold {
+  id: string
+  code: string
+  total: number
+  item_count: number
+  staff_name: string | null
+  created_at: string
+}
+
+/** The numbers printed on the paper of a receipt, when the fiscal printer has to be told. */
+export interface PaperReference {
+  receipt_id?: string
+  z?: string | number | null
+  doc?: string | number | null
+}
+
+export type Reopened =
+  | { ok: true }
+  | {
+      ok: false
+      reason: string
+      fiscal_error?: true
+      code?: string
+      message?: string
+      /** The receipt at which the fiscal printer stopped. */
+      receipt_id?: string
+      need?: { z: boolean; doc: boolean }
+      known?: { z?: string | number | null; doc?: string | number | null }
+    }
+
+/** An order as another till shows it; a field that is absent was not sent. */
+export interface PeerOrder {
+  order_id: string
+  table_id?: string | null
+  type?: OrderType
+  guests?: number
+  items?: PeerLine[]
+  deleted_ids?: string[]
+  paid_amount?: number | null
+  paid_qty?: Record<string, number> | null
+  prepaid_total?: number | null
+  loyalty_redeemed?: number | null
+  discount_value?: number | null
+  discount_type?: string | null
+}
+
+export type PeerLine = { id?: string } & Partial<
+  Omit<OrderLine, 'id' | 'order_id' | 'created_at' | 'sent_at' | 'variant_stock_taken'>
+>

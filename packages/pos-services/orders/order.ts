@@ -1,0 +1,89 @@
+import type { Db } from '@zoltpos/local-db/store'
+
+export type OrderType = 'dine-in' | 'takeaway' | 'delivery' | 'counter'
+export type ActiveStatus = 'open' | 'in-progress' | 'ready'
+export type OrderStatus = ActiveStatus | 'closed' | 'cancelled' | 'refunded'
+export type LineStatus = 'pending' | 'sent' | 'preparing' | 'ready' | 'served'
+export type PrinterTarget = 'kitchen' | 'bar' | 'receipt' | 'none'
+
+/** A row of `orders`. Money in euros, VAT included; JSON in texts. */
+export interface Order {
+  id: string
+  type: OrderType
+  status: OrderStatus
+  table_id: string | null
+  staff_id: string | null
+  customer_id: string | null
+  customer_name: string | null
+  customer_phone: string | null
+  pickup_time: string | null
+  notes: string | null
+  price_list: number
+  discount_type: 'percent' | 'fixed' | null
+  discount_value: number | null
+  subtotal: number
+  vat_total: number
+  total: number
+  guests: number | null
+  created_at: string
+  updated_at: string
+  closed_at: string | null
+  tenant_id: string
+  /** Raised by every change that another till or a waiting writer must notice. */
+  version: number
+  suite_mode: 0 | 1
+  prepaid_total: number
+  prepaid_lines: string | null
+  loyalty_redeemed: number
+  paid_amount: number
+  split_people: number | null
+  split_paid_slices: number
+  inventory_applied: 0 | 1
+  inventory_applied_lines: string | null
+  peer_paid_amount: number
+  peer_paid_qty: string | null
+  gift_holds: string | null
+  origin_device: string | null
+}
+
+/** A row of `order_items`. */
+export interface OrderLine {
+  id: string
+  order_id: string
+  product_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  notes: string | null
+  course: number | null
+  status: LineStatus
+  created_at: string
+  sent_at: string | null
+  /** "percent", or anything else for an amount in euros. */
+  discount_type: string | null
+  discount_value: number | null
+  variant_id: string | null
+  variant_name: string | null
+  /** The line that this add-on belongs to. */
+  parent_item_id: string | null
+  combo_id: string | null
+  gift_card_code: string | null
+  origin_device: string | null
+  variant_stock_taken: number
+}
+
+export const hasEnded = (status: OrderStatus) =>
+  status === 'closed' || status === 'cancelled' || status === 'refunded'
+
+/** The order of a table: its most recently created one that has not ended. */
+export const activeOrderOf = (db: Db, tableId: string): Order | undefined =>
+  db
+    .prepare<Order>(
+      `SELECT * FROM orders WHERE table_id = ? AND status IN ('open', 'in-progress', 'ready')
+       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(tableId)
+
+export const orderById = (db: Db, orderId: string): Order | undefined =>
+  db.prepare<Order>('SELECT * FROM orders WHERE id = ?').get(orderId)
