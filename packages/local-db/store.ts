@@ -27,8 +27,13 @@ export interface Tx extends Db {
 }
 
 export interface Store extends Db {
-  /** One transaction: all of it is written, or, when `work` throws, nothing. */
-  write<T>(work: (tx: Tx) => T): T
+  /**
+   * One transaction: all of it is written, or, when `work` throws, nothing. Replacing or emptying whole
+   * tables needs the foreign keys off, or their delete rules reach into others.
+   */
+  write<T>(work: (tx: Tx) => T, options?: { foreignKeys?: boolean }): T
+  /** Moves what the write-ahead log holds into the file: what it can, or all of it and empties the log. */
+  checkpoint(mode: 'passive' | 'truncate'): void
   close(): void
 }
 
@@ -66,7 +71,18 @@ export function createStore(database: Sqlite.Database): Store {
   }
   return {
     prepare: query,
-    write: (work) => database.transaction(() => work(tx)).immediate(),
+    write(work, { foreignKeys = true } = {}) {
+      const run = () => database.transaction(() => work(tx)).immediate()
+      if (foreignKeys) return run()
+      // Inside a transaction this switch would do nothing.
+      database.pragma('foreign_keys = OFF')
+      try {
+        return run()
+      } finally {
+        database.pragma('foreign_keys = ON')
+      }
+    },
+    checkpoint: (mode) => void database.pragma(`wal_checkpoint(${mode})`),
     close: () => database.close(),
   }
 }

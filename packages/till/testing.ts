@@ -1,5 +1,6 @@
 import { createSettings, type Sealing } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
+import { createVault, noSecureStorage } from '@zoltpos/local-db/vault'
 import { type HandClock, handClock } from './clock'
 import { noCloud } from './cloud'
 import { type EventMemory, memoryEvents } from './events'
@@ -22,6 +23,7 @@ export function testTill(db: Store, doors: Partial<Till> = {}): TestTill {
   return {
     db,
     settings: createSettings(db, plain),
+    vault: createVault(noSecureStorage, { platform: 'linux', log: memoryLog() }),
     fiscal: noFiscalDevices,
     cloud: noCloud,
     printer: closedPrinter,

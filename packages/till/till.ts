@@ -1,5 +1,6 @@
 import type { Settings } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
+import type { Vault } from '@zoltpos/local-db/vault'
 import type { Clock } from './clock'
 import type { CloudDoor } from './cloud'
 import type { Events } from './events'
@@ -12,6 +13,7 @@ import type { PrinterDoor } from './printer'
 export interface Till {
   db: Store
   settings: Settings
+  vault: Vault
   clock: Clock
   events: Events
   log: Log

@@ -30,20 +30,17 @@ export function runMigrations(database: Sqlite.Database, { locale, upTo = Infini
   if (missing.length === 0) return
 
   const store = createStore(database)
-  for (const { version, steps, foreignKeysOff } of missing) {
-    // Inside a transaction this switch would do nothing.
-    if (foreignKeysOff) database.pragma('foreign_keys = OFF')
-    try {
-      store.write((tx) => {
+  for (const { version, steps, foreignKeys } of missing) {
+    store.write(
+      (tx) => {
         for (const step of steps) {
           if (typeof step === 'string') database.exec(step)
           else step(tx, locale || 'fr')
         }
         tx.prepare('INSERT INTO schema_version (version) VALUES (?)').run(version)
-      })
-    } finally {
-      if (foreignKeysOff) database.pragma('foreign_keys = ON')
-    }
+      },
+      { foreignKeys },
+    )
   }
 }
 

@@ -5,7 +5,7 @@ export interface SchemaVersion {
   /** Run in order, in one transaction together with the row that records the version. */
   steps: readonly Step[]
   /** Replacing a table that others refer to would fire their delete rules. */
-  foreignKeysOff?: true
+  foreignKeys?: false
 }
 
 /** SQL text, or a function where the change depends on what the database holds. */

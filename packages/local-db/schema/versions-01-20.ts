@@ -406,7 +406,7 @@ export const versions01to20: readonly SchemaVersion[] = [
   },
   {
     version: 8,
-    foreignKeysOff: true,
+    foreignKeys: false,
     steps: [
       `CREATE TABLE orders_new (
         id TEXT PRIMARY KEY,
@@ -647,7 +647,7 @@ export const versions01to20: readonly SchemaVersion[] = [
   {
     // The demonstration menu goes, unless the shop gave a dish a VAT rate of its own.
     version: 19,
-    foreignKeysOff: true,
+    foreignKeys: false,
     steps: [
       `UPDATE products SET active = 0
       WHERE active = 1 AND vat_rate IN (10, 22) AND name IN (
