@@ -171,6 +171,8 @@ export const noFiscalDevices: FiscalDoor = {
 export interface FiscalFailure {
   ok: false
   fiscal_error: true
+  /** Some callers name the error here too. */
+  reason?: string
   code?: string
   retryable: boolean
   message: string

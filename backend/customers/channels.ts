@@ -1,0 +1,72 @@
+import {
+  avoirIssue,
+  type CouponCheck,
+  codeResolveCloud,
+  couponValidateCloud,
+  giftCardHoldCloud,
+  giftCardLookupCloud,
+  giftCardRedeemCloud,
+  giftCardRefundQueue,
+  redeemVidange,
+  vidangeDepositLookup,
+} from '@zoltpos/cloud-sync/tenders'
+import { isLoyaltyCard, lookupLoyaltyCard } from '@zoltpos/pos-services/customers/card'
+import {
+  type CustomerFilter,
+  type CustomerPatch,
+  createCustomer,
+  deleteCustomer,
+  getCustomer,
+  listCustomers,
+  type NewCustomer,
+  refreshCustomers,
+  updateCustomer,
+} from '@zoltpos/pos-services/customers/customers'
+import { type Erasure, eraseCustomer } from '@zoltpos/pos-services/customers/erase'
+import { type Redemption, redeemPoints } from '@zoltpos/pos-services/customers/redeem'
+import type { Till } from '@zoltpos/till/till'
+
+interface CardAmount {
+  code: string
+  amount: number
+}
+
+export interface GiftHold {
+  hold_id: string
+  code?: string
+  label?: string
+  amount: number
+}
+
+export const customerChannels = (till: Till) => ({
+  'db:customers:list': (filter?: CustomerFilter | null) => listCustomers(till, filter),
+  'db:customers:refresh': (filter?: CustomerFilter | null) => refreshCustomers(till, filter),
+  'db:customers:get': (id: string) => getCustomer(till, id),
+  'db:customers:create': (customer: NewCustomer) => createCustomer(till, customer),
+  'db:customers:update': (id: string, patch: CustomerPatch) => updateCustomer(till, id, patch),
+  'db:customers:delete': (id: string) => deleteCustomer(till, id),
+  'customers:erase': (erasure: Erasure) => eraseCustomer(till, erasure),
+
+  'db:loyalty:redeem': (redemption: Redemption) => redeemPoints(till, redemption),
+  'loyalty:is-card': (code: string) => isLoyaltyCard(till, code),
+  'loyalty:lookup-card': (code: string) => lookupLoyaltyCard(till, code),
+
+  'gift_cards:cloud-lookup': (code: string) => giftCardLookupCloud(till, code),
+  'gift_cards:cloud-redeem': ({ code, amount }: CardAmount) => giftCardRedeemCloud(till, code, amount),
+  'gift_cards:cloud-hold': ({ code, amount }: CardAmount) => giftCardHoldCloud(till, code, amount),
+  'gift_cards:refund-queue': (requestIds: string[]) => giftCardRefundQueue(till, requestIds),
+  'gift_cards:release-queue': (_holdIds: string[]): Promise<{ ok: boolean; queued: number }> => {
+    throw new Error('not built: giftCardReleaseQueue')
+  },
+  'gift_cards:order-hold-add': (_orderId: string, _hold: GiftHold): { ok: boolean } => {
+    throw new Error('not built: addOrderGiftHold')
+  },
+  'gift_cards:order-holds-release': (_orderId: string): Promise<{ ok: boolean; released: number }> => {
+    throw new Error('not built: takeOrderGiftHolds')
+  },
+  'avoir:issue': (amount: number) => avoirIssue(till, amount),
+  'codes:resolve': (code: string) => codeResolveCloud(till, code),
+  'coupons:validate-cloud': (coupon: CouponCheck) => couponValidateCloud(till, coupon),
+  'vidange:redeem': (code: string) => redeemVidange(till, code),
+  'vidange:deposit': (ean: string) => vidangeDepositLookup(till, ean),
+})
