@@ -1,0 +1,95 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { SplitState } from './answers'
+
+/** Order-line id → quantity. */
+export type LineQty = Record<string, number>
+
+const VALID_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
+
+/** What this till's receipts of the order took in; voided ones and refunds don't count. */
+export const ownPaidAmount = (db: Db, orderId: string): number =>
+  numberOf(
+    db
+      .prepare<{ paid: number | null }>(
+        `SELECT SUM(total) AS paid FROM receipts WHERE order_id = ? AND ${VALID_SALE}`,
+      )
+      .get(orderId)?.paid,
+  )
+
+export const hasValidReceipt = (db: Db, orderId: string): boolean =>
+  db.prepare(`SELECT 1 FROM receipts WHERE order_id = ? AND ${VALID_SALE} LIMIT 1`).get(orderId) !== undefined
+
+/** The only writer of `paid_amount` besides a reopening. */
+export function recomputePaidAmount(tx: Tx, orderId: string) {
+  const order = tx
+    .prepare<{ peer: number | null }>('SELECT peer_paid_amount AS peer FROM orders WHERE id = ?')
+    .get(orderId)
+  if (!order) return
+  tx.prepare(`UPDATE orders SET paid_amount = ?, updated_at = datetime('now') WHERE id = ?`).run(
+    r2(ownPaidAmount(tx, orderId) + numberOf(order.peer)),
+    orderId,
+  )
+}
+
+/** What was paid line by line on this till. */
+export function localPaidQty(db: Db, orderId: string): LineQty {
+  const receipts = db
+    .prepare<{ split_lines: string }>(
+      `SELECT split_lines FROM receipts
+       WHERE order_id = ? AND ${VALID_SALE} AND split_mode = 'items' AND split_lines IS NOT NULL`,
+    )
+    .all(orderId)
+  const paid = new Map<string, number>()
+  for (const { split_lines } of receipts) {
+    for (const line of parsed(split_lines, Array.isArray) ?? []) {
+      const { order_item_id, qty } = (line ?? {}) as { order_item_id?: unknown; qty?: unknown }
+      if (typeof order_item_id !== 'string' || !order_item_id) continue
+      paid.set(order_item_id, (paid.get(order_item_id) ?? 0) + numberOf(qty))
+    }
+  }
+  return Object.fromEntries(paid)
+}
+
+/** What was paid line by line on other tills, as the order remembers it. */
+export const storedPeerQty = (text: string | null | undefined): LineQty => parsed(text, isQtyMap) ?? {}
+
+export const isQtyMap = (value: unknown): value is LineQty =>
+  value !== null && typeof value === 'object' && !Array.isArray(value)
+
+function parsed<T>(text: string | null | undefined, fits: (value: unknown) => value is T): T | null {
+  try {
+    const value: unknown = JSON.parse(text || 'null')
+    return fits(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+export function addQty(a: LineQty, b: LineQty): LineQty {
+  const sum = new Map(Object.entries(a))
+  for (const [key, qty] of Object.entries(b)) sum.set(key, numberOf(sum.get(key)) + numberOf(qty))
+  return Object.fromEntries(sum)
+}
+
+export function splitState(db: Db, orderId: string): SplitState {
+  const order = db
+    .prepare<{
+      paid_amount: number | null
+      people: number | null
+      slices: number | null
+      peer: string | null
+    }>(
+      `SELECT paid_amount, split_people AS people, split_paid_slices AS slices, peer_paid_qty AS peer
+       FROM orders WHERE id = ?`,
+    )
+    .get(orderId)
+  if (!order) return { ok: false, reason: 'not_found' }
+  return {
+    ok: true,
+    paid_amount: order.paid_amount ?? 0,
+    split_people: order.people,
+    split_paid_slices: order.slices ?? 0,
+    paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(order.peer)),
+  }
+}
