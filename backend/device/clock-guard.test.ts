@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import { createClockGuard } from './clock-guard'
+
+const guard = (TZ: string, aheadMs: number) => {
+  const server = Date.UTC(2027, 0, 4, 9)
+  return createClockGuard({
+    env: { TZ },
+    now: () => server + aheadMs,
+    serverDate: async () => new Date(server).toUTCString(),
+  })
+}
+
+test.each([
+  ['Europe/Paris', 0, { reason: 'timezone', timeZone: 'Europe/Paris' }],
+  ['Europe/Brussels', 120_000, null],
+  ['Europe/Brussels', 150_000, { reason: 'clock', timeZone: 'Europe/Brussels', skewSeconds: 150 }],
+])('a clock in %s that is %i ms ahead', async (zone, aheadMs, problem) => {
+  const clock = guard(zone, aheadMs)
+  await clock.refreshServerTime(false)
+  expect(clock.problem()).toEqual(problem)
+})
+
+test('without TZ the zone of the system counts', () => {
+  const clock = createClockGuard({ env: {}, serverDate: async () => null })
+  const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
+  expect(clock.problem()).toEqual(zone === 'Europe/Brussels' ? null : { reason: 'timezone', timeZone: zone })
+})

@@ -1,0 +1,45 @@
+/** The Belgian module accepts time stamps of its own zone only, and close to the real time. */
+const FISCAL_ZONE = 'Europe/Brussels'
+const LARGEST_SKEW_MS = 120_000
+const MEASURE_EVERY_MS = 60_000
+
+export type ClockProblem =
+  { reason: 'timezone'; timeZone: string } | { reason: 'clock'; timeZone: string; skewSeconds: number }
+
+export interface ClockGuard {
+  setTimeZone(zone: string | null | undefined): void
+  problem(): ClockProblem | null
+  refreshServerTime(force: boolean): Promise<void>
+}
+
+interface Options {
+  /** The `Date` header of the back office's health page, or null. */
+  serverDate: () => Promise<string | null>
+  now?: () => number
+  env?: NodeJS.ProcessEnv
+}
+
+export function createClockGuard({ serverDate, now = Date.now, env = process.env }: Options): ClockGuard {
+  let skewMs: number | null = null
+  let attemptedAt = Number.NEGATIVE_INFINITY
+  // Set as `TZ` on the tablet; a desktop takes the system's.
+  const zone = () => env.TZ || Intl.DateTimeFormat().resolvedOptions().timeZone || ''
+  return {
+    setTimeZone(wanted) {
+      if (wanted && wanted !== env.TZ) env.TZ = wanted
+    },
+    problem() {
+      const timeZone = zone()
+      if (timeZone !== FISCAL_ZONE) return { reason: 'timezone', timeZone }
+      if (skewMs === null || Math.abs(skewMs) <= LARGEST_SKEW_MS) return null
+      return { reason: 'clock', timeZone, skewSeconds: Math.round(skewMs / 1000) }
+    },
+    async refreshServerTime(force) {
+      if (!force && now() - attemptedAt < MEASURE_EVERY_MS) return
+      const asked = now()
+      attemptedAt = asked
+      const server = Date.parse((await serverDate().catch(() => null)) ?? '')
+      if (Number.isFinite(server)) skewMs = (asked + now()) / 2 - server
+    },
+  }
+}

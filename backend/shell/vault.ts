@@ -1,0 +1,109 @@
+import { execFileSync } from 'node:child_process'
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { SecureStorage } from './host'
+
+/** Runs a program at once and answers its output; throws when it fails. */
+export type RunNow = (program: string, args: string[], input?: string) => string
+
+const runNow: RunNow = (program, args, input = '') =>
+  execFileSync(program, args, {
+    input,
+    encoding: 'utf8',
+    timeout: 10_000,
+    windowsHide: true,
+    stdio: ['pipe', 'pipe', 'ignore'],
+  }).trim()
+
+/** Seals texts under one key: a fresh nonce of 12 bytes, the tag of 16, then the text. */
+export function sealingStorage(key: Buffer | null, backend?: string): SecureStorage {
+  const available = key?.length === 32
+  const need = () => {
+    if (!available) throw new Error('safeStorage unavailable')
+    return key
+  }
+  return {
+    isEncryptionAvailable: () => available,
+    encryptString(text) {
+      const nonce = randomBytes(12)
+      const cipher = createCipheriv('aes-256-gcm', need(), nonce)
+      const sealed = Buffer.concat([cipher.update(text, 'utf8'), cipher.final()])
+      return Buffer.concat([nonce, cipher.getAuthTag(), sealed])
+    },
+    decryptString(sealed) {
+      const decipher = createDecipheriv('aes-256-gcm', need(), sealed.subarray(0, 12))
+      decipher.setAuthTag(sealed.subarray(12, 28))
+      return Buffer.concat([decipher.update(sealed.subarray(28)), decipher.final()]).toString('utf8')
+    },
+    ...(backend ? { getSelectedStorageBackend: () => backend } : {}),
+  }
+}
+
+const SERVICE = 'ZoltPOS'
+
+/** The master key lies in the operating system's own vault; without one nothing can be sealed. */
+export function systemStorage(
+  dataDir: string,
+  platform: NodeJS.Platform,
+  run: RunNow = runNow,
+): SecureStorage {
+  const account = `till:${dataDir}`
+  const fresh = () => randomBytes(32).toString('base64')
+  try {
+    if (platform === 'linux')
+      return sealingStorage(Buffer.from(linuxKey(account, fresh, run), 'base64'), 'gnome_libsecret')
+    if (platform === 'darwin') return sealingStorage(Buffer.from(macKey(account, fresh, run), 'base64'))
+    if (platform === 'win32') return sealingStorage(Buffer.from(windowsKey(dataDir, fresh, run), 'base64'))
+  } catch {}
+  return sealingStorage(null, platform === 'linux' ? 'basic_text' : undefined)
+}
+
+function linuxKey(account: string, fresh: () => string, run: RunNow) {
+  const where = ['service', SERVICE, 'account', account]
+  try {
+    const stored = run('secret-tool', ['lookup', ...where])
+    if (stored) return stored
+  } catch (error) {
+    // It fails with code 1 both for an absent secret and for an absent vault; storing tells which.
+    if ((error as { status?: number }).status !== 1) throw error
+  }
+  run('secret-tool', ['store', '--label', SERVICE, ...where], fresh())
+  return run('secret-tool', ['lookup', ...where])
+}
+
+function macKey(account: string, fresh: () => string, run: RunNow) {
+  const find = () => run('security', ['find-generic-password', '-s', SERVICE, '-a', account, '-w'])
+  try {
+    return find()
+  } catch (error) {
+    // 44: no such item. Any other failure (a locked keychain) must not replace the key.
+    if ((error as { status?: number }).status !== 44) throw error
+  }
+  // Over standard input, where the list of processes doesn't show the key.
+  run('security', ['-i'], `add-generic-password -s ${SERVICE} -a ${JSON.stringify(account)} -w ${fresh()}\n`)
+  return find()
+}
+
+const DPAPI =
+  'Add-Type -AssemblyName System.Security; $bytes = [Convert]::FromBase64String([Console]::In.ReadToEnd().Trim());'
+const USER = "$null, 'CurrentUser'"
+
+function windowsKey(dataDir: string, fresh: () => string, run: RunNow) {
+  const file = join(dataDir, 'vault.bin')
+  const protect = (operation: 'Protect' | 'Unprotect', text: string) =>
+    run(
+      'powershell',
+      [
+        '-NoProfile',
+        '-NonInteractive',
+        '-Command',
+        `${DPAPI} [Convert]::ToBase64String([Security.Cryptography.ProtectedData]::${operation}($bytes, ${USER}))`,
+      ],
+      text,
+    )
+  if (existsSync(file)) return protect('Unprotect', readFileSync(file, 'utf8'))
+  const key = fresh()
+  writeFileSync(file, protect('Protect', key), { flag: 'wx', mode: 0o600 })
+  return key
+}

@@ -1,0 +1,93 @@
+import type { Settings } from '@zoltpos/local-db/settings'
+import type { Clock } from '@zoltpos/till/clock'
+import type { Events } from '@zoltpos/till/events'
+import type { Log } from '@zoltpos/till/log'
+import type { Host, HostWindow } from '../shell/host'
+import type { Run } from '../shell/run'
+import { countPhysicalMonitors, looksMirrored, pickCustomerDisplay, switchToExtend } from './displays'
+
+export interface CustomerDisplay {
+  push(state: unknown): void
+  status(): Promise<{ attached: boolean; screens: number }>
+  /** Opens, moves or closes the window as screens come and go. */
+  ensure(): Promise<void>
+  /** Windows may mirror the second screen; then it is switched to extended, once per start. */
+  ensureExtended(): Promise<void>
+  close(): void
+}
+
+interface Options {
+  host: Host
+  events: Events
+  settings: Settings
+  clock: Clock
+  log: Log
+  run: Run
+  url: string
+  allows(url: string): boolean
+  kiosk: boolean
+}
+
+const SWITCH_SETTLES_MS = 2500
+
+export function createCustomerDisplay(options: Options): CustomerDisplay {
+  const { host, events, settings, clock, log, run, url, allows, kiosk } = options
+  let window: HostWindow | null = null
+  let opening = false
+  let triedToExtend = false
+
+  async function ensure() {
+    if (opening) return
+    const target = pickCustomerDisplay(await host.displays())
+    if (!target) {
+      const old = window
+      window = null
+      return void (await old?.close())
+    }
+    if (window?.isOpen()) return window.moveTo(target.bounds)
+    opening = true
+    try {
+      const opened = await host.openWindow({
+        url,
+        title: 'ZoltPOS · Client',
+        profile: 'customer',
+        bounds: target.bounds,
+        fullScreen: kiosk,
+        allows,
+      })
+      window = opened
+      opened.onClosed(() => {
+        if (window === opened) window = null
+      })
+    } finally {
+      opening = false
+    }
+  }
+
+  return {
+    // The bridge keeps the merged state and gives it to a display that connects later.
+    push(state) {
+      if (state && typeof state === 'object') events.emit('customer-display:state', state)
+    },
+    status: async () => ({ attached: window?.isOpen() ?? false, screens: (await host.displays()).length }),
+    ensure,
+    async ensureExtended() {
+      if (host.platform !== 'win32' || triedToExtend || !settings.flag('pos.auto_extend_display', true))
+        return
+      const usable = pickCustomerDisplay(await host.displays()) ? 2 : 1
+      const monitors = await countPhysicalMonitors(run, host.platform)
+      if (!looksMirrored(monitors, usable) || triedToExtend) return
+      triedToExtend = true
+      log.info(
+        `[display] recopie détectée (${monitors} moniteurs, ${usable} écran utilisable) — passage en étendu`,
+      )
+      if (!(await switchToExtend(run, host.platform))) {
+        return log.warn(
+          '[display] passage en étendu échoué — laisser en recopie (Windows+P pour le faire à la main)',
+        )
+      }
+      clock.after(SWITCH_SETTLES_MS, () => void ensure().catch(() => {}))
+    },
+    close: () => void window?.close(),
+  }
+}
