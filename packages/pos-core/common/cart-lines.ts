@@ -1,0 +1,47 @@
+export interface CartLineMark {
+  id: string
+  /** The stored order line, once there is one. */
+  db_id?: string | null
+  product_id?: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+}
+
+/** Money given back on the bill without an article: a deposit, a credit note. */
+export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
+  line.unit_price < 0 && !line.product_id
+
+/**
+ * A redeemed voucher, whose quantity nobody may change. Lines that this register made are marked; after a reload
+ * they are known by their name: a title of the voucher and its code.
+ */
+export function isVidangeLine(
+  line: CartLineMark,
+  marked: ReadonlySet<string>,
+  titles: readonly string[],
+): boolean {
+  if (marked.has(line.id) || (line.db_id && marked.has(line.db_id))) return true
+  if (!line.db_id || !isCreditLine(line) || line.qty !== 1) return false
+  const name = line.product_name.trim()
+  if (name === 'VIDANGE') return true
+  return titles
+    .map((title) => title.trim())
+    .some(
+      (title) =>
+        title && name.startsWith(`${title} `) && /^[A-Z0-9]{1,6}$/i.test(name.slice(title.length + 1)),
+    )
+}
+
+/** VAT rates that the main process changed since, to be taken over by the cart. */
+export function vatRateUpdates(
+  cart: readonly { id: string; db_id?: string | null; vat_rate: number }[],
+  stored: readonly { id?: string | null; vat_rate?: number | null }[],
+): { id: string; vat_rate: number }[] {
+  const rates = new Map(stored.map((line) => [line.id, line.vat_rate]))
+  return cart.flatMap(({ id, db_id, vat_rate }) => {
+    const rate = db_id ? rates.get(db_id) : undefined
+    const changed = typeof rate === 'number' && Number.isFinite(rate) && Math.abs(rate - vat_rate) > 1e-9
+    return changed ? [{ id, vat_rate: rate }] : []
+  })
+}

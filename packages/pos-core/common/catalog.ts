@@ -1,0 +1,65 @@
+import { numberOf, r2 } from './money'
+import { parseTranslations } from './translations'
+
+export interface CatalogPrices {
+  price?: number | null
+  price_list2?: number | null
+  price_list3?: number | null
+  /** 0 when VAT comes on top; missing counts as included. */
+  price_includes_vat?: number | null
+  vat_rate?: number | null
+}
+
+/** The selling price on price list 1, 2 or 3, VAT included. An empty or zero price of lists 2 and 3 falls back to the first list. */
+export function grossPriceFor(product: CatalogPrices, list: number): number {
+  const ofList = list === 2 ? product.price_list2 : list === 3 ? product.price_list3 : null
+  const price = numberOf(ofList) || numberOf(product.price)
+  if (product.price_includes_vat !== 0) return price
+  return r2(price * (1 + numberOf(product.vat_rate) / 100))
+}
+
+const SORT_MODES = ['manual', 'name_asc', 'name_desc', 'price_asc', 'price_desc'] as const
+export type SortMode = (typeof SORT_MODES)[number]
+
+export const isSortMode = (value: unknown): value is SortMode => SORT_MODES.includes(value as SortMode)
+
+/** Where the interface remembers a category's sort mode. */
+export const catalogSortKey = (categoryId: string | null | undefined): string =>
+  `zoltpos.catalog.sort.${categoryId || '_all'}`
+
+// "Pizza 9" comes before "Pizza 10", and "Éclair" equals "eclair".
+const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+
+export function sortProducts<P extends { name: string; price?: number | null }>(
+  products: P[],
+  mode: SortMode,
+  priceOf: (product: P) => number = (product) => numberOf(product.price),
+): P[] {
+  const byName = (a: P, b: P) => names.compare(a.name, b.name)
+  switch (mode) {
+    case 'manual':
+      return products
+    case 'name_asc':
+      return products.toSorted(byName)
+    case 'name_desc':
+      return products.toSorted((a, b) => byName(b, a))
+    case 'price_asc':
+      return products.toSorted((a, b) => priceOf(a) - priceOf(b) || byName(a, b))
+    case 'price_desc':
+      return products.toSorted((a, b) => priceOf(b) - priceOf(a) || byName(a, b))
+    default:
+      return [...products]
+  }
+}
+
+/** Finds a product by a part of its name in any language. */
+export function matchesSearch(
+  product: { name: string; name_translations?: string | null },
+  search: string,
+): boolean {
+  const wanted = search.trim().toLowerCase()
+  if (!wanted || product.name.toLowerCase().includes(wanted)) return true
+  return Object.values(parseTranslations(product.name_translations)).some(
+    (name) => typeof name === 'string' && name.toLowerCase().includes(wanted),
+  )
+}

@@ -1,0 +1,175 @@
+import { lineNet, type PricedLine } from './bill'
+import { numberOf, r2 } from './money'
+import { type Instant, readStamp } from './time'
+import { translatedName } from './translations'
+
+/** An automatic promotion as the back office defined it. */
+export interface Promotion {
+  id: string
+  name: string
+  name_translations?: string | null
+  /** "percent", "fixed_euro", "x_plus_x_free" or "price_at_qty"; nothing else takes anything off. */
+  type: string
+  value?: number | null
+  buy_qty?: number | null
+  free_qty?: number | null
+  fixed_price?: number | null
+  requires_coupon?: number | null
+  requires_loyalty?: number | null
+  /** "all", "product", "category" or "menu". */
+  applies_to: string
+  applies_id?: string | null
+  starts_at?: string | null
+  ends_at?: string | null
+}
+
+export interface PromoLine {
+  productId: string | null
+  categoryId: string | null
+  /** The unit price after the line's own discount. */
+  price: number
+  qty: number
+  comboId: string | null
+}
+
+export interface PromoContext {
+  loyaltyCustomer?: boolean
+  lang?: string | null
+}
+
+export interface PromoBreakdown {
+  total: number
+  /** What each promotion took off each line. Not cut when the total is, so their sum can exceed it. */
+  perLine: { name: string; amount: number }[][]
+}
+
+export interface PromotableLine extends PricedLine {
+  product_id?: string | null
+  combo_id?: string | null
+  gift_card_code?: string | null
+}
+
+/** The lines that promotions may touch, and where each one stands among the order's lines. */
+export function promoLinesOf(
+  orderLines: readonly PromotableLine[],
+  categoryOf: (productId: string) => string | null | undefined,
+): { lines: PromoLine[]; index: number[] } {
+  const lines: PromoLine[] = []
+  const index: number[] = []
+  orderLines.forEach((line, at) => {
+    if (numberOf(line.unit_price) < 0 || line.gift_card_code) return
+    const qty = numberOf(line.qty)
+    lines.push({
+      productId: line.product_id ?? null,
+      categoryId: (line.product_id ? categoryOf(line.product_id) : null) ?? null,
+      price: qty > 0 ? lineNet(line) / qty : 0,
+      qty,
+      comboId: line.combo_id ?? null,
+    })
+    index.push(at)
+  })
+  return { lines, index }
+}
+
+export function lineMatches(promotion: Promotion, line: PromoLine): boolean {
+  switch (promotion.applies_to) {
+    case 'all':
+      return true
+    case 'product':
+      return line.productId !== null && line.productId === promotion.applies_id
+    case 'category':
+      return line.categoryId !== null && line.categoryId === promotion.applies_id
+    case 'menu':
+      return !!line.comboId && (!promotion.applies_id || promotion.applies_id === line.comboId)
+    default:
+      return false
+  }
+}
+
+/** A time without a zone is the till's own; a bare date is midnight UTC. */
+export const parseDate = (text: string | null | undefined): number | null => readStamp(text, 'local')
+
+export function inWindow(
+  start: string | null | undefined,
+  end: string | null | undefined,
+  at: Instant,
+): boolean {
+  const from = parseDate(start)
+  const until = parseDate(end)
+  const now = Number(at)
+  return (from === null || now >= from) && (until === null || now <= until)
+}
+
+/** What one promotion takes off the lines it matches, given their amount and quantity. */
+export function discountOf(promotion: Promotion, amount: number, qty: number): number {
+  return Math.min(amount, fullDiscount(promotion, amount, qty))
+}
+
+function fullDiscount(promotion: Promotion, amount: number, qty: number): number {
+  const value = numberOf(promotion.value)
+  const buy = numberOf(promotion.buy_qty)
+  const free = numberOf(promotion.free_qty)
+  const unit = qty > 0 ? amount / qty : 0
+  switch (promotion.type) {
+    case 'percent':
+      return r2((amount * value) / 100)
+    case 'fixed_euro':
+      return value
+    case 'x_plus_x_free':
+      return buy + free > 0 ? r2(Math.floor(qty / (buy + free)) * free * unit) : 0
+    case 'price_at_qty': {
+      if (buy <= 0) return 0
+      const groups = Math.floor(qty / buy)
+      return Math.max(0, r2(groups * buy * unit - groups * numberOf(promotion.fixed_price)))
+    }
+    default:
+      return 0
+  }
+}
+
+/** Every promotion is computed on the full amounts, whatever the others took; only the sum is capped. */
+export function computePromoBreakdown(
+  lines: readonly PromoLine[],
+  promotions: readonly Promotion[],
+  at: Instant,
+  context: PromoContext = {},
+): PromoBreakdown {
+  const perLine: PromoBreakdown['perLine'] = lines.map(() => [])
+  let total = 0
+  for (const promotion of promotions) {
+    if (promotion.requires_coupon) continue
+    if (promotion.requires_loyalty && !context.loyaltyCustomer) continue
+    if (!inWindow(promotion.starts_at, promotion.ends_at, at)) continue
+
+    const matched = lines.flatMap((line, position) => (lineMatches(promotion, line) ? [position] : []))
+    const amount = matched.reduce((sum, position) => sum + worthOf(lines[position]!), 0)
+    const qty = matched.reduce((sum, position) => sum + lines[position]!.qty, 0)
+    const discount = amount > 0 && qty > 0 ? discountOf(promotion, amount, qty) : 0
+    if (discount <= 0) continue
+
+    total += discount
+    const name = translatedName(promotion.name, promotion.name_translations, context.lang)
+    let taken = 0
+    for (const position of matched) {
+      const isLast = position === matched.at(-1)
+      const part = r2(isLast ? discount - taken : (discount * worthOf(lines[position]!)) / amount)
+      taken = r2(taken + part)
+      if (part > 0) perLine[position]!.push({ name, amount: part })
+    }
+  }
+  const value = lines.reduce((sum, line) => sum + worthOf(line), 0)
+  return { total: r2(Math.min(total, value)), perLine }
+}
+
+const worthOf = (line: PromoLine) => line.price * line.qty
+
+/** The name under which tickets ask for it. */
+export const computeTicketPromoBreakdown = computePromoBreakdown
+
+/** What a ticket prints below each line: "Happy hour -0.33 EUR", or null. */
+export function ticketPromoLabels(...input: Parameters<typeof computePromoBreakdown>): (string | null)[] {
+  return computeTicketPromoBreakdown(...input).perLine.map(
+    (promotions) =>
+      promotions.map(({ name, amount }) => `${name} -${amount.toFixed(2)} EUR`).join(', ') || null,
+  )
+}

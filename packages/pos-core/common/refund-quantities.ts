@@ -1,0 +1,104 @@
+import { lineNet, type PricedLine } from './bill'
+import { numberOf, r2, toCents } from './money'
+import { unitsFor } from './priced-units'
+
+export interface SoldLine extends PricedLine {
+  id: string
+}
+
+/** Quantities by order line id. */
+export type Quantities = Readonly<Record<string, number>>
+
+export interface RefundLine<L> {
+  src: L
+  qty: number
+  /** What the customer paid for one unit, in whole cents. */
+  unitEff: number
+}
+
+export type Refund<L> =
+  { ok: true; lines: RefundLine<L>[]; total: number } | { ok: false; reason: 'qty_exceeds_sold' | 'no_items' }
+
+export const refundLineGross = (line: PricedLine): number => lineNet(line)
+
+const unitOf = (line: PricedLine) => {
+  const qty = numberOf(line.qty)
+  return qty > 0 ? refundLineGross(line) / qty : 0
+}
+
+const soldOf = (line: SoldLine, sold: Quantities | null | undefined) =>
+  numberOf(sold ? sold[line.id] : line.qty)
+
+/** Turns the goods' amounts into what was paid for them; credit lines keep their face value. */
+export function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quantities | null): number {
+  let goods = 0
+  let credits = 0
+  for (const line of lines) {
+    const unit = unitOf(line)
+    const amount = unit * soldOf(line, sold)
+    if (unit > 0) goods += amount
+    else credits += amount
+  }
+  return goods > 0 ? (paidTotal - credits) / goods : 1
+}
+
+/**
+ * Prices what a customer brings back. `sold` is given for one part of a bill split by items. When everything that
+ * is left comes back, the total is exactly what is left of the amount paid, so the caller tells how much earlier
+ * refunds gave back.
+ */
+export function buildRefund<L extends SoldLine>(
+  orderLines: readonly L[],
+  requested: readonly { order_item_id: string; qty: number }[],
+  paidTotal: number,
+  sold?: Quantities | null,
+  refunded?: Quantities | null,
+  refundedTotal = 0,
+): Refund<L> {
+  const ratio = paidRatioOf(orderLines, paidTotal, sold)
+  const left = new Map(
+    orderLines.map((line) => [line.id, soldOf(line, sold) - numberOf(refunded?.[line.id])]),
+  )
+  let lines: RefundLine<L>[] = []
+  for (const item of requested) {
+    const src = orderLines.find((line) => line.id === item.order_item_id)
+    const qty = Math.round(numberOf(item.qty) * 1000) / 1000
+    if (!src || qty <= 0) continue
+    const available = left.get(src.id)!
+    if (qty > available + 1e-9) return { ok: false, reason: 'qty_exceeds_sold' }
+    left.set(src.id, available - qty)
+    const unit = unitOf(src)
+    lines.push({ src, qty, unitEff: r2(unit > 0 ? unit * ratio : unit) })
+  }
+
+  // Less than a thousandth can never be asked for.
+  const isAll = orderLines.every((line) => unitOf(line) === 0 || left.get(line.id)! < 0.0005)
+  const leftToPay = toCents(paidTotal - refundedTotal)
+  if (isAll && leftToPay > 0) lines = settle(lines, leftToPay)
+
+  const total = r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unitEff), 0))
+  return total > 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }
+}
+
+/** Rounded unit prices can miss the amount paid: the odd cents go onto single units of the largest line. */
+function settle<L extends SoldLine>(lines: RefundLine<L>[], leftToPay: number): RefundLine<L>[] {
+  const cents = lines.map((line) => toCents(line.qty * line.unitEff))
+  let odd = leftToPay - cents.reduce((sum, amount) => sum + amount, 0)
+  const goods = lines.flatMap((line, at) => (unitOf(line.src) > 0 ? [at] : []))
+  const changed = new Set<number>()
+  for (const at of goods.sort((a, b) => cents[b]! - cents[a]!)) {
+    if (odd === 0) break
+    const change = Math.max(odd, -cents[at]!)
+    cents[at]! += change
+    odd -= change
+    changed.add(at)
+  }
+  return lines.flatMap((line, at) => {
+    if (!changed.has(at)) return [line]
+    return unitsFor(line.qty, cents[at]!).map(({ qty, unit_price }) => ({
+      src: line.src,
+      qty,
+      unitEff: unit_price,
+    }))
+  })
+}

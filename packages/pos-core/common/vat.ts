@@ -1,0 +1,59 @@
+import { allocateCents } from './apportion'
+import { effectiveWeights, lineNet, type PricedLine } from './bill'
+import { numberOf, toCents } from './money'
+
+export interface TaxedLine extends PricedLine {
+  /** A percentage. */
+  vat_rate?: number | null
+}
+
+/** What was charged at each rate, split into base and VAT; the keys are the rates as plain decimals. */
+export type VatBreakdown = Record<string, { base: number; vat: number }>
+
+/**
+ * Shares the charged amount over the VAT rates of the lines, to the cent. Without a charged amount the lines' own
+ * sum counts; a refund gives a negative one.
+ */
+export function vatBreakdown(lines: readonly TaxedLine[], charged?: number | null): VatBreakdown {
+  const rates = sumsByRate(lines)
+  const weights = rates.flatMap(({ goods, credits }) => [goods, credits])
+  const lineSum = weights.reduce((sum, weight) => sum + weight, 0)
+  const target = charged === undefined || charged === null ? Math.round(lineSum) : toCents(numberOf(charged))
+  const scaled = target === 0 ? null : scale(weights, lineSum, target)
+  if (!scaled) return {}
+
+  const shares = rates.map((_, at) => scaled[2 * at]! + scaled[2 * at + 1]!)
+  const breakdown: VatBreakdown = {}
+  allocateCents(shares, target).forEach((cents, at) => {
+    if (cents === 0) return
+    const { rate } = rates[at]!
+    const base = Math.round(cents / (1 + rate / 100)) + 0
+    breakdown[rate] = { base: base / 100, vat: (cents - base) / 100 }
+  })
+  return breakdown
+}
+
+/** Sums in cents, not rounded. Rates without goods come last: the order decides who gets an odd cent. */
+function sumsByRate(lines: readonly TaxedLine[]) {
+  const rates = new Map<number, { rate: number; goods: number; credits: number; sold: boolean }>()
+  for (const line of lines) {
+    const rate = Math.max(0, numberOf(line.vat_rate))
+    const sums = rates.get(rate) ?? { rate, goods: 0, credits: 0, sold: false }
+    const cents = lineNet(line) * 100
+    if (cents < 0) sums.credits += cents
+    else {
+      sums.goods += cents
+      sums.sold = true
+    }
+    rates.set(rate, sums)
+  }
+  return [...rates.values()].sort((a, b) => Number(b.sold) - Number(a.sold))
+}
+
+function scale(weights: number[], lineSum: number, target: number): number[] | null {
+  // A refund lists what came back as positive lines: then the credit lines among them turn round as well.
+  const turn = target < 0 && lineSum > 0 ? -1 : 1
+  const scaled = effectiveWeights(weights, target * turn)
+  if (scaled) return scaled.map((weight) => weight * turn)
+  return lineSum === 0 ? null : weights.map((weight) => (weight * target) / lineSum)
+}
