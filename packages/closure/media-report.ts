@@ -1,5 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
-import type { Media } from '@zoltpos/pos-core/payments'
+import { r2 } from '@zoltpos/pos-core/money'
+import { linesFromLegacyTotals, type Media, normalizeMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
+import { localDayBounds } from '@zoltpos/pos-core/time'
 
 export interface MediaReport {
   rows: MediaRow[]
@@ -18,6 +20,53 @@ export interface MediaRow {
 }
 
 /** How the receipts of some local days were paid, both days included. */
-export function paymentMediaReport(_db: Db, _fromDate: string, _toDate: string): MediaReport {
-  throw new Error('not built: paymentMediaReport')
+export function paymentMediaReport(db: Db, fromDate: string, toDate: string): MediaReport {
+  const period = [localDayBounds(fromDate).from, localDayBounds(toDate).until]
+  const sums = new Map<Media, { sales: number; change: number; qty: number }>()
+  const add = (name: string, amount: number, count: number, isChange: boolean) => {
+    const media = normalizeMedia(name)
+    const sum = sums.get(media) ?? { sales: 0, change: 0, qty: 0 }
+    if (isChange) sum.change += amount
+    else {
+      sum.sales += amount
+      sum.qty += count
+    }
+    sums.set(media, sum)
+  }
+
+  const paid = db
+    .prepare<{ media: string; is_change: number; amount: number; count: number }>(
+      `SELECT p.media, p.is_change, TOTAL(p.amount) AS amount, COUNT(*) AS count
+       FROM receipts r JOIN receipt_payments p ON p.receipt_id = r.id
+       WHERE r.created_at >= ? AND r.created_at < ? AND r.voided = 0 AND r.training = 0
+       GROUP BY p.media, p.is_change`,
+    )
+    .all(...period)
+  for (const { media, amount, count, is_change } of paid) add(media, amount, count, is_change === 1)
+
+  const withoutLines = db
+    .prepare<{ amount_cash: number; amount_card: number; amount_change: number }>(
+      `SELECT amount_cash, amount_card, amount_change FROM receipts r
+       WHERE created_at >= ? AND created_at < ? AND voided = 0 AND training = 0
+         AND NOT EXISTS (SELECT 1 FROM receipt_payments WHERE receipt_id = r.id)`,
+    )
+    .all(...period)
+  for (const line of withoutLines.flatMap(linesFromLegacyTotals)) {
+    add(line.media, line.amount, 1, line.is_change === true)
+  }
+
+  const rows = (Object.keys(PAYMENT_MEDIA) as Media[]).flatMap((media): MediaRow[] => {
+    const sum = sums.get(media)
+    if (!sum) return []
+    const sales = r2(sum.sales)
+    return [{ media, sales, funds: sales, change: r2(sum.change), qty: sum.qty }]
+  })
+  const total = { sales: 0, funds: 0, change: 0, qty: 0 }
+  for (const row of rows) {
+    total.sales = r2(total.sales + row.sales)
+    total.funds = r2(total.funds + row.funds)
+    total.change = r2(total.change + row.change)
+    total.qty += row.qty
+  }
+  return { rows, total }
 }

@@ -1,3 +1,8 @@
+import { createHash } from 'node:crypto'
+import type { Db } from '@zoltpos/local-db/store'
+import { r2 } from '@zoltpos/pos-core/money'
+import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
+
 /** What an X or Z report says about its day; amounts in euros. */
 export interface ClosureTotals {
   date: string
@@ -18,3 +23,131 @@ export interface ClosureTotals {
   cash_out: number
   expected_drawer: number
 }
+
+/** The documents that a closure takes. */
+export interface ZSnapshot {
+  receiptIds: string[]
+  /** Without training receipts. */
+  countedIds: string[]
+  cashIds: string[]
+  /** When the first and the last counted receipt were made, on the till's wall. */
+  firstAt: string | null
+  lastAt: string | null
+}
+
+export interface ClosedPeriod {
+  day: string
+  hour: number
+  /** Ends the period before its day does. */
+  until?: Instant
+}
+
+/**
+ * Everything that no Z has closed and that was made before the end of the day. There is no lower bound: a day
+ * that was never closed is taken by the next Z.
+ */
+export function zSnapshot(db: Db, { day, hour, until }: ClosedPeriod): ZSnapshot {
+  const dayEnd = localDayBounds(day, hour).until
+  const end = until !== undefined && utcStamp(until) < dayEnd ? utcStamp(until) : dayEnd
+  const receipts = db
+    .prepare<{ id: string; training: number; at: string }>(
+      `SELECT id, training, datetime(created_at) AS at FROM receipts
+       WHERE closed_z_at IS NULL AND datetime(created_at) < ? ORDER BY at, id`,
+    )
+    .all(end)
+  const movements = db
+    .prepare<{ id: string }>(
+      `SELECT id FROM cash_movements
+       WHERE closed_z_at IS NULL AND datetime(created_at) < ? ORDER BY datetime(created_at), id`,
+    )
+    .all(end)
+  const counted = receipts.filter(({ training }) => !training)
+  return {
+    receiptIds: receipts.map(({ id }) => id),
+    countedIds: counted.map(({ id }) => id),
+    cashIds: movements.map(({ id }) => id),
+    firstAt: wallTime(counted[0]?.at),
+    lastAt: wallTime(counted.at(-1)?.at),
+  }
+}
+
+export const isEmpty = ({ countedIds, cashIds }: ZSnapshot) => countedIds.length === 0 && cashIds.length === 0
+
+function wallTime(stored: string | undefined): string | null {
+  const at = readStamp(stored)
+  return at === null ? null : localStamp(at)
+}
+
+type Sums = Record<
+  'revenue' | 'tickets' | 'cash' | 'card' | 'refunds' | 'refund_count' | 'voided_total' | 'voided_count',
+  number
+>
+
+export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals {
+  const receiptIds = JSON.stringify(snapshot.receiptIds)
+  const sums = db
+    .prepare<Sums>(
+      `WITH taken AS (
+         SELECT *, voided = 0 AND training = 0 AS counts FROM receipts
+         WHERE id IN (SELECT value FROM json_each(?))
+       )
+       SELECT
+         TOTAL(total) FILTER (WHERE counts) AS revenue,
+         COUNT(*) FILTER (WHERE counts) AS tickets,
+         TOTAL(amount_cash - COALESCE(amount_change, 0)) FILTER (WHERE counts) AS cash,
+         TOTAL(amount_card) FILTER (WHERE counts) AS card,
+         TOTAL(total) FILTER (WHERE counts AND refund_of IS NOT NULL) AS refunds,
+         COUNT(*) FILTER (WHERE counts AND refund_of IS NOT NULL) AS refund_count,
+         TOTAL(total) FILTER (WHERE voided = 1) AS voided_total,
+         COUNT(*) FILTER (WHERE voided = 1) AS voided_count
+       FROM taken`,
+    )
+    .get(receiptIds)!
+  const { other } = db
+    .prepare<{ other: number }>(
+      `SELECT TOTAL(CASE WHEN p.is_change THEN -p.amount ELSE p.amount END) AS other
+       FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
+       WHERE r.id IN (SELECT value FROM json_each(?)) AND r.voided = 0 AND r.training = 0
+         AND p.media NOT IN ('cash', 'card', 'card_debit', 'card_credit')`,
+    )
+    .get(receiptIds)!
+  const drawer = db
+    .prepare<{ opening: number; cash_in: number; cash_out: number }>(
+      `SELECT
+         TOTAL(amount) FILTER (WHERE type = 'opening') AS opening,
+         TOTAL(amount) FILTER (WHERE type = 'in') AS cash_in,
+         TOTAL(amount) FILTER (WHERE type = 'out') AS cash_out
+       FROM cash_movements WHERE id IN (SELECT value FROM json_each(?)) AND training = 0`,
+    )
+    .get(JSON.stringify(snapshot.cashIds))!
+
+  const revenue = r2(sums.revenue)
+  const cash = r2(sums.cash)
+  const card = r2(sums.card)
+  const opening = r2(drawer.opening)
+  const cash_in = r2(drawer.cash_in)
+  const cash_out = r2(drawer.cash_out)
+  return {
+    date: day,
+    revenue,
+    tickets: sums.tickets,
+    cash,
+    card,
+    other: r2(other),
+    unexplained: r2(revenue - cash - card - r2(other)),
+    refunds: r2(Math.abs(sums.refunds)),
+    refund_count: sums.refund_count,
+    voided_total: r2(sums.voided_total),
+    voided_count: sums.voided_count,
+    opening,
+    cash_in,
+    cash_out,
+    expected_drawer: r2(opening + cash_in - cash_out + cash),
+  }
+}
+
+/** Tells later whether a Z still covers the same receipts. */
+export const idsHash = (ids: readonly string[]): string =>
+  createHash('sha256')
+    .update([...ids].sort().join('\n'))
+    .digest('hex')

@@ -1,3 +1,8 @@
+import { r2, toCents } from '@zoltpos/pos-core/money'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import { ticketLabels } from './labels'
+import { fmtMoney } from './text'
+
 export interface BasketLine {
   name: string
   qty: number
@@ -14,4 +19,68 @@ export interface Deductions {
   manual?: number
   promo?: number
   prepaid?: number
+}
+
+export interface DeductionRow {
+  kind: 'discount' | 'promo' | 'prepaid'
+  amount: number
+}
+
+export function renderBasket(basket: readonly BasketLine[] = []): TicketLine[] {
+  return basket.flatMap((line) => {
+    const detail = detailOf(line)
+    const blocks: TicketLine[] = [{ kind: 'two-col', left: line.name, right: fmtMoney(line.line_total) }]
+    if (detail) blocks.push({ kind: 'text', text: `  ${detail}`, align: 'L' })
+    if (line.promo) blocks.push({ kind: 'text', text: `    ${line.promo}`, align: 'L' })
+    return blocks
+  })
+}
+
+const WEIGHT_IN_NAME = /\((\d+\.\d{3}) (kg|hg|g)\) *$/
+
+function detailOf({ name, qty, unit_price }: BasketLine): string | null {
+  const [, weight, unit] = WEIGHT_IN_NAME.exec(name) ?? []
+  if (weight) return `${weight.replace('.', ',')} ${unit} x ${fmtMoney(unit_price)}/${unit}`
+  if (qty > 1 || (qty > 0 && qty < 1)) return `${String(qty).replace('.', ',')} x ${fmtMoney(unit_price)}`
+  return null
+}
+
+/**
+ * The rows between the sum of the lines and the amount charged. Rows that don't explain the difference to the
+ * cent are replaced by one that does.
+ */
+export function deductionSummary(deductions: Deductions): { gross: number | null; rows: DeductionRow[] } {
+  const gap = toCents(deductions.gross) - toCents(deductions.total)
+  if (!(gap > 0)) return { gross: null, rows: [] }
+  const rows = (
+    [
+      ['discount', deductions.manual],
+      ['promo', deductions.promo],
+      ['prepaid', deductions.prepaid],
+    ] as const
+  )
+    .filter(([, amount]) => toCents(amount ?? 0) > 0)
+    .map(([kind, amount]) => ({ kind, amount: r2(amount ?? 0) }))
+  const explained = rows.reduce((sum, row) => sum + toCents(row.amount), 0)
+  return {
+    gross: r2(deductions.gross),
+    rows: explained === gap ? rows : [{ kind: 'discount', amount: gap / 100 }],
+  }
+}
+
+export function renderDeductions(context: { deductions?: Deductions; lang?: string }): TicketLine[] {
+  if (!context.deductions) return []
+  const { gross, rows } = deductionSummary(context.deductions)
+  if (gross === null) return []
+  const labels = ticketLabels(context.lang)
+  return [
+    { kind: 'two-col', left: labels.gross_total, right: fmtMoney(gross) },
+    ...rows.map(
+      ({ kind, amount }): TicketLine => ({
+        kind: 'two-col',
+        left: labels[kind],
+        right: `-${fmtMoney(amount)}`,
+      }),
+    ),
+  ]
 }

@@ -1,0 +1,59 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { type Instant, localStamp } from '@zoltpos/pos-core/time'
+import { addDays, businessDay } from './business-day'
+import { isEmpty, zSnapshot } from './totals'
+
+/** When the day closes by itself. */
+export interface AutoZConfig {
+  enabled: boolean
+  /** "HH:MM" on the till's wall. */
+  time: string
+}
+
+const MINUTE = 60_000
+
+/** A time soon after the day's beginning belongs to the night that ends it. */
+export function autoDueAt(day: string, { time }: Pick<AutoZConfig, 'time'>, hour: number): number {
+  const [hours = 23, minutes = 59] = /^\d{2}:\d{2}$/.test(time) ? time.split(':').map(Number) : []
+  const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
+  const wall = (days: number, atHour: number, atMinute: number) =>
+    new Date(year, month - 1, date + days, atHour, atMinute).getTime()
+  const sameDay = wall(0, hours, minutes)
+  return sameDay > wall(0, hour + 4, 0) ? sameDay : wall(1, hours, minutes)
+}
+
+/**
+ * The business day that an automatic Z has to close now. A till that was off at the time catches up; older days
+ * than yesterday's wait for the next Z, which takes everything that is open.
+ */
+export function dueAutoDay(
+  db: Db,
+  now: Instant,
+  config: AutoZConfig,
+  hour: number,
+  retryMinutes = 10,
+): string | null {
+  if (!config.enabled) return null
+  const isDue = (day: string) => autoDueAt(day, config, hour) <= Number(now)
+  const today = businessDay(now, hour)
+  const day = [today, addDays(today, -1), addDays(today, -2)].find(isDue)
+  if (!day || hasRun(db, day) || isEmpty(zSnapshot(db, { day, hour, until: now }))) return null
+  const failedAt = lastFailure(db, day)
+  return failedAt && failedAt > localStamp(Number(now) - retryMinutes * MINUTE) ? null : day
+}
+
+const hasRun = (db: Db, day: string) =>
+  db
+    .prepare(
+      `SELECT 1 FROM z_closures
+       WHERE business_date = ? AND source = 'auto' AND status IN ('running', 'done', 'needs_review')`,
+    )
+    .get(day) !== undefined
+
+const lastFailure = (db: Db, day: string) =>
+  db
+    .prepare<{ at: string | null }>(
+      `SELECT MAX(finished_at) AS at FROM z_closures
+       WHERE business_date = ? AND source = 'auto' AND status = 'failed'`,
+    )
+    .get(day)?.at

@@ -1,0 +1,94 @@
+import { randomUUID } from 'node:crypto'
+import type { Store, Tx } from '@zoltpos/local-db/store'
+import type { ClosureTotals } from './totals'
+
+/** What the back office keeps of a closure. */
+export type ClosureArchive = XArchive | ZArchive
+
+export interface XArchive {
+  type: 'x'
+  business_date: string
+  totals: ClosureTotals
+}
+
+export interface ZArchive {
+  type: 'z'
+  source: 'auto' | 'manual'
+  business_date: string
+  totals: ClosureTotals
+  /** The counted receipts, oldest first. */
+  receipt_ids: string[]
+  receipt_count: number
+  ids_hash: string
+  training_ids: string[]
+  made_at: string
+  window_from: string
+  window_to: string
+}
+
+export type SendAnswer = { ok: true } | { ok: false; retryLater: boolean; reason: string }
+
+export function ensureClosureOutbox(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS closure_outbox (
+      id TEXT PRIMARY KEY,
+      payload TEXT NOT NULL,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      last_error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+}
+
+export const enqueueClosure = (tx: Tx, archive: ClosureArchive) => enqueue(tx, randomUUID(), archive)
+
+/** Under the Z's own id, so that one Z never waits twice. */
+export const enqueueZ = (tx: Tx, zId: string, archive: ZArchive) => enqueue(tx, zId, archive)
+
+function enqueue(tx: Tx, id: string, archive: ClosureArchive) {
+  ensureClosureOutbox(tx)
+  tx.prepare('INSERT INTO closure_outbox (id, payload) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
+    id,
+    JSON.stringify(archive),
+  )
+}
+
+const BATCH = 50
+
+/** Sends what waits. A row that keeps being refused moves behind the others; none is ever dropped. */
+export async function flushClosureOutbox(
+  db: Store,
+  send: (archive: Record<string, unknown>) => Promise<SendAnswer>,
+) {
+  const rows = db.write((tx) => {
+    ensureClosureOutbox(tx)
+    return tx
+      .prepare<{ id: string; payload: string }>(
+        'SELECT id, payload FROM closure_outbox ORDER BY attempts, created_at, rowid LIMIT ?',
+      )
+      .all(BATCH)
+  })
+  for (const { id, payload } of rows) {
+    const answer = await send({ ...recordOf(payload), id })
+    if (answer.ok) {
+      db.write((tx) => tx.prepare('DELETE FROM closure_outbox WHERE id = ?').run(id))
+    } else if (answer.retryLater) {
+      return
+    } else {
+      db.write((tx) =>
+        tx
+          .prepare('UPDATE closure_outbox SET attempts = attempts + 1, last_error = ? WHERE id = ?')
+          .run(answer.reason.slice(0, 200), id),
+      )
+    }
+  }
+}
+
+function recordOf(json: string): Record<string, unknown> {
+  try {
+    const value: unknown = JSON.parse(json)
+    return value !== null && typeof value === 'object' ? { ...value } : {}
+  } catch {
+    return {}
+  }
+}

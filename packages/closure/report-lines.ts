@@ -1,0 +1,62 @@
+import { closureLabels } from '@zoltpos/receipt/labels'
+import type { TicketMerchant } from '@zoltpos/receipt/merchant'
+import { centred, dateAndTime, fmtMoney } from '@zoltpos/receipt/text'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { ClosureTotals } from './totals'
+
+export type ReportMerchant = Partial<
+  Pick<TicketMerchant, 'business_name' | 'logo_base64' | 'register_number' | 'lang'>
+>
+
+/** The till's own X or Z report; `extra` stands at its end. */
+export function closureReportLines(
+  kind: 'x' | 'z',
+  date: string,
+  totals: ClosureTotals,
+  merchant: ReportMerchant,
+  extra: readonly TicketLine[] = [],
+  now = new Date(),
+): TicketLine[] {
+  const labels = closureLabels(merchant.lang)
+  const row = (left: string, right: string): TicketLine => ({ kind: 'two-col', left, right })
+  const money = (left: string, amount: number) => row(left, fmtMoney(amount))
+  const minus = (left: string, amount: number) => row(left, `-${fmtMoney(amount)}`)
+  const when = (shown: boolean, ...lines: TicketLine[]) => (shown ? lines : [])
+  const rule: TicketLine = { kind: 'separator' }
+  const { opening, cash_in, cash_out } = totals
+
+  return [
+    ...(merchant.logo_base64 ? [{ kind: 'image', base64: merchant.logo_base64 } as const] : []),
+    centred(merchant.business_name || 'ZoltPos', { bold: true }),
+    centred(labels[`title_${kind}`], { bold: true }),
+    centred(labels[`sub_${kind}`]),
+    rule,
+    row(labels.date, date),
+    ...when(
+      typeof merchant.register_number === 'number',
+      row(labels.register, `#${merchant.register_number}`),
+    ),
+    row(labels.tickets, String(totals.tickets)),
+    rule,
+    money(labels.cash, totals.cash),
+    money(labels.card, totals.card),
+    ...when(totals.other > 0, money(labels.other, totals.other)),
+    ...when(totals.refunds > 0, minus(`${labels.refunds} (${totals.refund_count})`, totals.refunds)),
+    ...when(totals.voided_count > 0, money(`${labels.voided} (${totals.voided_count})`, totals.voided_total)),
+    ...when(Math.abs(totals.unexplained) >= 0.01, money(labels.unexplained, totals.unexplained)),
+    rule,
+    money(labels.total, totals.revenue),
+    ...when(
+      opening > 0 || cash_in > 0 || cash_out > 0,
+      rule,
+      money(labels.opening, opening),
+      ...when(cash_in > 0, money(labels.cash_in, cash_in)),
+      ...when(cash_out > 0, minus(labels.cash_out, cash_out)),
+      money(labels.expected, totals.expected_drawer),
+    ),
+    { kind: 'feed' },
+    centred(dateAndTime(now)),
+    ...extra,
+    { kind: 'cut' },
+  ]
+}

@@ -1,0 +1,175 @@
+import { randomUUID } from 'node:crypto'
+import { ensureZTables } from '@zoltpos/local-db/schema/tables-on-use'
+import type { Tx } from '@zoltpos/local-db/store'
+import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
+import type { FdmReports } from '@zoltpos/till/fiscal'
+import { perTill } from '@zoltpos/till/memory'
+import type { Till } from '@zoltpos/till/till'
+import { dayStart } from './business-day'
+import { enqueueZ, type ZArchive } from './outbox'
+import {
+  type ClosedPeriod,
+  type ClosureTotals,
+  idsHash,
+  isEmpty,
+  type ZSnapshot,
+  zSnapshot,
+  zTotals,
+} from './totals'
+
+type ClosureTill = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
+
+export interface ZActs {
+  /** Closes the day on the fiscal devices; throws when one of them refuses. */
+  fiscal(): Promise<FdmReports | null>
+  print(totals: ClosureTotals, fiscal: FdmReports | null): Promise<void>
+}
+
+export interface ZInput extends ClosedPeriod {
+  source: 'auto' | 'manual'
+}
+
+interface Skipped {
+  ok: true
+  skipped: 'empty' | 'already'
+}
+
+export type ZRun =
+  | Skipped
+  | { ok: true; skipped?: undefined; id: string; totals: ClosureTotals; fiscal: FdmReports | null }
+  | { ok: false; id: string; reason: string; totals: ClosureTotals }
+
+const lastRun = perTill<{ ended: Promise<unknown> }>(() => ({ ended: Promise.resolve() }))
+
+/** One Z after the other: the second sees what the first left open. */
+export function serialize<T>(till: Pick<Till, 'db'>, task: () => Promise<T>): Promise<T> {
+  const chain = lastRun(till)
+  const result = chain.ended.then(task, task)
+  chain.ended = result.catch(() => {})
+  return result
+}
+
+export const runZ = (till: ClosureTill, input: ZInput, acts: ZActs): Promise<ZRun> =>
+  serialize(till, () => closeDay(till, input, acts))
+
+async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<ZRun> {
+  const startedAt = till.clock.now()
+  const begun = till.db.write((tx) => begin(tx, input, startedAt))
+  if ('skipped' in begun) return begun
+  const { id, snapshot } = begun
+
+  let fiscal: FdmReports | null
+  try {
+    fiscal = await acts.fiscal()
+  } catch (error) {
+    const reason = (error instanceof Error ? error.message : String(error)).slice(0, 500)
+    till.db.write((tx) =>
+      tx
+        .prepare(`UPDATE z_closures SET status = 'failed', error = ?, finished_at = ? WHERE id = ?`)
+        .run(reason, localStamp(startedAt), id),
+    )
+    return { ok: false, id, reason, totals: begun.totals }
+  }
+
+  const totals = till.db.write((tx) => finish(tx, { id, snapshot, input, startedAt }, till))
+  await acts.print(totals, fiscal).catch((error) => till.log.warn('[closure] print:', error))
+  till.cloud.flush('closures')
+  return { ok: true, id, totals, fiscal }
+}
+
+function begin(
+  tx: Tx,
+  input: ZInput,
+  startedAt: Instant,
+): Skipped | { id: string; snapshot: ZSnapshot; totals: ClosureTotals } {
+  ensureZTables(tx)
+  const snapshot = zSnapshot(tx, input)
+  if (input.source === 'auto' && isEmpty(snapshot)) return { ok: true, skipped: 'empty' }
+  const id = randomUUID()
+  const totals = zTotals(tx, snapshot, input.day)
+  const { changes } = tx
+    .prepare(
+      `INSERT INTO z_closures
+         (id, business_date, source, status, receipt_count, ids_hash, totals_json, created_at)
+       VALUES (?, ?, ?, 'running', ?, ?, ?, ?) ON CONFLICT DO NOTHING`,
+    )
+    .run(
+      id,
+      input.day,
+      input.source,
+      snapshot.countedIds.length,
+      idsHash(snapshot.countedIds),
+      JSON.stringify(totals),
+      localStamp(startedAt),
+    )
+  return changes === 0 ? { ok: true, skipped: 'already' } : { id, snapshot, totals }
+}
+
+interface Run {
+  id: string
+  snapshot: ZSnapshot
+  input: ZInput
+  startedAt: Instant
+}
+
+/**
+ * Marks the documents, ends the run and queues its archive in one transaction: a till that is switched off here has
+ * either closed the day for good or not at all.
+ */
+function finish(tx: Tx, { id, snapshot, input, startedAt }: Run, { clock, log }: ClosureTill): ClosureTotals {
+  // A receipt may have been voided while the device worked; no later Z would take that back.
+  const totals = zTotals(tx, snapshot, input.day)
+  const at = utcStamp(clock.now())
+  tx.prepare(
+    `UPDATE receipts SET closed_z_at = ?, closed_z_id = ?
+     WHERE closed_z_at IS NULL AND id IN (SELECT value FROM json_each(?))`,
+  ).run(at, id, JSON.stringify(snapshot.receiptIds))
+  tx.prepare(
+    `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ?
+     WHERE closed_z_at IS NULL AND id IN (SELECT value FROM json_each(?))`,
+  ).run(at, id, JSON.stringify(snapshot.cashIds))
+  tx.prepare(`UPDATE z_closures SET status = 'done', totals_json = ?, finished_at = ? WHERE id = ?`).run(
+    JSON.stringify(totals),
+    localStamp(clock.now()),
+    id,
+  )
+  const queued = tx.attempt(() => enqueueZ(tx, id, archiveOf(snapshot, totals, input, startedAt)))
+  if (!queued.ok) log.error('[cloud] Z enqueue failed:', queued.error)
+  return totals
+}
+
+function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, startedAt: Instant): ZArchive {
+  const { countedIds, receiptIds, firstAt } = snapshot
+  const from = dayStart(input.day, input.hour)
+  const made_at = localStamp(startedAt)
+  const counted = new Set(countedIds)
+  return {
+    type: 'z',
+    source: input.source,
+    business_date: input.day,
+    totals,
+    receipt_ids: countedIds,
+    receipt_count: countedIds.length,
+    ids_hash: idsHash(countedIds),
+    training_ids: receiptIds.filter((id) => !counted.has(id)),
+    made_at,
+    window_from: firstAt && firstAt < from ? firstAt : from,
+    window_to: made_at,
+  }
+}
+
+/**
+ * A run that a stop of the till cut short: the device may have closed the day or not. Somebody has to look; the
+ * documents stay open for the next Z.
+ */
+export function recoverInterruptedZ({ db, clock }: Pick<Till, 'db' | 'clock'>) {
+  return db.write((tx) => {
+    ensureZTables(tx)
+    return tx
+      .prepare<{ id: string; business_date: string }>(
+        `UPDATE z_closures SET status = 'needs_review', error = 'interrupted', finished_at = ?
+         WHERE status = 'running' RETURNING id, business_date`,
+      )
+      .all(localStamp(clock.now()))
+  })
+}

@@ -1,0 +1,117 @@
+const LANGUAGES = ['fr', 'it', 'en', 'nl'] as const
+type Language = (typeof LANGUAGES)[number]
+type Texts = Record<string, readonly [fr: string, it: string, en: string, nl: string]>
+
+const TICKET = {
+  qr_hint: [
+    'Ticket en ligne — scannez le QR',
+    'Scontrino online — scansiona il QR',
+    'Receipt online — scan the QR',
+    'Bon online — scan de QR',
+  ],
+  thanks: [
+    'Merci de votre visite !',
+    'Grazie della visita!',
+    'Thanks for your visit!',
+    'Bedankt voor uw bezoek!',
+  ],
+  duplicate: ['DUPLICATA', 'COPIA', 'DUPLICATE', 'DUPLICAAT'],
+  provisional_bill: [
+    'ADDITION PROVISOIRE (non fiscale)',
+    'PRECONTO (non fiscale)',
+    'PROVISIONAL BILL (not fiscal)',
+    'VOORLOPIGE REKENING (niet fiscaal)',
+  ],
+  cash: ['Espèces', 'Contanti', 'Cash', 'Contant'],
+  card: ['Carte', 'Carta', 'Card', 'Kaart'],
+  payment: ['Paiement', 'Pagamento', 'Payment', 'Betaling'],
+  change: ['Rendu', 'Resto', 'Change', 'Wisselgeld'],
+  cash_given: ['Espèces reçues', 'Contanti ricevuti', 'Cash received', 'Contant ontvangen'],
+  paid: ['Payé', 'Pagato', 'Paid', 'Betaald'],
+  customer: ['Client', 'Cliente', 'Customer', 'Klant'],
+  points: ['Points', 'Punti', 'Points', 'Punten'],
+  gross_total: ['Total brut', 'Totale lordo', 'Gross total', 'Brutototaal'],
+  discount: ['Remise', 'Sconto', 'Discount', 'Korting'],
+  promo: ['Promotions', 'Promozioni', 'Promotions', 'Promoties'],
+  prepaid: ['Prepaye', 'Prepagato', 'Prepaid', 'Vooruitbetaald'],
+  vat_rate: ['Taux', 'Aliq.', 'Rate', 'Tarief'],
+  vat_net: ['HTVA', 'Imponib.', 'Net', 'Excl.'],
+  vat_tax: ['TVA', 'IVA', 'VAT', 'BTW'],
+  vat_gross: ['TVAC', 'Totale', 'Gross', 'Incl.'],
+} as const
+
+const CLOSURE = {
+  title_x: ['CLÔTURE X', 'LETTURA X', 'X REPORT', 'X-RAPPORT'],
+  title_z: ['CLÔTURE Z', 'CHIUSURA Z', 'Z REPORT', 'Z-AFSLUITING'],
+  sub_x: ['Rapport intermédiaire (X)', 'Rapporto intermedio (X)', 'Interim report (X)', 'Tussenrapport (X)'],
+  sub_z: ['Clôture journalière', 'Chiusura giornaliera', 'Daily closure', 'Dagafsluiting'],
+  date: ['Date', 'Data', 'Date', 'Datum'],
+  register: ['Caisse', 'Cassa', 'Register', 'Kassa'],
+  tickets: ['Tickets', 'Scontrini', 'Receipts', 'Bonnen'],
+  cash: ['Espèces', 'Contanti', 'Cash', 'Contant'],
+  card: ['Carte', 'Carta', 'Card', 'Kaart'],
+  other: ['Autre', 'Altro', 'Other', 'Overig'],
+  refunds: ['Retours', 'Resi', 'Refunds', 'Terugnames'],
+  total: ['TOTAL', 'TOTALE', 'TOTAL', 'TOTAAL'],
+  voided: ['Annulés', 'Annullati', 'Voided', 'Geannuleerd'],
+  unexplained: ['Écart', 'Scarto', 'Discrepancy', 'Verschil'],
+  opening: ['Fond de caisse', 'Fondo cassa', 'Opening float', 'Beginkas'],
+  cash_in: ['Versements', 'Versamenti', 'Paid in', 'Stortingen'],
+  cash_out: ['Prélèvements', 'Prelievi', 'Paid out', 'Opnames'],
+  expected: ['ESPÈCES ATTENDUES', 'CONTANTI ATTESI', 'EXPECTED CASH', 'VERWACHT CONTANT'],
+} as const
+
+const MEDIA = {
+  cash: ['Espèces', 'Contanti', 'Cash', 'Contant'],
+  card: ['Carte', 'Carta', 'Card', 'Kaart'],
+  card_debit: ['Carte de débit', 'Carta di debito', 'Debit card', 'Debetkaart'],
+  card_credit: ['Carte de crédit', 'Carta di credito', 'Credit card', 'Kredietkaart'],
+  check: ['Chèque', 'Assegno', 'Cheque', 'Cheque'],
+  meal_voucher: ['Titre-repas', 'Buono pasto', 'Meal voucher', 'Maaltijdcheque'],
+  gift_card: ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon'],
+  avoir: ['Bon avoir', 'Buono reso', 'Credit note', 'Tegoedbon'],
+  vidange: ['Bon vidange', 'Buono vuoti', 'Deposit voucher', 'Statiegeldbon'],
+  suspended: ['En suspens', 'Sospeso', 'On account', 'Op rekening'],
+  unpaid_goods: ['Non encaissé (biens)', 'Non riscosso (beni)', 'Unpaid (goods)', 'Onbetaald (goederen)'],
+  unpaid_services: [
+    'Non encaissé (services)',
+    'Non riscosso (servizi)',
+    'Unpaid (services)',
+    'Onbetaald (diensten)',
+  ],
+  unpaid_invoice: [
+    'Non encaissé (facture)',
+    'Non riscosso (fattura)',
+    'Unpaid (invoice)',
+    'Onbetaald (factuur)',
+  ],
+  other: ['Autre', 'Altro', 'Other', 'Overig'],
+} as const
+
+export type TicketLabels = Record<keyof typeof TICKET, string>
+export type ClosureLabels = Record<keyof typeof CLOSURE, string>
+
+const byLanguage = <T extends Texts>(texts: T) =>
+  Object.fromEntries(
+    LANGUAGES.map((language, column) => [
+      language,
+      Object.fromEntries(Object.entries(texts).map(([key, row]) => [key, row[column]])),
+    ]),
+  ) as Record<Language, Record<keyof T, string>>
+
+const ticket = byLanguage(TICKET)
+const closure = byLanguage(CLOSURE)
+const media = byLanguage(MEDIA)
+
+/** Paper speaks four languages; any other code prints in French. */
+function languageOf(code: string | null | undefined): Language {
+  const language = code?.toLowerCase() as Language
+  return LANGUAGES.includes(language) ? language : 'fr'
+}
+
+export const ticketLabels = (language?: string | null): TicketLabels => ticket[languageOf(language)]
+
+export const closureLabels = (language?: string | null): ClosureLabels => closure[languageOf(language)]
+
+export const paymentMediaLabel = (name: string, language?: string | null): string =>
+  Object.hasOwn(MEDIA, name) ? media[languageOf(language)][name as keyof typeof MEDIA] : name

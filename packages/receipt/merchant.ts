@@ -1,0 +1,89 @@
+import type { Settings } from '@zoltpos/local-db/settings'
+import type { TicketContext } from './template'
+
+/** The first of several settings that holds more than blanks, as it is stored. */
+export const setting = (settings: Pick<Settings, 'get'>, ...keys: string[]): string => {
+  for (const key of keys) {
+    const text = settings.get(key)
+    if (text?.trim()) return text
+  }
+  return ''
+}
+
+export interface MerchantAddress {
+  address: string
+  street_number: string
+  postal_code: string
+  city: string
+  phone: string
+  vat_number: string
+  business_name: string
+}
+
+/**
+ * Who the shop is, on every document alike. The back office and older versions filled different keys; `read`
+ * answers the first that is not empty.
+ */
+export function readMerchantAddress(read: (...keys: string[]) => string): MerchantAddress {
+  return {
+    address:
+      read('cloud.restaurant_street', 'restaurant_street', 'cloud.street', 'company.street') ||
+      read('cloud.restaurant_address', 'restaurant_address', 'cloud.address', 'company.address'),
+    street_number: read(
+      'cloud.restaurant_street_number',
+      'cloud.street_number',
+      'restaurant_street_number',
+      'company.street_number',
+    ),
+    postal_code: read(
+      'cloud.restaurant_zip',
+      'restaurant_zip',
+      'cloud.postal_code',
+      'cloud.zip',
+      'restaurant_postal_code',
+      'company.postal_code',
+    ),
+    city: read('cloud.restaurant_city', 'restaurant_city', 'cloud.city', 'company.city'),
+    phone: read('cloud.restaurant_phone', 'restaurant_phone', 'cloud.phone', 'company.phone'),
+    vat_number: read(
+      'company.vat_number',
+      'cloud.vat_number',
+      'cloud.vat',
+      'cloud.restaurant_vat',
+      'restaurant_vat',
+    ),
+    business_name: read(
+      'cloud.company_name',
+      'cloud.business_name',
+      'cloud.restaurant_name',
+      'restaurant_name',
+    ),
+  }
+}
+
+export const companyLogo = (settings: Settings): string | null =>
+  setting(settings, 'restaurant_logo_base64', 'company.logo_base64') || null
+
+/** The shop's part of every ticket. */
+export function merchant(settings: Settings) {
+  const address = readMerchantAddress((...keys) => setting(settings, ...keys))
+  const register = Number.parseInt(settings.text('register_number'), 10)
+  return {
+    ...address,
+    logo_base64: companyLogo(settings),
+    business_name: address.business_name || 'ZoltPos',
+    pos_name: setting(settings, 'zoltpos-device-name') || 'POS',
+    register_number: Number.isNaN(register) ? null : register,
+  } satisfies TicketContext
+}
+
+/** The same for a document that belongs to no customer: it speaks the till's language. */
+export const ticketMerchant = (settings: Settings) => ({
+  ...merchant(settings),
+  lang: tillLanguage(settings),
+})
+
+export type TicketMerchant = ReturnType<typeof ticketMerchant>
+
+export const tillLanguage = (settings: Settings): string | undefined =>
+  settings.text('app_language').trim() || undefined
