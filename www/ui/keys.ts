@@ -1,0 +1,50 @@
+/** True: the key is used up, and neither the page nor anything below hears it. */
+export type KeyHandler = (event: KeyboardEvent) => boolean | undefined
+
+interface Listener {
+  level: number
+  /** Covers what is below: no key goes past it. */
+  covers: boolean
+  handle: KeyHandler
+}
+
+const listeners: Listener[] = []
+
+/**
+ * Physical keys for the whole window, from the top of the screen down, so that Enter and Escape reach only what
+ * lies on top. Answers the function that stops listening.
+ */
+export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } = {}) {
+  if (listeners.length === 0) window.addEventListener('keydown', dispatch, true)
+  const listener = { level, covers, handle }
+  const above = listeners.findIndex((other) => other.level <= level)
+  listeners.splice(above < 0 ? listeners.length : above, 0, listener)
+
+  return () => {
+    const at = listeners.indexOf(listener)
+    if (at >= 0) listeners.splice(at, 1)
+    if (listeners.length === 0) window.removeEventListener('keydown', dispatch, true)
+  }
+}
+
+function dispatch(event: KeyboardEvent) {
+  // An accent being composed, or Ctrl+C, is no command to the till.
+  if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
+  for (const { handle, covers } of [...listeners]) {
+    if (handle(event)) {
+      event.preventDefault()
+      event.stopImmediatePropagation()
+      return
+    }
+    if (covers) return
+  }
+}
+
+/** Whether the key goes into a field that somebody is typing in. */
+export function isTyping(event: KeyboardEvent) {
+  const target = event.target
+  return (
+    target instanceof HTMLElement &&
+    (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
+  )
+}

@@ -1,0 +1,16 @@
+/**
+ * What a press closes is gone when the finger lifts: the click would land on whatever lay below. It is caught,
+ * unless a new press begins first.
+ */
+export function swallowNextClick() {
+  const stop = new AbortController()
+  const options = { capture: true, signal: stop.signal }
+  const swallow = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    stop.abort()
+  }
+  window.addEventListener('click', swallow, options)
+  // The press that calls this is still under way.
+  setTimeout(() => window.addEventListener('pointerdown', () => stop.abort(), options))
+}
