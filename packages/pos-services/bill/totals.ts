@@ -1,0 +1,76 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { PromotableLine } from '@zoltpos/pos-core/promotions'
+import type { Instant } from '@zoltpos/pos-core/time'
+import { type TaxedLine, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { promoTotalFor } from './promotions'
+
+export interface BillFigures {
+  gross: number
+  lineDiscount: number
+  orderDiscount: number
+  promoTotal: number
+  prepaid: number
+  paidAmount: number
+  discountTotal: number
+  /** What is charged after the prepaid amount; `vat` and `subtotal` are parts of it. */
+  total: number
+  vat: number
+  subtotal: number
+}
+
+export interface BillLine extends TaxedLine, PromotableLine {
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+}
+
+export function computeBillMath(
+  lines: readonly TaxedLine[],
+  order: OrderAmounts,
+  promotion = 0,
+): BillFigures & { lineTotals: number[] } {
+  const bill = computeBill(lines, order, promotion)
+  const vat = r2(Object.values(vatBreakdown(lines, bill.total)).reduce((sum, rate) => sum + rate.vat, 0))
+  return {
+    lineTotals: lines.map((line) => r2(lineNet(line))),
+    gross: bill.gross,
+    lineDiscount: bill.lineDiscount,
+    orderDiscount: bill.orderDiscount,
+    promoTotal: bill.promo,
+    prepaid: bill.prepaid,
+    paidAmount: bill.paid,
+    discountTotal: r2(bill.lineDiscount + bill.orderDiscount + bill.promo),
+    total: bill.total,
+    vat,
+    subtotal: r2(bill.total - vat),
+  }
+}
+
+/** The bill of a stored order with the promotions valid at a given time; zeros when there is no such order. */
+export function computeBillTotals(
+  db: Db,
+  orderId: string,
+  at: Instant,
+): BillFigures & { lines: (BillLine & { line_total: number })[] } {
+  const lines = db
+    .prepare<BillLine>(
+      `SELECT product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,
+         discount_type, combo_id, gift_card_code
+       FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
+    )
+    .all(orderId)
+  const order = db
+    .prepare<OrderAmounts>(
+      'SELECT discount_type, discount_value, prepaid_total, paid_amount FROM orders WHERE id = ?',
+    )
+    .get(orderId)
+  const { lineTotals, ...figures } = computeBillMath(
+    lines,
+    order ?? {},
+    promoTotalFor(db, lines, orderId, at),
+  )
+  return { ...figures, lines: lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! })) }
+}
