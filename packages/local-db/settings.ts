@@ -27,7 +27,7 @@ export const readSetting = (db: Db, key: string): string | null =>
 
 export function writeSetting(tx: Tx, key: string, value: string | number | boolean | null | object) {
   tx.prepare(
-    `INSERT INTO settings (key, value, updated_at) VALUES (?, ?, datetime('now'))
+    `INSERT INTO settings (key, value, updated_at) VALUES (?, ?, strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))
      ON CONFLICT(key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
   ).run(key, asText(value))
 }

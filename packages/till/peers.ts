@@ -29,6 +29,9 @@ export interface PeersDoor {
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
   publishPdf(bytes: Buffer, fileName: string): { token: string; url: string } | null
+  /** Drops the shop's key when it was bound to another token or company. */
+  checkKey(): void
+  forgetKey(): void
 }
 
 export const noPeers: PeersDoor = {
@@ -38,4 +41,6 @@ export const noPeers: PeersDoor = {
   fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
   urls: () => [],
   publishPdf: () => null,
+  checkKey: () => {},
+  forgetKey: () => {},
 }

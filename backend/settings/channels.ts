@@ -1,0 +1,64 @@
+import { isSyncableSetting } from '@zoltpos/cloud-sync/syncable-settings'
+import { type Activity, logActivity } from '@zoltpos/pos-services/activity/log'
+import type { Till } from '@zoltpos/till/till'
+import { networkSummary } from './network-summary'
+import { type ResetActs, resetLocal } from './reset-local'
+
+const SEALED = new Set(['pos_token'])
+
+export interface Flag {
+  key: string
+  enabled: number
+}
+
+interface ActivityCall extends Omit<Activity, 'staff_id' | 'entity_id'> {
+  staffId?: string | null
+  entityId?: string | null
+}
+
+export const settingsChannels = (till: Till, reset: ResetActs) => ({
+  'db:settings:get': (key: string): string | null =>
+    SEALED.has(key) ? till.settings.secret(key) : till.settings.get(key),
+  'db:settings:set': (key: string, value: string) => setSetting(till, key, value),
+  'flags:list': () => till.db.prepare<Flag>('SELECT key, enabled FROM feature_flags').all(),
+  'flags:set': (key: string, enabled: unknown) => setFlags(till, [{ key, enabled }]),
+  'flags:set-bulk': (flags: { key: string; enabled: unknown }[]) => setFlags(till, flags),
+  'pos:register-number:get': () => ({
+    registerNumber: wholeNumber(till.settings.get('register_number')),
+    override: till.settings.flag('register_number_override'),
+  }),
+  'net:info': () => networkSummary(till),
+  'db:reset-local': () => resetLocal(till, reset),
+  'activity:log': (call: ActivityCall) => {
+    if (!call?.action) return { ok: false }
+    logActivity(till, { ...call, staff_id: call.staffId, entity_id: call.entityId })
+    return { ok: true }
+  },
+})
+
+function setSetting(till: Till, key: string, value: string) {
+  // The Belgian module's settings change only through its own checks.
+  if (String(key).startsWith('fdm.')) return { ok: false, reason: 'fdm_protected' } as const
+  if (SEALED.has(key)) till.settings.setSecret(key, value)
+  else till.settings.set(key, value)
+  if (isSyncableSetting(key)) till.cloud.flush('settings')
+  if (key === 'pos_token' || key === 'cloud.company_id') till.peers.checkKey()
+  return { ok: true } as const
+}
+
+function setFlags({ db, clock }: Till, flags: { key: string; enabled: unknown }[]) {
+  const now = new Date(clock.now()).toISOString()
+  db.write((tx) => {
+    const set = tx.prepare(
+      `INSERT INTO feature_flags (key, enabled, updated_at) VALUES (?, ?, ?)
+       ON CONFLICT(key) DO UPDATE SET enabled = excluded.enabled, updated_at = excluded.updated_at`,
+    )
+    for (const { key, enabled } of flags) set.run(key, enabled ? 1 : 0, now)
+  })
+  return { ok: true } as const
+}
+
+function wholeNumber(text: string | null) {
+  const value = Number.parseInt(text ?? '', 10)
+  return Number.isFinite(value) ? value : null
+}

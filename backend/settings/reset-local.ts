@@ -1,0 +1,86 @@
+import { reseedMigrationSettings } from '@zoltpos/local-db/schema/defaults'
+import type { Till } from '@zoltpos/till/till'
+
+export type Pending = Record<string, number>
+
+export interface ResetActs {
+  /** Sends everything that waits for the back office and says what is left. */
+  drain(): Promise<{ online: boolean; pending: Pending }>
+  pending(): Pending
+  /** Tells the back office that this till's data is gone. */
+  retire(): Promise<unknown>
+  backup(file: string): Promise<string>
+}
+
+// Numbering, fiscal records and the chain of sales outlive a reset; the next Z needs them.
+const KEPT_TABLES = new Set(
+  (
+    'schema_version receipt_counters invoice_counters merchant_tax_profile country_rules fiscal_devices tenants ' +
+    'tenant_profiles tenant_modules pos_instances pos_build_versions vertical_templates roles permissions ' +
+    'role_permissions feature_flags fdm_events fdm_events_cloud fdm_terminal_events fdm_report_notes ' +
+    'remote_print_jobs integrity_chain_state integrity_log integrity_kv integrity_catalog'
+  ).split(' '),
+)
+const KEPT_SETTINGS = "key = 'receipt_counter' OR key LIKE 'fdm.%' OR key LIKE 'z.%'"
+
+type Refused = { ok: false; reason: string; pending?: Pending }
+type Done = { ok: true; backupPath: string | null; cleared: number }
+
+/** Empties the till once everything in it has reached the back office. */
+export async function resetLocal(till: Till, acts: ResetActs): Promise<Refused | Done> {
+  const { db, log, clock, peers } = till
+  try {
+    const drained = await acts.drain().catch(() => ({ online: false, pending: {} }))
+    const left = waiting(drained.pending)
+    if (!drained.online) return { ok: false, reason: 'offline', pending: left }
+    if (Object.keys(left).length > 0) return { ok: false, reason: 'unsynced', pending: left }
+
+    const stamp = new Date(clock.now()).toISOString().replace(/[:.]/g, '-')
+    const backupPath = await acts.backup(`pre-reset-${stamp}.db`).catch((error) => {
+      log.error('[reset-local] backup failed', error)
+      return null
+    })
+    const since = waiting(acts.pending())
+    if (Object.keys(since).length > 0) return { ok: false, reason: 'unsynced', pending: since }
+    await acts.retire().catch(() => {})
+
+    // A sale may have been written while the back office was told: nothing of it may be lost.
+    const late = waiting(acts.pending())
+    if (Object.keys(late).length > 0) return { ok: false, reason: 'unsynced', pending: late }
+    const cleared = emptyTables(till)
+    peers.forgetKey()
+    try {
+      db.checkpoint('truncate')
+    } catch {}
+    return { ok: true, backupPath, cleared }
+  } catch (error) {
+    return { ok: false, reason: (error as Error).message || 'reset_failed' }
+  }
+}
+
+const waiting = (pending: Pending): Pending =>
+  Object.fromEntries(Object.entries(pending).filter(([key, count]) => key !== 'total' && count > 0))
+
+function emptyTables({ db }: Till): number {
+  const tables = db
+    .prepare<{ name: string }>(
+      "SELECT name FROM sqlite_master WHERE type = 'table' AND name NOT LIKE 'sqlite\\_%' ESCAPE '\\'",
+    )
+    .all()
+    .map(({ name }) => name)
+    .filter((name) => !KEPT_TABLES.has(name))
+  db.write(
+    (tx) => {
+      const kept = tx
+        .prepare<{ key: string; value: string }>(`SELECT key, value FROM settings WHERE ${KEPT_SETTINGS}`)
+        .all()
+      // Names of the schema itself, never of a caller.
+      for (const table of tables) tx.prepare(`DELETE FROM "${table}"`).run()
+      const restore = tx.prepare('INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)')
+      for (const { key, value } of kept) restore.run(key, value)
+      reseedMigrationSettings(tx)
+    },
+    { foreignKeys: false },
+  )
+  return tables.length
+}

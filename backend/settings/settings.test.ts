@@ -1,0 +1,97 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { noCloud } from '@zoltpos/till/cloud'
+import { type TestTill, testTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test } from 'vitest'
+import { settingsChannels } from './channels'
+import type { Pending, ResetActs } from './reset-local'
+
+let till: TestTill
+let flushed: string[]
+
+beforeEach(() => {
+  flushed = []
+  till = testTill(openTestStore(), { cloud: { ...noCloud, flush: (outbox) => void flushed.push(outbox) } })
+})
+
+const acts = (given: Partial<ResetActs> = {}): ResetActs => ({
+  drain: async () => ({ online: true, pending: {} }),
+  pending: () => ({}),
+  retire: async () => {},
+  backup: async (file) => file,
+  ...given,
+})
+const channels = (given?: Partial<ResetActs>) => settingsChannels(till, acts(given))
+const count = (table: string) => till.db.prepare<{ n: number }>(`SELECT count(*) AS n FROM ${table}`).get()!.n
+
+test('settings of the Belgian module are refused, its namesakes are not', () => {
+  const { 'db:settings:set': set, 'db:settings:get': get } = channels()
+  expect(set('fdm.mode', 'x')).toEqual({ ok: false, reason: 'fdm_protected' })
+  expect(set('fdmnote', 'x')).toEqual({ ok: true })
+  expect([get('fdm.mode'), get('fdmnote')]).toEqual([null, 'x'])
+})
+
+test('only what the shop shares starts an exchange with the back office', () => {
+  const { 'db:settings:set': set } = channels()
+  set('printer.config', '{}')
+  set('pos_token', 'abc')
+  set('loyalty.api_key', 'abc')
+  expect(flushed).toEqual([])
+  set('restaurant_name', 'Da Ada')
+  expect(flushed).toEqual(['settings'])
+})
+
+test.each([
+  ['07', 7],
+  ['none', null],
+])('register number "%s" is %s', (stored, number) => {
+  till.settings.set('register_number', stored)
+  expect(channels()['pos:register-number:get']().registerNumber).toBe(number)
+})
+
+test.each<[string, Partial<ResetActs>, Pending | undefined]>([
+  [
+    'offline',
+    { drain: async () => ({ online: false, pending: { receipts: 2, total: 2 } }) },
+    { receipts: 2 },
+  ],
+  ['offline', { drain: () => Promise.reject(new Error('down')) }, {}],
+  [
+    'unsynced',
+    { drain: async () => ({ online: true, pending: { receipts: 1, total: 1 } }) },
+    { receipts: 1 },
+  ],
+])('a reset is refused as %s while something is unsent', async (reason, given, pending) => {
+  till.settings.set('restaurant_name', 'Da Ada')
+  expect(await channels(given)['db:reset-local']()).toEqual({ ok: false, reason, pending })
+  expect(till.settings.get('restaurant_name')).toBe('Da Ada')
+})
+
+test('a sale written while the back office is told stops the reset', async () => {
+  let unsent = 0
+  const answer = await channels({
+    pending: () => ({ receipts: unsent }),
+    retire: async () => void unsent++,
+  })['db:reset-local']()
+  expect(answer).toEqual({ ok: false, reason: 'unsynced', pending: { receipts: 1 } })
+})
+
+test('a reset keeps counters and fiscal settings and starts the rest anew', async () => {
+  till.settings.set('z.last', '4')
+  till.settings.set('receipt_counter', '12')
+  till.settings.set('restaurant_name', 'Da Ada')
+  till.db.write((tx) => {
+    tx.prepare('INSERT INTO receipt_counters (year, counter) VALUES (2027, 12)').run()
+    tx.prepare("INSERT INTO orders (id, type, status) VALUES ('o1', 'counter', 'open')").run()
+  })
+  expect(await channels()['db:reset-local']()).toMatchObject({
+    ok: true,
+    backupPath: 'pre-reset-2027-01-04T09-00-00-000Z.db',
+  })
+  const { settings } = till
+  expect([settings.get('z.last'), settings.get('receipt_counter'), settings.get('restaurant_name')]).toEqual([
+    '4',
+    '12',
+    null,
+  ])
+  expect([count('orders'), count('receipt_counters')]).toEqual([0, 1])
+})
