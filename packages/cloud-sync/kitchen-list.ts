@@ -1,0 +1,75 @@
+import type { Till } from '@zoltpos/till/till'
+
+// The shop's one list of kitchen and bar tickets, kept by the back office.
+
+type Cloud = Pick<Till, 'cloud'>
+
+export type KitchenTicketStatus = 'new' | 'preparing' | 'ready' | 'served' | 'cancelled'
+
+export interface KitchenTicket {
+  source: string
+  table_name: string | null
+  customer_name: string | null
+  station: 'kitchen' | 'bar'
+  cashier?: string
+  /** Order id, ":" and station: the till's own key of the ticket. */
+  local_ref: string
+  items: { name: string; qty: number; note?: string; station: string }[]
+}
+
+export type KitchenListAnswer =
+  { ok: true; status: number; data: Record<string, unknown> } | { ok: false; status: number; reason: string }
+
+const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const
+
+export async function kdsPush({ cloud }: Cloud, ticket: KitchenTicket) {
+  if (cloud.token()) await cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket })
+}
+
+export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: KitchenTicketStatus) {
+  if (!cloud.token()) return notActivated
+  const path = `/api/pos/kds/${encodeURIComponent(ticketId)}/status`
+  return cloud.request({ method: 'POST', path, body: { status } })
+}
+
+/** The order has ended: its tickets leave the list. Nobody waits for it. */
+export function kdsCloseByRef({ cloud }: Cloud, orderId: string) {
+  if (!cloud.token()) return
+  cloud.request({ method: 'POST', path: '/api/pos/kds/close-by-ref', body: { ref: orderId } }).catch(() => {})
+}
+
+export async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
+  if (!cloud.token()) return notActivated
+  const answer = await cloud.request({ path, timeoutMs: 8_000 })
+  if (!answer.ok) return { ok: false, status: answer.status, reason: answer.reason }
+  return { ok: true, status: answer.status, data: asRecord(answer.json) }
+}
+
+const asRecord = (json: unknown) =>
+  json && typeof json === 'object' ? (json as Record<string, unknown>) : {}
+
+export const kdsListFor = (till: Cloud, station?: string | null) =>
+  kdsGet(till, `/api/pos/kds/list${station ? `?station=${encodeURIComponent(station)}` : ''}`)
+
+export function kdsHistory(till: Cloud, station: string | null | undefined, hours: unknown) {
+  const wanted = Math.round(Number(hours)) || 24
+  const query = new URLSearchParams({
+    ...(station && { station }),
+    hours: String(Math.min(72, Math.max(1, wanted))),
+    limit: '200',
+  })
+  return kdsGet(till, `/api/pos/kds/history?${query}`)
+}
+
+export const kdsConfigGet = (till: Cloud) => kdsGet(till, '/api/pos/kds/config')
+
+export async function kdsConfigSave({ cloud }: Cloud, config: unknown) {
+  if (!cloud.token()) return notActivated
+  return cloud.request({ method: 'POST', path: '/api/pos/kds/config', body: config })
+}
+
+/** The open tickets as the back office sends them; an empty list on any failure. */
+export async function kdsList(till: Cloud): Promise<unknown[]> {
+  const answer = await kdsGet(till, '/api/pos/kds/list')
+  return answer.ok && Array.isArray(answer.data.tickets) ? answer.data.tickets : []
+}

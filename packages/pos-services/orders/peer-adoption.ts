@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
+import type { PeerLine, PeerOrder } from './answers'
+import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
+import { giftCardCode } from './line-fields'
+import { hasEnded, type OrderLine, orderById } from './order'
+import { isQtyMap, type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
+import { moveVariantStock } from './stock'
+import { recalcOrderTotal } from './totals'
+
+/** Takes over another till's copy of an order. The last adoption wins; an order that ended here stays as it is. */
+export function adoptPeerOrder(
+  { db }: Pick<Till, 'db'>,
+  peer: PeerOrder | null | undefined,
+): { ok: true; order_id: string } | { ok: false } {
+  const orderId = peer?.order_id
+  if (!orderId) return { ok: false }
+  return db.write((tx) => {
+    const local = orderById(tx, orderId)
+    if (!local || !hasEnded(local.status)) {
+      if (!local) openPeerOrder(tx, orderId, peer)
+      replaceLines(tx, orderId, peer)
+      adoptPeerOrderFields(tx, orderId, peer)
+      recomputePaidAmount(tx, orderId)
+      recalcOrderTotal(tx, orderId)
+    }
+    purgeOldItemDeletions(tx)
+    return { ok: true, order_id: orderId }
+  })
+}
+
+function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
+  tx.prepare(
+    `INSERT INTO orders (id, type, status, table_id, guests, price_list)
+     VALUES (?, ?, 'in-progress', (SELECT id FROM tables WHERE id = ?), ?, 1)`,
+  ).run(orderId, type ?? 'dine-in', text(table_id), guests ?? 1)
+}
+
+function replaceLines(tx: Tx, orderId: string, { items, deleted_ids }: PeerOrder) {
+  const deleted = mergeDeletions(deletedItemIds(tx, orderId), deleted_ids)
+  for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
+
+  const adopted = itemsToAdopt(items, deleted, randomUUID)
+  const local = new Map(linesOf(tx, orderId).map((line) => [line.id, line]))
+  const emptied = takeFromOtherOrders(tx, orderId, adopted, local)
+  tx.prepare('DELETE FROM order_items WHERE order_id = ?').run(orderId)
+  for (const { id, item } of adopted) {
+    insertAdopted(tx, orderId, id, item, local.get(id))
+    local.delete(id)
+  }
+
+  // Nothing holds the variant stock of a line that is gone.
+  for (const line of local.values()) moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
+  for (const otherId of emptied) recalcOrderTotal(tx, otherId)
+}
+
+const linesOf = (db: Db, orderId: string) =>
+  db.prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ?').all(orderId)
+
+// Where the other till merged two tables, this one still has the lines in the order that was merged away.
+function takeFromOtherOrders(
+  tx: Tx,
+  orderId: string,
+  adopted: readonly { id: string }[],
+  local: Map<string, OrderLine>,
+) {
+  const emptied = new Set<string>()
+  for (const { id } of adopted) {
+    if (local.has(id)) continue
+    const line = tx
+      .prepare<OrderLine>(
+        `SELECT i.* FROM order_items i JOIN orders o ON o.id = i.order_id
+         WHERE i.id = ? AND i.order_id <> ? AND o.status IN ('open', 'in-progress', 'ready')`,
+      )
+      .get(id, orderId)
+    if (!line) continue
+    tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+    local.set(id, line)
+    emptied.add(line.order_id)
+  }
+  return emptied
+}
+
+export function mergeDeletions(known: readonly string[], fromPeer: unknown): Set<string> {
+  const theirs = Array.isArray(fromPeer) ? fromPeer.filter((id) => typeof id === 'string' && id) : []
+  return new Set([...known, ...theirs])
+}
+
+export function itemsToAdopt(items: unknown, deleted: ReadonlySet<string>, makeId: () => string) {
+  const lines = (Array.isArray(items) ? items : []) as PeerLine[]
+  return lines.map((item) => ({ id: text(item.id) || makeId(), item })).filter(({ id }) => !deleted.has(id))
+}
+
+/** What the other till sent; a till that doesn't know the field leaves the local value. */
+export function carriedValue<F extends keyof PeerLine & keyof OrderLine>(
+  peer: PeerLine,
+  local: OrderLine | undefined,
+  field: F,
+): unknown {
+  return peer[field] !== undefined ? peer[field] : (local?.[field] ?? null)
+}
+
+function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, local: OrderLine | undefined) {
+  const carried = (field: keyof PeerLine & keyof OrderLine) => carriedValue(peer, local, field)
+  tx.prepare(
+    `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
+       status, discount_value, discount_type, variant_id, variant_name, parent_item_id, combo_id, gift_card_code,
+       origin_device, created_at, sent_at, variant_stock_taken)
+     VALUES (?, ?, (SELECT id FROM products WHERE id = ?), ?, ?, ?, ?, ?, ?, ?, ?, ?,
+       (SELECT id FROM product_variants WHERE id = ?), ?, ?, ?, ?, ?, COALESCE(?, datetime('now')), ?, ?)`,
+  ).run(
+    id,
+    orderId,
+    text(peer.product_id),
+    String(peer.product_name ?? ''),
+    number(peer.qty, 1),
+    number(peer.unit_price, 0),
+    number(peer.vat_rate, 10),
+    text(peer.notes),
+    number(peer.course, 1),
+    String(peer.status ?? 'pending'),
+    number(carried('discount_value'), 0),
+    text(carried('discount_type')),
+    text(carried('variant_id')),
+    text(carried('variant_name')),
+    text(carried('parent_item_id')),
+    text(carried('combo_id')) || null,
+    giftCardCode(carried('gift_card_code')),
+    fdmDeviceId(carried('origin_device')),
+    local?.created_at,
+    local?.sent_at,
+    local?.variant_stock_taken ?? 0,
+  )
+}
+
+const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+function number(value: unknown, fallback: number): number {
+  const given = value ?? fallback
+  return Number.isFinite(Number(given)) ? Number(given) : fallback
+}
+
+/** Writes what the other till says about the whole order. An absent field stays, null counts as 0. */
+export function adoptPeerOrderFields(tx: Tx, orderId: string, peer: PeerOrder) {
+  const paid = amount(peer.paid_amount)
+  const points = amount(peer.loyalty_redeemed)
+  const discount = amount(peer.discount_value)
+  const type = peer.discount_type === 'percent' || peer.discount_type === 'fixed' ? peer.discount_type : null
+  tx.prepare(
+    `UPDATE orders SET
+       peer_paid_amount = COALESCE(?, peer_paid_amount),
+       peer_paid_qty = COALESCE(?, peer_paid_qty),
+       prepaid_total = COALESCE(?, prepaid_total),
+       loyalty_redeemed = COALESCE(?, loyalty_redeemed),
+       discount_type = CASE WHEN ? IS NULL THEN discount_type ELSE ? END,
+       discount_value = COALESCE(?, discount_value)
+     WHERE id = ?`,
+  ).run(
+    paid === null ? null : peerShare(paid, ownPaidAmount(tx, orderId)),
+    isQtyMap(peer.paid_qty) ? JSON.stringify(peerQtyShare(peer.paid_qty, localPaidQty(tx, orderId))) : null,
+    amount(peer.prepaid_total),
+    points === null ? null : Math.trunc(points),
+    discount,
+    type,
+    discount,
+    orderId,
+  )
+}
+
+function amount(value: unknown): number | null {
+  if (value === undefined) return null
+  const given = value ?? 0
+  return typeof given === 'number' && Number.isFinite(given) ? given : null
+}
+
+/** Of what the other till counts as paid, the part that this till didn't take. */
+export const peerShare = (paid: unknown, own: unknown): number =>
+  Math.max(0, r2(numberOf(paid) - numberOf(own)))
+
+export function peerQtyShare(paid: LineQty, own: LineQty): LineQty {
+  const ownQty = new Map(Object.entries(own))
+  return Object.fromEntries(
+    Object.entries(paid)
+      .map(([id, qty]): [string, number] => {
+        const elsewhere = numberOf(qty) - numberOf(ownQty.get(id))
+        return [id, Math.round(elsewhere * 1000) / 1000]
+      })
+      .filter(([, qty]) => qty > 0),
+  )
+}
