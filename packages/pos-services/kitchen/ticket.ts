@@ -1,0 +1,81 @@
+import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
+import type { ComandaLabels } from './labels'
+
+export interface ComandaItem {
+  id?: string | null
+  /** The line that this one is added to. */
+  parent_item_id?: string | null
+  name: string
+  qty: number
+  notes?: string | null
+  course?: number | null
+  /** What a menu consists of. */
+  combo_components?: readonly string[]
+}
+
+export interface Comanda {
+  station: string
+  /** Who and where: table, customer, cashier, time. */
+  header: string
+  items: readonly ComandaItem[]
+  labels: ComandaLabels
+  courseName: (course: number) => string
+  /** Adds to a ticket that the kitchen already has. */
+  suite?: boolean
+}
+
+/** A kitchen ticket, written to be read from a rail across a hot kitchen. */
+export function buildComandaLines({
+  station,
+  header,
+  items,
+  labels,
+  courseName,
+  suite,
+}: Comanda): TicketLine[] {
+  const title = station === 'bar' ? labels.bar : labels.kitchen
+  const lines: TicketLine[] = [
+    { kind: 'text', text: `  ${title}  `, align: 'C', bold: true, size: 'xlarge', invert: true },
+  ]
+  if (suite) lines.push(banner(`>> ${labels.suite} <<`))
+  lines.push(
+    { kind: 'separator' },
+    { kind: 'text', text: header, align: 'C', bold: true },
+    { kind: 'separator' },
+  )
+
+  const ids = new Set(items.map((item) => item.id).filter(Boolean))
+  const top = items.filter((item) => !item.parent_item_id || !ids.has(item.parent_item_id))
+  let course: number | undefined
+  for (const item of top.toSorted((a, b) => (a.course ?? 0) - (b.course ?? 0))) {
+    if (typeof item.course === 'number' && item.course !== course) {
+      course = item.course
+      lines.push(banner(`-- ${courseName(course)} --`))
+    }
+    const addOns = item.id ? items.filter((other) => other.parent_item_id === item.id) : []
+    lines.push(...itemLines(item, addOns), { kind: 'feed', lines: 1 })
+  }
+  lines.push({ kind: 'feed', lines: 1 }, { kind: 'cut' })
+  return lines
+}
+
+const banner = (text: string): TextLine => ({ kind: 'text', text, align: 'C', bold: true, size: 'large' })
+
+const detail = (text: string): TextLine => ({ kind: 'text', text, align: 'L', bold: true, size: 'large' })
+
+const itemLines = (
+  { name, qty, notes, combo_components }: ComandaItem,
+  addOns: ComandaItem[],
+): TextLine[] => [
+  { kind: 'text', text: `${qty} x ${name}`, align: 'L', bold: true, size: 'xlarge' },
+  ...(combo_components ?? []).map((component) => detail(` > ${component}`)),
+  ...comandaMods(notes).map((mod) => detail(` - ${mod}`)),
+  ...addOns.map((addOn) => detail(` - ${addOn.qty > 1 ? `${addOn.qty} x ` : ''}${addOn.name}`)),
+]
+
+/** The single wishes of a line's notes. */
+export const comandaMods = (notes: string | null | undefined): string[] =>
+  (notes ?? '')
+    .split(/[•;\n]/)
+    .map((mod) => mod.trim())
+    .filter(Boolean)
