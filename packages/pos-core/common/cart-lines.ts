@@ -1,4 +1,4 @@
-export interface CartLineMark {
+export interface VoucherCandidate {
   id: string
   /** The stored order line, once there is one. */
   db_id?: string | null
@@ -17,7 +17,7 @@ export const isCreditLine = (line: { unit_price: number; product_id?: string | n
  * they are known by their name: a title of the voucher and its code.
  */
 export function isVidangeLine(
-  line: CartLineMark,
+  line: VoucherCandidate,
   marked: ReadonlySet<string>,
   titles: readonly string[],
 ): boolean {

@@ -101,9 +101,10 @@ test.each<[string, Partial<Promotion>, boolean, boolean]>([
 })
 
 test('a bare end date ends at midnight UTC, a time ends on the till clock', () => {
+  expect(inWindow(null, '2025-06-30', Date.UTC(2025, 5, 30))).toBe(true)
+  expect(inWindow(null, '2025-06-30', Date.UTC(2025, 5, 30, 0, 0, 1))).toBe(false)
   const lateMorning = new Date(2025, 5, 30, 11)
-  expect(inWindow(null, '2025-06-30', lateMorning)).toBe(false)
-  expect(inWindow('2025-06-30 11:00', '2025-06-30 23:59', lateMorning)).toBe(true)
+  expect(inWindow('2025-06-30 11:00', '2025-06-30 11:00', lateMorning)).toBe(true)
   expect(inWindow('2025-06-30 11:01', null, lateMorning)).toBe(false)
   expect(inWindow('soon', '', lateMorning)).toBe(true)
 })

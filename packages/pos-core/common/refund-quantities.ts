@@ -19,7 +19,8 @@ export interface RefundLine<L> {
 export type Refund<L> =
   { ok: true; lines: RefundLine<L>[]; total: number } | { ok: false; reason: 'qty_exceeds_sold' | 'no_items' }
 
-export const refundLineGross = (line: PricedLine): number => lineNet(line)
+/** What a line cost after its own discount. */
+export const refundLineGross = lineNet
 
 const unitOf = (line: PricedLine) => {
   const qty = numberOf(line.qty)
