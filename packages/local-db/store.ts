@@ -34,6 +34,8 @@ export interface Store extends Db {
   write<T>(work: (tx: Tx) => T, options?: { foreignKeys?: boolean }): T
   /** Moves what the write-ahead log holds into the file: what it can, or all of it and empties the log. */
   checkpoint(mode: 'passive' | 'truncate'): void
+  /** Writes a consistent copy to a new file and holds up everything until it is done. */
+  vacuumInto(file: string): void
   close(): void
 }
 
@@ -83,6 +85,7 @@ export function createStore(database: Sqlite.Database): Store {
       }
     },
     checkpoint: (mode) => void database.pragma(`wal_checkpoint(${mode})`),
+    vacuumInto: (file) => void database.prepare('VACUUM INTO ?').run(file),
     close: () => database.close(),
   }
 }

@@ -1,0 +1,45 @@
+import { getDbInfo } from './database'
+import { isEscrowed } from './key/escrow'
+import type { Db, Store } from './store'
+import type { Vault } from './vault'
+
+/** Seals the national numbers that older releases stored in the clear; answers how many. */
+export function migrateStaffInsz({ db, vault }: { db: Store; vault: Vault }): number {
+  const clear = clearNumbers(db)
+  if (clear.length === 0) return 0
+  if (vault.status().level === 'none') {
+    // A later start may find the storage.
+    vault.warnIfUnprotected()
+    return 0
+  }
+  db.write((tx) => {
+    const update = tx.prepare('UPDATE staff SET insz = ? WHERE id = ?')
+    for (const { id, insz } of clear) update.run(vault.sealValue(insz), id)
+  })
+  return clear.length
+}
+
+function clearNumbers(db: Db) {
+  try {
+    return db
+      .prepare<{ id: string; insz: string }>(
+        "SELECT id, insz FROM staff WHERE insz IS NOT NULL AND insz <> '' AND substr(insz, 1, 3) <> 'ss:'",
+      )
+      .all()
+  } catch {
+    return []
+  }
+}
+
+/** How well this machine keeps the till's data from somebody who takes the disk. */
+export function storageStatus({ db, vault }: { db: Store; vault: Vault }, token: string | null) {
+  const info = getDbInfo(db)
+  return {
+    ...vault.status(),
+    database: {
+      encrypted: info?.encrypted ?? false,
+      protection: info?.protection ?? null,
+      escrowed: isEscrowed(db, info?.keyId ?? null, token),
+    },
+  }
+}
