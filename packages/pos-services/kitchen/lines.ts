@@ -1,0 +1,56 @@
+import type { Db } from '@zoltpos/local-db/store'
+import type { KitchenLine } from '../orders/answers'
+import { routeComboRows } from './combos'
+
+// The product names the station of a line; "inherit" leaves it to its category. Menus take their components'.
+
+const LINES = `
+  SELECT i.*, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS printer_target
+  FROM order_items i
+  LEFT JOIN products p ON p.id = i.product_id
+  LEFT JOIN categories c ON c.id = p.category_id`
+
+const routed = (db: Db, lines: KitchenLine[]) => routeComboRows(db, lines, 'printer_target')
+
+export const linesOfOrder = (db: Db, orderId: string): KitchenLine[] =>
+  routed(
+    db,
+    db
+      .prepare<KitchenLine>(`${LINES} WHERE i.order_id = ? ORDER BY i.course, i.created_at, i.rowid`)
+      .all(orderId),
+  )
+
+const MOST_ORDERS = 300
+
+/** Order id → lines; an order without lines is absent. */
+export function linesForOrders(db: Db, orderIds: unknown): Record<string, KitchenLine[]> {
+  const ids = (Array.isArray(orderIds) ? orderIds : []).filter((id) => typeof id === 'string' && id)
+  const lines = db
+    .prepare<KitchenLine>(
+      `${LINES} WHERE i.order_id IN (SELECT value FROM json_each(?)) ORDER BY i.course, i.created_at, i.rowid`,
+    )
+    .all(JSON.stringify(ids.slice(0, MOST_ORDERS)))
+  const byOrder: Record<string, KitchenLine[]> = {}
+  for (const line of routed(db, lines)) {
+    byOrder[line.order_id] ??= []
+    byOrder[line.order_id]?.push(line)
+  }
+  return byOrder
+}
+
+export const linesById = (db: Db, lineIds: readonly string[]): KitchenLine[] =>
+  routed(
+    db,
+    db
+      .prepare<KitchenLine>(
+        `${LINES} WHERE i.id IN (SELECT value FROM json_each(?)) ORDER BY i.created_at, i.rowid`,
+      )
+      .all(JSON.stringify(lineIds)),
+  )
+
+/** The kitchen has the line already. */
+export const kdsSentStatus = (db: Db, lineId: string): boolean =>
+  db.prepare(`SELECT 1 FROM order_items WHERE id = ? AND status <> 'pending'`).get(lineId) !== undefined
+
+export const kdsItemStation = (db: Db, lineId: string): string =>
+  linesById(db, [lineId])[0]?.printer_target ?? 'kitchen'

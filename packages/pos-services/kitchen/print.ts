@@ -1,0 +1,69 @@
+import { localStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
+import type { KitchenLine } from '../orders/answers'
+import { comandaLabels, courseNameFor } from './labels'
+import { linesById } from './lines'
+import { comandaPrinter } from './paper'
+import { buildComandaLines } from './ticket'
+
+export const STATIONS = ['kitchen', 'bar'] as const
+export type Station = (typeof STATIONS)[number]
+
+/** Prints the lines that were just sent, one ticket for each station. It never fails its caller. */
+export function printComandaTickets(till: Till, orderId: string, lineIds: readonly string[]) {
+  if (!lineIds.length) return
+  try {
+    const everywhere = till.settings.flag('comanda_print')
+    const wanted = STATIONS.filter((station) => everywhere || till.printer.serves(station))
+    if (!wanted.length) return
+
+    const { db } = till
+    const labels = comandaLabels(db)
+    const header = headerOf(till, orderId, labels.table)
+    const lines = linesById(db, lineIds)
+    const target = stationFinder(till, lines)
+    for (const station of wanted) {
+      const items = lines
+        .filter((line) => target(line) === station)
+        .map((line) => ({ ...line, name: line.product_name, course: line.course ?? 1 }))
+      if (!items.length) continue
+      const courseName = (course: number) => courseNameFor(db, course, labels)
+      comandaPrinter(till, buildComandaLines({ station, header, items, labels, courseName }), station)
+    }
+  } catch (error) {
+    till.log.error('[comanda] print failed:', error)
+  }
+}
+
+function headerOf({ db, clock }: Till, orderId: string, tableLabel: string): string {
+  const order = db
+    .prepare<{ table_name: string | null; customer_name: string | null; cashier: string | null }>(
+      `SELECT t.name AS table_name, o.customer_name, s.name AS cashier FROM orders o
+       LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
+    )
+    .get(orderId)
+  const table = order?.table_name && `${tableLabel} ${order.table_name}`
+  const time = localStamp(clock.now()).slice(11, 16)
+  return [table, order?.customer_name, order?.cashier, time].filter(Boolean).join(' - ')
+}
+
+/** An add-on goes where the line that it belongs to is made, whatever its own product says. */
+function stationFinder({ db }: Till, lines: readonly KitchenLine[]) {
+  const known = new Map(lines.map((line) => [line.id, line]))
+  const parentOf = ({ parent_item_id }: KitchenLine) => {
+    if (!parent_item_id) return undefined
+    if (!known.has(parent_item_id)) {
+      for (const parent of linesById(db, [parent_item_id])) known.set(parent.id, parent)
+    }
+    return known.get(parent_item_id)
+  }
+  return (line: KitchenLine): string => {
+    const seen = new Set([line])
+    let root = line
+    for (let parent = parentOf(root); parent && !seen.has(parent); parent = parentOf(root)) {
+      seen.add(parent)
+      root = parent
+    }
+    return root.printer_target ?? 'kitchen'
+  }
+}
