@@ -1,4 +1,4 @@
-type Dictionary = { [key: string]: string | Dictionary }
+export type Dictionary = { [key: string]: string | Dictionary }
 
 const INLINE_PLURAL = /\{\{count, plural, one\{([^{}]*)\} other\{([^{}]*)\}\}\}/g
 

@@ -71,3 +71,15 @@ test('names are shown as typed, whatever signs they hold', async () => {
     'Jo & <Al> $t(common.ok) {{x}}',
   )
 })
+
+test('a key that no dictionary holds does not compile, nor does half a plural', async () => {
+  const { t } = await start(['en'])
+  // @ts-expect-error
+  expect(t('unknown.key')).toBe('unknown.key')
+  // @ts-expect-error
+  expect(t('unknown.key', 'A default text')).toBe('A default text')
+  // @ts-expect-error
+  t('bridge.title_one')
+  // @ts-expect-error
+  t('supervisor.act.payment')
+})
