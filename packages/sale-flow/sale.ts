@@ -1,6 +1,5 @@
+import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
-
-export type VatBreakdown = Record<string, { base: number; vat: number }>
 
 /** One line of a part of a bill, or of what a refund gives back. */
 export interface SplitLine {

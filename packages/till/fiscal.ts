@@ -1,3 +1,4 @@
+import { FdmError, fdmErrorDetail } from '@zoltpos/fiscal-engine/fdm-error'
 import type { TicketLine } from './ticket-line'
 
 /**
@@ -179,13 +180,13 @@ export interface FiscalFailure {
 }
 
 export function fdmFailure(error: unknown): FiscalFailure {
-  const message = error instanceof Error ? error.message : String(error)
   // Other errors have codes of their own, such as a database's, that mean nothing to the cashier.
-  const { code, retryable } = (error as Error | null)?.name === 'FdmError' ? (error as FdmRefusal) : {}
-  return { ok: false, fiscal_error: true, code, retryable: retryable === true, message }
-}
-
-interface FdmRefusal {
-  code?: string
-  retryable?: boolean
+  const refused = error instanceof FdmError ? error : null
+  return {
+    ok: false,
+    fiscal_error: true,
+    ...(refused && { code: refused.code }),
+    retryable: refused?.retryable ?? false,
+    message: fdmErrorDetail(error),
+  }
 }

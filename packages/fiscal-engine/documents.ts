@@ -1,0 +1,71 @@
+import { randomUUID } from 'node:crypto'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { MerchantProfile } from './merchant-profile'
+import { type FiscalResult, resultFromSignature, type SaleSignature } from './outcome'
+
+export interface FiscalDocument {
+  id: string
+  receipt_id: string
+  country: string
+  doc_type: string
+  status: FiscalResult['status']
+  external_id: string | null
+  signature: string | null
+  payload: string | null
+  response: string | null
+  error: string | null
+  retries: number
+  created_at: string
+  finalized_at: string | null
+}
+
+const DOC_TYPES: Record<string, string | undefined> = { IT: 'commercial_doc', BE: 'fdm_ticket' }
+
+/** What the signed sale is in the merchant's country. The devices were asked before: nothing here waits. */
+export function fiscalize(merchant: MerchantProfile, signed: SaleSignature | null): FiscalResult {
+  return merchant.fiscalRequired
+    ? resultFromSignature(merchant.country, signed)
+    : { status: 'skipped', response: 'Merchant flagged fiscal_required=false' }
+}
+
+export function persistFiscalResult(
+  tx: Tx,
+  { receiptId, country, result }: { receiptId: string; country: string; result: FiscalResult },
+): { documentId: string; status: FiscalResult['status'] } {
+  const docType = DOC_TYPES[country]
+  if (!docType) throw new Error(`FiscalEngine: no strategy registered for country=${country}`)
+  const documentId = randomUUID()
+  const { status, externalId, signature, payload, response, error } = result
+  tx.prepare(
+    `INSERT INTO fiscal_documents
+       (id, receipt_id, country, doc_type, status, external_id, signature, payload, response, error, finalized_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    documentId,
+    receiptId,
+    country,
+    docType,
+    status,
+    externalId,
+    signature,
+    payload,
+    response,
+    error,
+    // Somebody still has to look at a manual one.
+    status === 'manual' ? null : new Date().toISOString(),
+  )
+  tx.prepare('INSERT INTO fiscal_events (id, document_id, event, payload) VALUES (?, ?, ?, ?)').run(
+    randomUUID(),
+    documentId,
+    status,
+    JSON.stringify({ externalId, error, retry: false }),
+  )
+  return { documentId, status }
+}
+
+export const findDocumentByReceipt = (db: Db, receiptId: string) =>
+  db
+    .prepare<FiscalDocument>(
+      'SELECT * FROM fiscal_documents WHERE receipt_id = ? ORDER BY created_at DESC, rowid DESC LIMIT 1',
+    )
+    .get(receiptId)

@@ -1,0 +1,43 @@
+import type { FiscalDoor } from '@zoltpos/till/fiscal'
+import { fdmErrorDetail } from './fdm-error'
+import type { SaleSignature } from './outcome'
+
+export interface FiscalSaleRefusal {
+  ok: false
+  fiscal_error: true
+  reason: 'fdm_refused' | 'rt_refused'
+  message: string
+  code?: string
+  retryable?: boolean
+}
+
+/** Has the sale signed by every device that is on, before anything of it is written. */
+export async function signSaleBeforeWrite(
+  devices: FiscalDoor,
+  sale: Parameters<FiscalDoor['belgian']['signSale']>[0],
+): Promise<({ ok: true } & SaleSignature) | FiscalSaleRefusal> {
+  let fdm: SaleSignature['fdm']
+  try {
+    fdm = await devices.belgian.signSale(sale)
+  } catch (error) {
+    return refusal('fdm_refused', fdmErrorDetail(error), error)
+  }
+  try {
+    return { ok: true, fdm, rt: await devices.italian.signSale(sale) }
+  } catch (error) {
+    return refusal('rt_refused', (error as Error | null)?.message || 'RT error', error)
+  }
+}
+
+function refusal(reason: FiscalSaleRefusal['reason'], message: string, error: unknown): FiscalSaleRefusal {
+  return { ok: false, fiscal_error: true, reason, message, ...errorMeta(error) }
+}
+
+/** Both devices' errors say what went wrong and whether asking again can help. */
+function errorMeta(error: unknown): { code?: string; retryable?: boolean } {
+  const { code, retryable } = (error ?? {}) as Record<string, unknown>
+  return {
+    ...(typeof code === 'string' && { code }),
+    ...(typeof retryable === 'boolean' && { retryable }),
+  }
+}
