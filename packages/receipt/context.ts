@@ -1,13 +1,159 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { readStamp } from '@zoltpos/pos-core/time'
+import { translateLineNames } from '@zoltpos/pos-core/translations'
 import type { Till } from '@zoltpos/till/till'
-import type { TicketContext } from './template'
+import { merchant, tillLanguage } from './merchant'
+import { type PaidLine, paymentInfoLines } from './payment-info'
+import { salePricing } from './sale-pricing'
+import type { TicketClient, TicketContext } from './template'
+import { vatDetailsOf } from './vat-table'
 
 export type TicketTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal'>
 
+interface StoredReceipt {
+  id: string
+  order_id: string
+  receipt_number: number
+  ticket_random_id: number | null
+  total: number
+  payment_method: string
+  amount_cash: number
+  amount_card: number
+  amount_change: number
+  fiscal_footer: string | null
+  split_lines: string | null
+  cloud_url: string | null
+  created_at: string
+  loyalty_before: number | null
+  loyalty_after: number | null
+  cashier_code: string | null
+  staff_name: string | null
+  customer_id: string | null
+  customer_name: string | null
+  customer_language: string | null
+  customer_points: number | null
+}
+
+interface SoldLine {
+  id?: string
+  product_id?: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate?: number | null
+}
+
 /** Everything that a stored receipt's ticket shows; null when there is no such receipt. */
 export function buildReceiptTicketContext(
-  _till: TicketTill,
-  _receiptId: string,
-  _copyEventId: string | null = null,
+  till: TicketTill,
+  receiptId: string,
+  copyEventId: string | null = null,
 ): TicketContext | null {
-  throw new Error('not built: buildReceiptTicketContext')
+  const { db, settings, clock, fiscal } = till
+  const receipt = readReceipt(db, receiptId)
+  if (!receipt) return null
+  const soldAt = readStamp(receipt.created_at) ?? clock.now()
+  const lang = receipt.customer_language?.trim() || tillLanguage(settings)
+  const total = numberOf(receipt.total)
+  const part = splitLines(db, receipt)
+  const lines = part ?? orderLines(db, receipt.order_id)
+  const pricing = salePricing(db, receipt.id, receipt.order_id, soldAt)
+  const layout = fiscal.belgian.receiptLayout(receiptId, copyEventId)
+
+  return {
+    ...merchant(settings),
+    cashier_code: receipt.cashier_code || receipt.staff_name || '',
+    client: clientOf(receipt),
+    ticket_random_id: receipt.ticket_random_id,
+    ticket_number: receipt.receipt_number,
+    basket: translated(db, lines, lang).map(({ id, product_name, qty, unit_price }) => ({
+      name: product_name.trim(),
+      qty,
+      unit_price,
+      line_total: qty * unit_price,
+      promo: part ? null : (pricing.labels[id ?? ''] ?? null),
+    })),
+    basket_total: total,
+    vat_details: vatDetailsOf(lines, total),
+    deductions: {
+      gross: r2(lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)),
+      total,
+      ...pricing.deductions,
+    },
+    payment_method: receipt.payment_method || '',
+    payment_info: paymentInfoLines(receipt, lang, paymentLinesOf(db, receiptId)),
+    fiscal_info: storedList(receipt.fiscal_footer).map(String),
+    qr_url: receipt.cloud_url || null,
+    timestamp: new Date(soldAt),
+    payment_timestamp: new Date(soldAt),
+    lang,
+    ...(layout && { fiscal_compose: layout }),
+  }
 }
+
+const readReceipt = (db: Db, receiptId: string) =>
+  db
+    .prepare<StoredReceipt>(
+      `SELECT r.id, r.order_id, r.receipt_number, r.ticket_random_id, r.total, r.payment_method, r.amount_cash,
+         r.amount_card, r.amount_change, r.fiscal_footer, r.split_lines, r.cloud_url, r.created_at,
+         r.loyalty_before, r.loyalty_after, s.cashier_code, s.name AS staff_name, c.id AS customer_id,
+         c.name AS customer_name, c.language AS customer_language, c.loyalty_points AS customer_points
+       FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
+         LEFT JOIN staff s ON s.id = o.staff_id LEFT JOIN customers c ON c.id = o.customer_id
+       WHERE r.id = ?`,
+    )
+    .get(receiptId)
+
+function clientOf(receipt: StoredReceipt): TicketClient | null {
+  if (!receipt.customer_id) return null
+  const points = receipt.customer_points ?? 0
+  return {
+    name: receipt.customer_name ?? '',
+    loyalty_points_before: receipt.loyalty_before ?? points,
+    loyalty_points_after: receipt.loyalty_after ?? points,
+  }
+}
+
+const orderLines = (db: Db, orderId: string) =>
+  db
+    .prepare<SoldLine>(
+      `SELECT id, product_id, product_name, qty, unit_price, vat_rate FROM order_items
+       WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+/** What this receipt alone sold or took back, when it isn't the whole order. */
+function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
+  const lines = storedList<Partial<SoldLine> | null>(receipt.split_lines)
+  if (lines.length === 0) return null
+  const whole = orderLines(db, receipt.order_id)
+  return lines.map((line) => ({
+    product_id: line?.product_id,
+    product_name: String(line?.product_name ?? ''),
+    qty: numberOf(line?.qty),
+    unit_price: numberOf(line?.unit_price),
+    vat_rate: line?.vat_rate ?? whole.find(({ product_id }) => product_id === line?.product_id)?.vat_rate,
+  }))
+}
+
+function translated(db: Db, lines: SoldLine[], lang: string | undefined): SoldLine[] {
+  if (!lang) return lines
+  const products = db
+    .prepare<{ id: string; name: string; name_translations: string | null }>(
+      'SELECT id, name, name_translations FROM products WHERE id IN (SELECT value FROM json_each(?))',
+    )
+    .all(JSON.stringify(lines.flatMap(({ product_id }) => product_id ?? [])))
+  return translateLineNames(lines, products, lang)
+}
+
+/** How a receipt was paid; the change comes last. */
+export const paymentLinesOf = (db: Db, receiptId: string): PaidLine[] =>
+  db
+    .prepare<Omit<PaidLine, 'is_change'> & { is_change: number }>(
+      `SELECT media, amount, is_change, label, qty FROM receipt_payments
+       WHERE receipt_id = ? ORDER BY is_change, rowid`,
+    )
+    .all(receiptId)
+    .map((line) => ({ ...line, is_change: line.is_change === 1 }))

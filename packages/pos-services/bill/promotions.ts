@@ -69,7 +69,7 @@ export function promoTotalFor(
   return total ?? 0
 }
 
-function categoriesOf(db: Db, lines: readonly PromotableLine[]): Map<string, string | null> {
+export function categoriesOf(db: Db, lines: readonly PromotableLine[]): Map<string, string | null> {
   const ids = lines.flatMap((line) => (line.product_id ? [line.product_id] : []))
   const rows = db
     .prepare<{ id: string; category_id: string | null }>(

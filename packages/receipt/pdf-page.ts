@@ -1,0 +1,87 @@
+/** Receipt paper, 80 mm wide, in points. */
+const PAGE_WIDTH = 227
+export const MARGIN = 10
+export const WIDTH = PAGE_WIDTH - 2 * MARGIN
+
+export type Doc = PDFKit.PDFDocument & {
+  /** Missing in the package's types. */
+  openImage(bytes: Buffer): PDFKit.Mixins.ImageSrc & { width: number; height: number }
+}
+export type Font = 'Helvetica' | 'Helvetica-Bold' | 'Helvetica-Oblique' | 'Courier' | 'Courier-Bold'
+
+export interface TextStyle extends PDFKit.Mixins.TextOptions {
+  font?: Font
+  size?: number
+  color?: string
+}
+
+/** Loaded with the first document: it is too large for the start of a till. */
+export const loadPdfWriter = async () => (await import('pdfkit')).default
+
+/** One document, complete in memory. */
+export async function writePdf(height: number, draw: (doc: Doc) => void): Promise<Buffer> {
+  const Document = await loadPdfWriter()
+  return new Promise((resolve, reject) => {
+    const doc = new Document({ size: [PAGE_WIDTH, height], margin: MARGIN }) as Doc
+    const chunks: Buffer[] = []
+    doc.on('data', (chunk: Buffer) => chunks.push(chunk))
+    doc.on('end', () => resolve(Buffer.concat(chunks)))
+    doc.on('error', reject)
+    draw(doc)
+    doc.end()
+  })
+}
+
+/** A text over the whole width, below what was written last. */
+export function write(
+  doc: Doc,
+  text: string,
+  { font = 'Helvetica', size = 9, color, ...options }: TextStyle,
+) {
+  doc.font(font, size).fillColor(color ?? 'black')
+  doc.text(printable(text), MARGIN, doc.y, { width: WIDTH, ...options })
+}
+
+/** Two texts side by side; what follows begins below the taller one. */
+export function writeColumns(
+  doc: Doc,
+  left: { text: string; width: number },
+  right: { text: string; width: number },
+  { font = 'Helvetica', size = 9, color = 'black' }: TextStyle,
+) {
+  doc.font(font, size).fillColor(color)
+  const columns = [
+    { ...left, text: printable(left.text), x: MARGIN, align: 'left' as const },
+    { ...right, text: printable(right.text), x: MARGIN + WIDTH - right.width, align: 'right' as const },
+  ]
+  const height = Math.max(...columns.map(({ text, width }) => doc.heightOfString(text, { width })))
+  makeRoom(doc, height)
+  const top = doc.y
+  for (const { text, x, width, align } of columns) doc.text(text, x, top, { width, align })
+  doc.y = top + height
+}
+
+export function drawHr(doc: Doc, color = '#CCCCCC') {
+  makeRoom(doc, 1)
+  doc
+    .moveTo(MARGIN, doc.y)
+    .lineTo(MARGIN + WIDTH, doc.y)
+    .lineWidth(0.5)
+    .strokeColor(color)
+    .stroke()
+  doc.moveDown(0.3)
+}
+
+/** What is drawn at a fixed place doesn't flow to the next page by itself. */
+export function makeRoom(doc: Doc, height: number) {
+  if (doc.y + height > doc.page.maxY() && doc.y > MARGIN) doc.addPage()
+}
+
+// The standard fonts know Western European letters only; one other character garbles the rest of its line.
+const LETTERS = /[^\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]/gu
+const printable = (text: string) =>
+  text.replace(LETTERS, (letter) => {
+    const [plain = ''] = letter.normalize('NFD')
+    if (/\p{M}/u.test(letter)) return ''
+    return /[\x20-\x7e]/.test(plain) ? plain : '?'
+  })

@@ -1,0 +1,68 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { PromotableLine } from '@zoltpos/pos-core/promotions'
+import type { Instant } from '@zoltpos/pos-core/time'
+import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import type { Deductions } from './basket'
+import { promoLabels } from './promo-labels'
+
+/** How the price of a sale came about, as far as its ticket tells it. */
+export interface SalePricing {
+  /** Order-line id → what promotions took off it. */
+  labels: Record<string, string>
+  deductions: Omit<Deductions, 'gross' | 'total'>
+}
+
+/** Kept with the sale: promotions come and go, but a reprint has to say what the first print said. */
+export function keepSalePricing(tx: Tx, receiptId: string, orderId: string, at: Instant) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS receipt_pricing (
+      receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
+      pricing TEXT NOT NULL
+    )`,
+  ).run()
+  tx.prepare('INSERT INTO receipt_pricing (receipt_id, pricing) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
+    receiptId,
+    JSON.stringify(pricingAt(tx, orderId, at)),
+  )
+}
+
+/** What was kept, else the pricing as today's promotions would have made it then. */
+export const salePricing = (db: Db, receiptId: string, orderId: string, at: Instant): SalePricing =>
+  keptPricing(db, receiptId) ?? pricingAt(db, orderId, at)
+
+function keptPricing(db: Db, receiptId: string): SalePricing | null {
+  try {
+    const row = db
+      .prepare<{ pricing: string }>('SELECT pricing FROM receipt_pricing WHERE receipt_id = ?')
+      .get(receiptId)
+    return storedRecord(row?.pricing) as SalePricing | null
+  } catch {
+    // Nothing was sold yet since the till began to keep it.
+    return null
+  }
+}
+
+function pricingAt(db: Db, orderId: string, at: Instant): SalePricing {
+  const lines = db
+    .prepare<PromotableLine & { id: string }>(
+      `SELECT id, product_id, qty, unit_price, discount_value, discount_type, combo_id, gift_card_code
+       FROM order_items WHERE order_id = ?`,
+    )
+    .all(orderId)
+  const labels = promoLabels(db, lines, orderId, at)
+  return {
+    labels: Object.fromEntries(lines.flatMap(({ id }, line) => (labels[line] ? [[id, labels[line]]] : []))),
+    deductions: deductionsOf(db, orderId, at),
+  }
+}
+
+function deductionsOf(db: Db, orderId: string, at: Instant): SalePricing['deductions'] {
+  try {
+    const { lineDiscount, orderDiscount, promoTotal, prepaid } = computeBillTotals(db, orderId, at)
+    return { manual: r2(lineDiscount + orderDiscount), promo: promoTotal, prepaid }
+  } catch {
+    return {}
+  }
+}
