@@ -1,2 +1,38 @@
-/** Every family of channels, for the interface's types. The start sequence registers them. */
-export type Channels = Record<never, never>
+import { catalogueChannels } from './catalogue/channels'
+import { closureChannels } from './closures/channels'
+import { customerChannels } from './customers/channels'
+import type { recoveryChannels, recoveryStatusChannels } from './database/channels'
+import { storageChannels } from './database/channels'
+import { deviceChannels } from './device/channels'
+import { fiscalChannels } from './fiscal/channels'
+import { orderChannels } from './orders/channels'
+import { printingChannels } from './printing/channels'
+import { receiptChannels } from './receipts/channels'
+import { settingsChannels } from './settings/channels'
+import { staffChannels } from './staff/channels'
+import { appChannels } from './start/channels'
+import type { Running } from './start/running'
+import { tableChannels } from './tables/channels'
+import { timeclockChannels } from './timeclock/channels'
+
+/** Everything that the interface may ask of a running till. */
+export const tillChannels = (till: Running) => ({
+  ...appChannels(till),
+  ...deviceChannels(till.deviceStatus, till.perf),
+  ...storageChannels(till),
+  ...settingsChannels(till, till.reset),
+  ...fiscalChannels(till),
+  ...timeclockChannels(till),
+  ...customerChannels(till),
+  ...tableChannels(till),
+  ...catalogueChannels(till),
+  ...orderChannels(till),
+  ...receiptChannels(till),
+  ...staffChannels(till),
+  ...closureChannels(till),
+  ...printingChannels(till),
+})
+
+export type Channels = ReturnType<typeof tillChannels> &
+  ReturnType<typeof recoveryStatusChannels> &
+  ReturnType<typeof recoveryChannels>

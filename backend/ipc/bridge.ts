@@ -10,8 +10,8 @@ export interface BridgeOptions {
   log: Log
   port: number
   token: string
-  /** Origin of the pages that may read answers. */
-  origin: string
+  /** Pages that aren't served from here but may read answers. */
+  origin?: string
   context: CallContext
   /** Serves what the bridge itself does not know; without it such a request is a 404. */
   otherwise?: (request: IncomingMessage, reply: ServerResponse) => void
@@ -40,9 +40,11 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
   }
 
   const server = createServer((request, reply) => {
-    reply.setHeader('Access-Control-Allow-Origin', origin)
-    reply.setHeader('Access-Control-Allow-Private-Network', 'true')
-    reply.setHeader('Access-Control-Allow-Headers', 'content-type')
+    if (origin) {
+      reply.setHeader('Access-Control-Allow-Origin', origin)
+      reply.setHeader('Access-Control-Allow-Private-Network', 'true')
+      reply.setHeader('Access-Control-Allow-Headers', 'content-type')
+    }
     const url = new URL(request.url ?? '/', 'http://127.0.0.1')
     if (request.method === 'OPTIONS') return void reply.writeHead(204).end()
     if (request.method === 'GET' && url.pathname === '/events') return openStream(request, reply, url)

@@ -18,6 +18,8 @@ export interface DesktopOptions {
   blankUrl: string
   run: Run
   log: Log
+  /** Further switches for the browser. */
+  switches?: string[]
   env?: NodeJS.ProcessEnv
   args?: string[]
 }
@@ -26,7 +28,15 @@ const DISPLAY_LOOK_MS = 5000
 
 /** Our own thin shell: each window is the installed Chromium as an application window. */
 export function desktopHost(options: DesktopOptions): Host {
-  const { dataDir, log, run, blankUrl, env = process.env, args = process.argv.slice(2) } = options
+  const {
+    dataDir,
+    log,
+    run,
+    blankUrl,
+    switches = [],
+    env = process.env,
+    args = process.argv.slice(2),
+  } = options
   const platform = process.platform
   const program = findBrowser(env)
   const hasScreen = platform !== 'linux' || Boolean(env.DISPLAY || env.WAYLAND_DISPLAY)
@@ -34,11 +44,15 @@ export function desktopHost(options: DesktopOptions): Host {
   const quitHooks: (() => void)[] = []
 
   async function open(wanted: WindowOptions): Promise<HostWindow> {
-    if (!program || !hasScreen) return closedWindow
+    if (!program || !hasScreen) {
+      if (wanted.profile === 'main') sayWhere(wanted.url, program ? 'no screen' : 'no Chromium')
+      return closedWindow
+    }
     const profile = join(dataDir, 'windows', wanted.profile)
     mkdirSync(profile, { recursive: true, mode: 0o700 })
     const { bounds } = wanted
     const browser = startBrowser(program, [
+      ...switches,
       `--app=${blankUrl}`,
       `--user-data-dir=${profile}`,
       ...(wanted.fullScreen ? ['--kiosk'] : []),
@@ -159,6 +173,12 @@ export function desktopHost(options: DesktopOptions): Host {
     },
   }
 }
+
+/** To the terminal of whoever started the till, not to its log: the address lets a browser in. */
+const sayWhere = (url: string, missing: string) =>
+  process.stdout.write(
+    `\nZoltPOS: ${missing} on this machine. Open the till in a browser here:\n\n  ${url}\n\n`,
+  )
 
 const closedWindow: HostWindow = {
   isOpen: () => false,

@@ -115,15 +115,14 @@ interface TabletChannelOptions {
   host: TabletHost
   clock: ClockGuard
   apiHost: string
-  /** Null while the settings can't be read yet. */
-  belgianModuleOn: () => boolean | null
+  belgianModuleOn: () => Promise<boolean>
 }
 
 export const tabletChannels = ({ host, clock, apiHost, belgianModuleOn }: TabletChannelOptions) => ({
   'zuvo:clock-status': async (timeZone?: string | null, force?: boolean) => {
     clock.setTimeZone(timeZone)
     await clock.refreshServerTime(force === true)
-    const fdmOn = belgianModuleOn() === true
+    const fdmOn = await belgianModuleOn()
     return { fdmOn, problem: fdmOn ? clock.problem() : null }
   },
   'zuvo:api-fetch': (request: ApiFetch) => apiFetch(request, apiHost),

@@ -1,0 +1,126 @@
+import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { consoleLog as log } from '@zoltpos/till/log'
+import { createClockGuard } from './device/clock-guard'
+import { type BridgeServer, startBridge } from './ipc/bridge'
+import { createRegistry } from './ipc/registry'
+import { desktopHost } from './shell/desktop'
+import type { Host } from './shell/host'
+import { OPENING_PAGE } from './shell/message-page'
+import { servePages } from './shell/pages'
+import { run } from './shell/run'
+import { tabletChannels, tabletHost } from './shell/tablet'
+import { primaryBase } from './start/addresses'
+import { showFatalError, startTill } from './start/sequence'
+import { displaySwitches } from './windows/display-prefs'
+import { findDeepLink, openRemoteCaisse } from './windows/remote-till'
+
+const env = process.env
+const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+const registry = createRegistry(log)
+const version = env.ZOLTPOS_APP_VERSION ?? '1.0.0'
+const packaged = env.ZOLT_DEV !== '1'
+
+const fixedContext = (url: string) => ({ sender: { id: 1 }, senderFrame: { url } })
+
+interface Shell {
+  host: Host
+  bridge: BridgeServer
+  pageUrl(route?: string): string
+}
+
+/** The tablet's own shell shows the interface and calls over the port and token that it chose. */
+async function onTablet(): Promise<Shell> {
+  const port = Number(env.ZOLT_BRIDGE_PORT)
+  const token = env.ZOLT_BRIDGE_TOKEN
+  if (!port || !token) throw new Error('ZOLT_BRIDGE_PORT / ZOLT_BRIDGE_TOKEN manquants')
+  const origin = env.ZOLT_ASSET_ORIGIN ?? 'https://app.zoltpos.example'
+  const bridge = await startBridge({
+    registry,
+    log,
+    port,
+    token,
+    origin,
+    context: fixedContext(`${origin}/`),
+  })
+  const host = tabletHost({ env, log, broadcast: (channel, args) => bridge.broadcast(channel, args) })
+  const api = primaryBase(env)
+  const clock = createClockGuard({
+    env,
+    serverDate: async () => {
+      const answer = await fetch(`${api}/api/health`, { method: 'HEAD', signal: AbortSignal.timeout(5000) })
+      return answer.headers.get('date')
+    },
+  })
+  const belgianModuleOn = async () => {
+    // Not there yet while the till starts, and never in recovery.
+    if (!registry.has('db:settings:get')) return false
+    const answer = await registry.invoke('db:settings:get', ['fdm.sce_enabled'], fixedContext(origin))
+    return answer.ok && answer.result === '1'
+  }
+  registry.register(tabletChannels({ host, clock, apiHost: new URL(api).host, belgianModuleOn }))
+  log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${new Date().toLocaleString('fr')}`)
+  return { host, bridge, pageUrl: (route = '') => `${origin}/${route}` }
+}
+
+/** Here the main process serves the interface itself, on an address that only this machine reaches. */
+async function onDesktop(): Promise<Shell> {
+  const token = randomBytes(32).toString('base64url')
+  const pages = servePages(env.ZOLT_WWW_DIR ?? here('./www'))
+  const otherwise = (request: IncomingMessage, reply: ServerResponse) => {
+    if (request.url !== '/opening') return void pages(request, reply)
+    reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(OPENING_PAGE)
+  }
+  const bridge = await startBridge({ registry, log, port: 0, token, context: fixedContext('/'), otherwise })
+  const base = `http://127.0.0.1:${bridge.port()}`
+  const dataDir = env.ZOLT_DATA_DIR ?? join(userData(), 'ZoltPOS')
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const host = desktopHost({
+    dataDir,
+    version,
+    packaged,
+    run,
+    log,
+    blankUrl: `${base}/opening`,
+    switches: displaySwitches(dataDir, process.platform),
+  })
+  const pageUrl = (route?: string) =>
+    `${env.ZOLT_DEV_URL ?? base}/#key=${token}${route ? `&route=${route}` : ''}`
+  // Whoever started this process may talk to it, as `npm start` does.
+  process.send?.({ base, token })
+  return { host, bridge, pageUrl }
+}
+
+function userData() {
+  if (process.platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData/Roaming')
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support')
+  return env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
+}
+
+const isTablet = env.ZOLT_BRIDGE_PORT !== undefined || env.ZOLT_BRIDGE_TOKEN !== undefined
+const { host, bridge, pageUrl } = await (isTablet ? onTablet() : onDesktop())
+
+const isFirst = await host.claimSingleInstance((args) => {
+  const link = findDeepLink(args)
+  if (link) void openRemoteCaisse(host, log, link)
+})
+if (!isFirst) host.exit(0)
+
+try {
+  await startTill({
+    host,
+    registry,
+    env,
+    run,
+    log,
+    pageUrl,
+    events: { emit: (name, ...args) => bridge.broadcast(name, args) },
+    copyWorker: new URL('./backup-worker.js', import.meta.url),
+  })
+} catch (error) {
+  await showFatalError(host, log, error)
+}

@@ -1,0 +1,34 @@
+import type { BackupLoop } from '@zoltpos/local-db/backup/backups'
+import type { Till } from '@zoltpos/till/till'
+import type { PerfProbe } from '../device/perf'
+import type { DeviceStatus } from '../device/status'
+import type { Registry } from '../ipc/registry'
+import type { ResetActs } from '../settings/reset-local'
+import type { Host } from '../shell/host'
+import type { Run } from '../shell/run'
+import type { CustomerDisplay } from '../windows/customer-display'
+import type { DeviceMode } from './jobs'
+
+/** What exists before the database is open. */
+export interface Boot {
+  host: Host
+  registry: Registry
+  run: Run
+  env: NodeJS.ProcessEnv
+  /** Address of the interface, with what its page needs to call back. */
+  pageUrl(route?: string): string
+}
+
+/** A till whose database is open: what the steps of the start work on. */
+export interface Running extends Boot, Till {
+  mode: DeviceMode
+  /** Full screen, unless the shop chose a window. */
+  kiosk: boolean
+  customerDisplay: CustomerDisplay
+  deviceStatus: () => Promise<DeviceStatus>
+  perf: PerfProbe
+  reset: ResetActs
+  backups: BackupLoop
+  /** Sends everything that waits for the back office. */
+  sendAll(): Promise<unknown>
+}

@@ -1,0 +1,149 @@
+import { hostname } from 'node:os'
+import { join } from 'node:path'
+import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
+import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
+import { databaseOpener } from '@zoltpos/local-db/file/connection'
+import { cloudBases, postJson } from '@zoltpos/local-db/key/cloud-post'
+import { DbRecovery } from '@zoltpos/local-db/key/recovery'
+import { createSettings } from '@zoltpos/local-db/settings'
+import { createVault } from '@zoltpos/local-db/vault'
+import { systemClock } from '@zoltpos/till/clock'
+import { noCloud } from '@zoltpos/till/cloud'
+import type { Events } from '@zoltpos/till/events'
+import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import type { Log } from '@zoltpos/till/log'
+import { noPeers } from '@zoltpos/till/peers'
+import { closedPrinter } from '@zoltpos/till/printer'
+import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
+import { createPerfProbe } from '../device/perf'
+import { createDeviceStatus } from '../device/status'
+import { isAppUrl } from '../windows/addresses'
+import { createCustomerDisplay } from '../windows/customer-display'
+import { backupBase, primaryBase } from './addresses'
+import { jobRuns, readDeviceMode } from './jobs'
+import type { Boot, Running } from './running'
+import { steps } from './steps'
+
+export interface Start extends Boot {
+  events: Events
+  log: Log
+  /** The script that copies the database in a thread of its own. */
+  copyWorker?: URL
+}
+
+/** Opens the database and starts the till, or its recovery when the key is lost. */
+export async function startTill(start: Start): Promise<Running | null> {
+  const { host, registry, log, env } = start
+  const state: { recovery: DbRecovery | null } = { recovery: null }
+  registry.register(recoveryStatusChannels(state))
+  const backupsDir = join(host.dataDir, 'backups')
+  try {
+    const db = initDatabase({
+      dir: host.dataDir,
+      backupsDir,
+      storage: host.secureStorage,
+      platform: host.platform,
+      log,
+      locale: host.locale,
+      encrypt: host.packaged || env.ZOLTPOS_DB_ENCRYPTION !== 'off',
+      nativeDir: env.ZOLT_NATIVE_DIR,
+      copyWorker: start.copyWorker,
+    })
+    const till = assemble(start, db, backupsDir)
+    for (const { name, job, run } of steps) {
+      if (job && !jobRuns(job, till.mode)) continue
+      try {
+        await run?.(till)
+      } catch (error) {
+        throw new Error(`${name}: ${(error as Error).message}`, { cause: error })
+      }
+    }
+    return till
+  } catch (error) {
+    if (!(error instanceof DbUnavailableError)) throw error
+    const { reason, detail } = error.failure
+    log.error(`[db] base locale illisible (${reason}${detail ? `, ${detail}` : ''}) : écran de récupération`)
+    state.recovery = new DbRecovery({
+      failure: error.failure,
+      open: databaseOpener(env.ZOLT_NATIVE_DIR),
+      storage: host.secureStorage,
+      platform: host.platform,
+      backupsDir,
+      bases: () => cloudBases([primaryBase(env), backupBase(env)], host.packaged),
+      post: postJson,
+      deviceName: hostname(),
+      log,
+    })
+    registry.register(recoveryChannels(state.recovery, host))
+    await openRecoveryWindow(start)
+    return null
+  }
+}
+
+function assemble(start: Start, db: Running['db'], backupsDir: string): Running {
+  const { host, events, log, run, pageUrl } = start
+  const clock = systemClock
+  const vault = createVault(host.secureStorage, { platform: host.platform, log })
+  const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
+  const kiosk = host.packaged && settings.flag('pos.kiosk_enabled', true)
+  const cloud = noCloud
+  const customerUrl = pageUrl('/customer-display')
+  return {
+    ...start,
+    db,
+    settings,
+    vault,
+    clock,
+    cloud,
+    fiscal: noFiscalDevices,
+    printer: closedPrinter,
+    peers: noPeers,
+    mode: readDeviceMode(settings),
+    kiosk,
+    customerDisplay: createCustomerDisplay({
+      host,
+      events,
+      settings,
+      clock,
+      log,
+      run,
+      kiosk,
+      url: customerUrl,
+      allows: (url) => isAppUrl(url, customerUrl),
+    }),
+    deviceStatus: createDeviceStatus({ run, platform: host.platform, clock, online: () => cloud.online() }),
+    perf: createPerfProbe(clock, () => host.processMetrics()),
+    backups: createBackupLoop({ db, clock, log }, { dir: backupsDir, idleSeconds: () => host.idleSeconds() }),
+    sendAll: async () => {},
+    reset: {
+      drain: async () => ({ online: false, pending: {} }),
+      pending: () => ({}),
+      retire: async () => {},
+      backup: (file) => backupDatabase(db, join(backupsDir, file)).then(() => join(backupsDir, file)),
+    },
+  }
+}
+
+async function openRecoveryWindow({ host, pageUrl }: Start) {
+  const url = pageUrl()
+  const window = await host.openWindow({
+    url,
+    title: 'ZoltPOS',
+    profile: 'main',
+    allows: (wanted) => isAppUrl(wanted, url),
+  })
+  window.onClosed(() => host.quit())
+}
+
+/** Nothing works without the start: say why, then end. */
+export async function showFatalError(host: Boot['host'], log: Log, error: unknown) {
+  const message = error instanceof Error ? error.message : String(error)
+  await host
+    .showError(
+      'ZoltPOS — errore di avvio',
+      `L'applicazione non può avviarsi:\n\n${message}\n\nSe il problema persiste, ripristina un backup del database o contatta l'assistenza.`,
+    )
+    .catch(() => {})
+  log.error('[boot] fatal:', error)
+  host.exit(1)
+}

@@ -1,0 +1,137 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
+import { startDbKeyServices } from '@zoltpos/local-db/key/services'
+import { startLoop } from '@zoltpos/till/loop'
+import { tillChannels } from '../channels'
+import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
+import { isAppUrl } from '../windows/addresses'
+import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
+import { openRestrictedWindow } from '../windows/restricted'
+import { primaryBase } from './addresses'
+import { type Job, skippedJobs } from './jobs'
+import type { Running } from './running'
+
+export interface Step {
+  name: string
+  /** Runs only on a device that does this job. */
+  job?: Job
+  /** Absent where the step's owner isn't built: its door stays closed. */
+  run?(till: Running): unknown
+}
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+/** Work that repeats; its first run and its period in milliseconds. */
+const loop = (
+  name: string,
+  job: Job | undefined,
+  firstMs: number,
+  everyMs: number,
+  step: (till: Running) => Promise<unknown> | unknown,
+): Step => ({
+  name,
+  job,
+  run: (till) => startLoop({ name, firstMs, everyMs, step: () => step(till) }, till),
+})
+
+/** From the open database to the window, in this order. */
+export const steps: Step[] = [
+  { name: 'database key', run: startKeyServices },
+  {
+    name: 'device mode',
+    run({ mode, log }) {
+      if (mode !== 'kds') return
+      log.info('[kds] mode écran cuisine — travaux de caisse coupés :', skippedJobs(mode).join(', '))
+    },
+  },
+  { name: 'secure storage', run: ({ vault }) => vault.warnIfUnprotected() },
+  { name: 'channels', run: (till) => till.registry.register(tillChannels(till)) },
+  { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
+  { name: 'peer key', job: 'peerKey' },
+  {
+    name: 'folders',
+    run({ host }) {
+      for (const name of ['products', 'backups']) mkdirSync(join(host.dataDir, name), { recursive: true })
+    },
+  },
+  loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
+  { name: 'local web server', job: 'lanServer' },
+  { name: 'remote assistance', job: 'rdp' },
+  { name: 'fiscal tests', job: 'fiscalTest' },
+  { name: 'phone orders', job: 'phoneOrders' },
+  { name: 'critical version', job: 'criticalVersion' },
+  { name: 'bridge till', job: 'lanBridge' },
+  { name: 'printer scans', job: 'printerScanRelay' },
+  { name: 'activity push', job: 'activityPush' },
+  { name: 'peer events', job: 'peerSync' },
+  { name: 'tills on the local network', job: 'lanPeer' },
+  { name: 'telemetry', job: 'telemetry' },
+  { name: 'customer display', job: 'customerDisplay', run: followDisplays },
+  loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
+  { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
+  { name: 'remote print jobs', job: 'remotePrintJobs' },
+  { name: 'fiscal terminals', job: 'fdmTerminals' },
+  { name: 'window', run: openMainWindow },
+  {
+    name: 'deep link',
+    run({ host, log }) {
+      const link = findDeepLink(process.argv)
+      if (link) void openRemoteCaisse(host, log, link)
+    },
+  },
+]
+
+function startKeyServices({ db, clock, log, host, cloud, env }: Running) {
+  startDbKeyServices({
+    db,
+    clock,
+    log,
+    appVersion: host.version,
+    token: () => cloud.token(),
+    bases: () => cloudBases([cloud.base(), primaryBase(env)], host.packaged),
+  })
+}
+
+const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
+
+async function askAutostart({ host, settings, run }: Running) {
+  if (host.platform !== 'win32' || settings.get('autostart_asked') !== null) return
+  const YES = 0
+  const choice = await host.ask({
+    title: 'ZoltPOS',
+    message: 'Lancer ZoltPOS au démarrage de Windows ?',
+    detail: 'La caisse s’ouvrira automatiquement à l’ouverture de session.',
+    buttons: ['Oui', 'Non'],
+    cancel: 1,
+  })
+  const command = `"${process.execPath}" "${process.argv[1]}"`
+  if (choice === YES) await run('reg', ['add', RUN_KEY, '/v', 'ZoltPOS', '/t', 'REG_SZ', '/d', command, '/f'])
+  else await run('reg', ['delete', RUN_KEY, '/v', 'ZoltPOS', '/f'])
+  settings.set('autostart_asked', choice === YES)
+}
+
+function followDisplays({ clock, customerDisplay, host, log }: Running) {
+  const ensure = () => customerDisplay.ensure().catch((error) => log.warn('[display]', error))
+  const extend = () => customerDisplay.ensureExtended().catch(() => {})
+  clock.after(1.5 * SECOND, () => void ensure())
+  clock.after(3 * SECOND, () => void extend())
+  host.onDisplaysChanged(() => void ensure().then(extend))
+}
+
+async function openMainWindow({ host, log, pageUrl, peers, kiosk, customerDisplay }: Running) {
+  const url = pageUrl()
+  const window = await host.openWindow({
+    url,
+    title: 'ZoltPOS',
+    profile: 'main',
+    fullScreen: kiosk,
+    allows: (wanted) => isAppUrl(wanted, url),
+    refused: (wanted) => void openRestrictedWindow(host, log, peers.urls(), wanted),
+  })
+  window.onClosed(() => {
+    customerDisplay.close()
+    host.quit()
+  })
+}
