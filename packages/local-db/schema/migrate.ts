@@ -52,6 +52,9 @@ export function ensureIndexes(database: Sqlite.Database) {
   database.exec(`
     CREATE INDEX IF NOT EXISTS idx_orders_active ON orders (created_at)
       WHERE status IN ('open', 'in-progress', 'ready');
+    CREATE INDEX IF NOT EXISTS idx_orders_closed ON orders (COALESCE(closed_at, updated_at, created_at))
+      WHERE status = 'closed';
+    CREATE INDEX IF NOT EXISTS idx_orders_created ON orders (created_at);
     CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id)`)
   createStore(database).write(ensureVariantTables)
 }

@@ -1,5 +1,6 @@
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 
 type Lang = 'fr' | 'nl' | 'en' | 'it'
 type Source = 'takeaway' | 'delivery' | 'counter' | 'dine_in'
@@ -78,11 +79,5 @@ export function courseNameFor(db: Db, course: number, labels = comandaLabels(db)
   return label || (labels.courses[course] ?? `${labels.course} ${course}`)
 }
 
-function shopCourses(db: Db): ({ course?: unknown; label?: unknown } | null)[] {
-  try {
-    const courses: unknown = JSON.parse(readSetting(db, 'suite.courses') || '[]')
-    return Array.isArray(courses) ? courses : []
-  } catch {
-    return []
-  }
-}
+const shopCourses = (db: Db) =>
+  storedList<{ course?: unknown; label?: unknown } | null>(readSetting(db, 'suite.courses'))

@@ -76,11 +76,14 @@ export interface OrderLine {
 export const hasEnded = (status: OrderStatus) =>
   status === 'closed' || status === 'cancelled' || status === 'refunded'
 
-/** The order of a table: its most recently created one that has not ended. */
+/**
+ * The order of a table: its most recently created one that has not ended. The plus keeps SQLite from reading every
+ * order that the table ever had; the few active ones have an index.
+ */
 export const activeOrderOf = (db: Db, tableId: string): Order | undefined =>
   db
     .prepare<Order>(
-      `SELECT * FROM orders WHERE table_id = ? AND status IN ('open', 'in-progress', 'ready')
+      `SELECT * FROM orders WHERE +table_id = ? AND status IN ('open', 'in-progress', 'ready')
        ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     )
     .get(tableId)

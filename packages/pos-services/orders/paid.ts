@@ -1,4 +1,5 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { SplitState } from './answers'
 
@@ -42,29 +43,20 @@ export function localPaidQty(db: Db, orderId: string): LineQty {
     .all(orderId)
   const paid = new Map<string, number>()
   for (const { split_lines } of receipts) {
-    for (const line of parsed(split_lines, Array.isArray) ?? []) {
-      const { order_item_id, qty } = (line ?? {}) as { order_item_id?: unknown; qty?: unknown }
-      if (typeof order_item_id !== 'string' || !order_item_id) continue
-      paid.set(order_item_id, (paid.get(order_item_id) ?? 0) + numberOf(qty))
+    for (const line of storedList<{ order_item_id?: unknown; qty?: unknown } | null>(split_lines)) {
+      const id = line?.order_item_id
+      if (typeof id !== 'string' || !id) continue
+      paid.set(id, (paid.get(id) ?? 0) + numberOf(line?.qty))
     }
   }
   return Object.fromEntries(paid)
 }
 
 /** What was paid line by line on other tills, as the order remembers it. */
-export const storedPeerQty = (text: string | null | undefined): LineQty => parsed(text, isQtyMap) ?? {}
+export const storedPeerQty = (text: string | null | undefined) => (storedRecord(text) ?? {}) as LineQty
 
 export const isQtyMap = (value: unknown): value is LineQty =>
   value !== null && typeof value === 'object' && !Array.isArray(value)
-
-function parsed<T>(text: string | null | undefined, fits: (value: unknown) => value is T): T | null {
-  try {
-    const value: unknown = JSON.parse(text || 'null')
-    return fits(value) ? value : null
-  } catch {
-    return null
-  }
-}
 
 export function addQty(a: LineQty, b: LineQty): LineQty {
   const sum = new Map(Object.entries(a))

@@ -1,4 +1,5 @@
 import type { Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 
 // Everything that writes stock. Product stock moves when an order is cashed; variant stock as soon as the variant
@@ -26,14 +27,7 @@ export function moveVariantStock(tx: Tx, variantId: string | null | undefined, b
 /** Product id → quantity that an order has already taken from stock. */
 export type AppliedStock = Record<string, number>
 
-export function parseApplied(text: string | null | undefined): AppliedStock {
-  try {
-    const value: unknown = JSON.parse(text || 'null')
-    return value && typeof value === 'object' && !Array.isArray(value) ? (value as AppliedStock) : {}
-  } catch {
-    return {}
-  }
-}
+export const parseApplied = (text: string | null | undefined) => (storedRecord(text) ?? {}) as AppliedStock
 
 /** What is still to be taken for these lines, one entry per product; a negative delta goes back. */
 export function inventoryDelta(
@@ -133,12 +127,15 @@ export function moveVariantHold(tx: Tx, variantId: string, by: number) {
   tx.prepare('DELETE FROM variant_stock_holds WHERE variant_id = ? AND qty <= 1e-9').run(variantId)
 }
 
-/** A variant enters a cart: its newest open line that has room holds the quantity, else the pool does. */
+/**
+ * A variant enters a cart: its newest open line that has room holds the quantity, else the pool does. CROSS makes
+ * SQLite begin with the few active orders; otherwise it reads every line ever sold.
+ */
 export function takeVariantForCart(tx: Tx, variantId: string, qty: number) {
   moveVariantStock(tx, variantId, -qty)
   const line = tx
     .prepare<{ id: string }>(
-      `SELECT i.id FROM orders o JOIN order_items i ON i.order_id = o.id
+      `SELECT i.id FROM orders o CROSS JOIN order_items i ON i.order_id = o.id
        WHERE o.status IN ('open', 'in-progress', 'ready') AND i.variant_id = ?
          AND COALESCE(i.variant_stock_taken, 0) + ? <= i.qty
        ORDER BY i.created_at DESC, i.rowid DESC LIMIT 1`,
