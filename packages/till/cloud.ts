@@ -1,28 +1,45 @@
+import type { Stop } from './clock'
+
 /** The tenant's back office, reached with the till's token. */
 export interface CloudDoor {
   token(): string | null
   online(): boolean
+  onOnlineChange(listener: (online: boolean) => void): Stop
   /** Scheme and host that requests go to now. */
   base(): string
+  /** Servers of the company's cluster, its home first; none without a cluster. */
+  nodes(): string[]
   onBackup(): boolean
+  /** End of the pause that the back office asked for, in milliseconds; 0 when there is none. */
+  busyUntil(): number
   /** Never throws: no token, no network and a refusal are answers. */
   request(ask: CloudRequest): Promise<CloudAnswer>
   /** Starts sending what waits in an outbox; nobody waits for it. */
   flush(outbox: Outbox): void
+  /** Whether the address in use answers right now. */
+  reachable(): Promise<boolean>
+  /**
+   * Runs a pull that a screen waits for: at most once in 3 s for each name, else the answer is whether the till is
+   * online. A pull that fails is tried once more, on another address if one answers.
+   */
+  throttled(name: string, pull: () => Promise<boolean>): Promise<boolean>
+  /** Finds the address that answers and corrects the online flag; the network loop calls it. */
+  checkNetwork(): Promise<void>
 }
 
 export interface CloudRequest {
-  method?: 'GET' | 'POST'
+  method?: 'GET' | 'POST' | 'PATCH'
   /** Path with its query, from `/api/` on. */
   path: string
   body?: unknown
+  headers?: Record<string, string>
   timeoutMs?: number
 }
 
 export type CloudAnswer =
-  | { ok: true; status: number; json: unknown }
+  | { ok: true; status: number; json: unknown; headers?: Record<string, string> }
   /** `status` 0: nothing was answered (`no_pos_token`, `network_error`). */
-  | { ok: false; status: number; reason: string; json?: unknown }
+  | { ok: false; status: number; reason: string; json?: unknown; headers?: Record<string, string> }
 
 export type Outbox =
   | 'receipts'
@@ -42,8 +59,14 @@ export type Outbox =
 export const noCloud: CloudDoor = {
   token: () => null,
   online: () => false,
+  onOnlineChange: () => () => {},
   base: () => '',
+  nodes: () => [],
   onBackup: () => false,
+  busyUntil: () => 0,
   request: async () => ({ ok: false, status: 0, reason: 'no_pos_token' }),
   flush: () => {},
+  reachable: async () => false,
+  throttled: async () => false,
+  checkNetwork: async () => {},
 }
