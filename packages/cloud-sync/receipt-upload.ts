@@ -1,0 +1,136 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import { perTill } from '@zoltpos/till/memory'
+import type { Till } from '@zoltpos/till/till'
+import { loyaltyRedeemFor, receiptUploadRecord, type UploadRecord } from './receipt-record'
+import { isClusterRetry } from './refusals'
+
+type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
+
+/** Counted attempts before a receipt rests as "failed" until the next hour. */
+const MAX_ATTEMPTS = 5
+const REQUEUE_MS = 60 * 60_000
+
+type UploadAnswer = { ok: true; token: string; url: string } | Refusal
+type Refusal = Extract<CloudAnswer, { ok: false }>
+
+export async function uploadReceipt(
+  { cloud, log }: Pick<Till, 'cloud' | 'log'>,
+  record: UploadRecord | Record<string, unknown>,
+): Promise<UploadAnswer> {
+  const answer = await cloud.request({
+    method: 'POST',
+    path: '/api/pos/receipts/upload',
+    body: record,
+    timeoutMs: 15_000,
+  })
+  const { status } = answer
+  const body = (answer.json ?? null) as { ok?: unknown; reason?: string; token?: string; url?: string } | null
+  if (answer.ok && !body) return { ok: false, status: 0, reason: 'network_error' }
+  if (answer.ok && body?.ok === true && body.token && body.url) {
+    return { ok: true, token: body.token, url: body.url }
+  }
+  if (status > 0 && status < 500) {
+    log.warn(`[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${JSON.stringify(body).slice(0, 300)}`)
+  }
+  return answer.ok ? { ok: false, status, reason: body?.reason ?? 'no_url' } : answer
+}
+
+/** Sends a receipt that was just written and keeps what the back office answers. Never fails. */
+export async function uploadReceiptAsync(
+  till: UploadTill,
+  receiptId: string,
+  record: UploadRecord,
+  /** The paper as a PDF: sent afterwards, so that nobody waits for it. */
+  renderPdf?: () => Promise<Buffer>,
+): Promise<{ ok: true; url: string } | { ok: false }> {
+  const { db, log } = till
+  try {
+    const loyalty_redeem = db.write((tx) => loyaltyRedeemFor(tx, receiptId))
+    const full = loyalty_redeem > 0 ? { ...record, loyalty_redeem } : record
+    const answer = await uploadReceipt(till, full)
+    db.write((tx) => noteUpload(tx, receiptId, answer))
+    if (!answer.ok) return { ok: false }
+    if (renderPdf) void sendPdf(till, full, renderPdf)
+    return { ok: true, url: answer.url }
+  } catch (error) {
+    log.error('[cloud] receipt upload failed:', error)
+    return { ok: false }
+  }
+}
+
+async function sendPdf(till: UploadTill, record: UploadRecord, renderPdf: () => Promise<Buffer>) {
+  try {
+    const pdf = await renderPdf()
+    await uploadReceipt(till, { ...record, pdf_base64: pdf.toString('base64') })
+  } catch (error) {
+    till.log.warn('[cloud] receipt PDF:', error)
+  }
+}
+
+function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
+  if (!answer.ok) return noteReceiptFailure(tx, receiptId, answer)
+  tx.prepare(
+    `UPDATE receipts SET cloud_token = ?, cloud_url = ?, cloud_status = 'uploaded',
+       cloud_uploaded_at = datetime('now'), cloud_attempts = cloud_attempts + 1
+     WHERE id = ?`,
+  ).run(answer.token, answer.url, receiptId)
+}
+
+/** A network that is down never uses up a receipt's attempts. */
+export function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
+  const counted = answer.reason === 'network_error' || answer.status === 0 || isClusterRetry(answer) ? 0 : 1
+  tx.prepare(
+    `UPDATE receipts SET cloud_attempts = cloud_attempts + ?1,
+       cloud_status = CASE WHEN cloud_attempts + ?1 >= ${MAX_ATTEMPTS} THEN 'failed' ELSE 'pending' END
+     WHERE id = ?2`,
+  ).run(counted, receiptId)
+}
+
+const requeued = perTill<{ at: number | null }>(() => ({ at: null }))
+
+/** One batch of what could not be uploaded at the sale, oldest first. */
+export async function retryPendingReceipts(
+  till: UploadTill,
+  immediate: boolean,
+  limit = 20,
+): Promise<{ tried: number; ok: number }> {
+  const { db, cloud, clock } = till
+  if (!cloud.token()) return { tried: 0, ok: 0 }
+  const now = clock.now()
+  const memory = requeued(till)
+  memory.at ??= now
+  if (immediate || now - memory.at >= REQUEUE_MS) {
+    memory.at = now
+    db.write((tx) =>
+      tx
+        .prepare(
+          "UPDATE receipts SET cloud_status = 'pending', cloud_attempts = 0 WHERE cloud_status = 'failed'",
+        )
+        .run(),
+    )
+  }
+  // A receipt of the last seconds is still on its first way.
+  const waiting = pendingReceipts(db, utcStamp(immediate ? now : now - 10_000), limit)
+  let ok = 0
+  for (const { id } of waiting) {
+    const record = receiptUploadRecord(till, id)
+    if (!record) continue
+    const loyalty_redeem = db.write((tx) => loyaltyRedeemFor(tx, id))
+    const answer = await uploadReceipt(till, loyalty_redeem > 0 ? { ...record, loyalty_redeem } : record)
+    db.write((tx) => noteUpload(tx, id, answer))
+    if (answer.ok) ok++
+    else if (answer.status === 0 || isClusterRetry(answer)) break
+  }
+  return { tried: waiting.length, ok }
+}
+
+const pendingReceipts = (db: Db, before: string, limit: number) =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM receipts
+       WHERE cloud_status = 'pending' AND cloud_attempts < ${MAX_ATTEMPTS} AND created_at <= ?
+       ORDER BY created_at, rowid LIMIT ?`,
+    )
+    .all(before, limit)
