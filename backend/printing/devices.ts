@@ -1,0 +1,47 @@
+import { scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
+import type { PrintAnswer, PrinterConfig, PrinterStation } from '@zoltpos/till/printer'
+import type { Till } from '@zoltpos/till/till'
+import { savePrinterConfig, savePrinterStations } from './config'
+import { type SigningRefusal, signed } from './documents'
+
+export function changePrinter(till: Till, config: PrinterConfig): { ok: true } {
+  savePrinterConfig(till.settings, config)
+  return takeUp(till)
+}
+
+export function changeStations(till: Till, stations: PrinterStation[]): { ok: true } {
+  savePrinterStations(till.settings, Array.isArray(stations) ? stations : [])
+  return takeUp(till)
+}
+
+function takeUp(till: Till): { ok: true } {
+  till.printer.reload()
+  till.cloud.flush('settings')
+  return { ok: true }
+}
+
+const RAW_PORT = 9100
+
+export async function scanPrinters(port?: number) {
+  try {
+    return { ok: true as const, printers: await scanNetworkPrinters(port || RAW_PORT) }
+  } catch (error) {
+    return {
+      ok: false as const,
+      message: error instanceof Error ? error.message : String(error),
+      printers: [],
+    }
+  }
+}
+
+/** A drawer that opens without a sale has to be signed for; a refusal keeps it shut. */
+export async function openDrawer(
+  { fiscal, printer }: Till,
+  ask?: { context?: string; staffId?: string | null },
+): Promise<PrintAnswer | SigningRefusal> {
+  if (ask?.context !== 'sale') {
+    const opening = await signed(() => fiscal.belgian.signDrawerOpen(ask?.staffId ?? null))
+    if (!opening.ok) return opening
+  }
+  return printer.openDrawer()
+}

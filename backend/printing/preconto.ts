@@ -1,0 +1,91 @@
+import { r2 } from '@zoltpos/pos-core/money'
+import { type BillFigures, computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import { ticketLabels } from '@zoltpos/receipt/labels'
+import { ticketMerchant } from '@zoltpos/receipt/merchant'
+import { promoLabels } from '@zoltpos/receipt/promo-labels'
+import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
+import { centred, fmtMoney } from '@zoltpos/receipt/text'
+import { vatDetailsOf } from '@zoltpos/receipt/vat-table'
+import type { PrintAnswer } from '@zoltpos/till/printer'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { Till } from '@zoltpos/till/till'
+import {
+  cashierCodeFor,
+  cashierForOrder,
+  clientForOrder,
+  getCurrentTicketTemplate,
+  type SigningRefusal,
+  signed,
+} from './documents'
+
+/** The bill that a table sees before it pays. */
+export async function printPreconto(
+  till: Till,
+  orderId: string,
+  staffId: string | null = null,
+): Promise<PrintAnswer | SigningRefusal> {
+  const { db, settings, fiscal, printer } = till
+  if (!db.prepare('SELECT 1 FROM orders WHERE id = ?').get(orderId)) {
+    return { ok: false, reason: 'order_not_found' }
+  }
+  const bill = await signed(() => fiscal.belgian.signPreBill(orderId, staffId))
+  if (!bill.ok) return bill
+
+  const template = getCurrentTicketTemplate(settings)
+  const context: TicketContext = {
+    ...ticketMerchant(settings),
+    client: clientForOrder(db, orderId),
+    timestamp: new Date(till.clock.now()),
+  }
+  const layout = bill.eventId ? fiscal.belgian.eventLayout(bill.eventId) : null
+  if (layout) {
+    const signedContext = { ...context, cashier_code: cashierCodeFor(db, staffId, orderId) }
+    return printer.print(layout(template, (text) => renderTicket(text, signedContext)))
+  }
+  return printer.print(plainPreconto(till, orderId, template, context))
+}
+
+function plainPreconto(
+  { db, clock }: Till,
+  orderId: string,
+  template: string,
+  context: TicketContext,
+): TicketLine[] {
+  const bill = computeBillTotals(db, orderId, clock.now())
+  const promos = promoLabels(db, bill.lines, orderId, clock.now())
+  const lines = renderTicket(template, {
+    ...context,
+    cashier_code: cashierForOrder(db, orderId),
+    basket: bill.lines.map(({ product_name, qty, unit_price }, line) => ({
+      name: product_name,
+      qty,
+      unit_price,
+      line_total: qty * unit_price,
+      promo: promos[line],
+    })),
+    basket_total: bill.total,
+    vat_details: vatDetailsOf(bill.lines, bill.total),
+  })
+  return insertBeforeCut(lines, [
+    ...deductionRows(bill, context.lang),
+    centred(ticketLabels(context.lang).provisional_bill, { bold: true }),
+    { kind: 'feed', lines: 1 },
+  ])
+}
+
+function deductionRows(bill: BillFigures, language?: string): TicketLine[] {
+  const labels = ticketLabels(language)
+  const taken = (
+    [
+      [labels.discount, r2(bill.lineDiscount + bill.orderDiscount)],
+      [labels.promo, bill.promoTotal],
+      [labels.prepaid, bill.prepaid],
+    ] as const
+  ).filter(([, amount]) => amount > 0)
+  if (taken.length === 0) return []
+  return [
+    { kind: 'two-col', left: labels.gross_total, right: fmtMoney(bill.gross) },
+    ...taken.map(([left, amount]): TicketLine => ({ kind: 'two-col', left, right: `-${fmtMoney(amount)}` })),
+    { kind: 'feed', lines: 1 },
+  ]
+}
