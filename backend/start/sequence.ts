@@ -13,10 +13,10 @@ import type { Events } from '@zoltpos/till/events'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import type { Log } from '@zoltpos/till/log'
 import { noPeers } from '@zoltpos/till/peers'
-import { closedPrinter } from '@zoltpos/till/printer'
 import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
 import { createPerfProbe } from '../device/perf'
 import { createDeviceStatus } from '../device/status'
+import { createPrinterService } from '../printing/service'
 import { isAppUrl } from '../windows/addresses'
 import { createCustomerDisplay } from '../windows/customer-display'
 import { backupBase, primaryBase } from './addresses'
@@ -96,7 +96,7 @@ function assemble(start: Start, db: Running['db'], backupsDir: string): Running 
     clock,
     cloud,
     fiscal: noFiscalDevices,
-    printer: closedPrinter,
+    printer: createPrinterService({ settings, log: start.log }),
     peers: noPeers,
     mode: readDeviceMode(settings),
     kiosk,
