@@ -1,0 +1,84 @@
+import { beforeAll, expect, test } from 'vitest'
+import { translator } from '../shell/i18n/translator'
+import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
+import { currencySymbol, formatMoney, setCurrency } from './money'
+import { stockLevel } from './stock'
+import { formatElapsed, formatUiDate, formatWait, parseServerTimestamp } from './time'
+
+beforeAll(() => translator.changeLanguage('fr'))
+
+test('amounts follow the language and the currency of the shop', async () => {
+  const plain = (text: string) => text.replace(/\s/g, ' ')
+  expect(plain(formatMoney(3.5))).toBe('3,50 €')
+  setCurrency('EURO')
+  setCurrency('€')
+  expect(currencySymbol()).toBe('€')
+  setCurrency(' chf ')
+  expect(plain(formatMoney(1234.5))).toBe('1 234,50 CHF')
+  setCurrency('EUR')
+  await translator.changeLanguage('en')
+  expect(formatMoney(3.5)).toBe('€3.50')
+  await translator.changeLanguage('fr')
+  expect(formatMoney(2, 'E')).toBe('2.00 E')
+})
+
+test('stamps: a bare date is local, a time without zone is UTC, a zone is kept', () => {
+  expect(parseServerTimestamp('2024-03-01')).toEqual(new Date(2024, 2, 1))
+  expect(parseServerTimestamp('2024-03-01 12:30:00').toISOString()).toBe('2024-03-01T12:30:00.000Z')
+  expect(parseServerTimestamp('2024-03-01T12:30').toISOString()).toBe('2024-03-01T12:30:00.000Z')
+  expect(parseServerTimestamp('2024-03-01T12:30:00+01:00').toISOString()).toBe('2024-03-01T11:30:00.000Z')
+  expect(formatUiDate('2024-03-01')).toBe('01/03/2024')
+  expect(formatUiDate('soon')).toBe('soon')
+  expect(formatUiDate(null)).toBe('')
+})
+
+test.each([
+  [0, '1 s'],
+  [45, '45 s'],
+  [59.2, '1 min'],
+  [61, '2 min'],
+])('a wait of %f s', (seconds, text) => expect(formatWait(seconds)).toBe(text))
+
+test.each([
+  [0.5, "à l'instant"],
+  [-3, "à l'instant"],
+  [59, '59m'],
+  [125, '2h 5m'],
+])('an order of %f minutes', (minutes, text) => {
+  const now = Date.UTC(2024, 2, 1, 12)
+  expect(formatElapsed(new Date(now - minutes * 60_000).toISOString(), now)).toBe(text)
+})
+
+test('colours', () => {
+  expect(hexToHsl('#2563EB')).toBe('221 83% 53%')
+  expect(hexToHsl('fff')).toBe('0 0% 100%')
+  expect(hexToHsl('#FF0040')).toBe('345 100% 50%')
+  expect(hexToHsl('#12345')).toBe('0 0% 0%')
+  expect([contrastHsl('#EAB308'), contrastHsl('#2563EB'), contrastHsl('red')]).toEqual([
+    '0 0% 10%',
+    '0 0% 100%',
+    '0 0% 100%',
+  ])
+  expect([contrastTextColor('FFD700'), contrastTextColor('#2563EB')]).toEqual(['#111827', '#fff'])
+  expect([hexWithAlpha('2563eb', 0.14), hexWithAlpha('2563eb', 2), hexWithAlpha('#abc', 1)]).toEqual([
+    '#2563eb24',
+    '#2563ebff',
+    undefined,
+  ])
+})
+
+test("a logo's colour is its vivid one, else a grey that shows, else nothing", () => {
+  const pixels = (...colours: [number, number, number, number, count: number][]) =>
+    colours.flatMap(([r, g, b, a, count]) => Array.from({ length: count }, () => [r, g, b, a]).flat())
+  expect(dominantPixel(pixels([255, 255, 255, 255, 50], [230, 20, 20, 255, 3]))).toBe('#F01818')
+  expect(dominantPixel(pixels([255, 255, 255, 255, 50], [120, 120, 120, 255, 3]))).toBe('#787878')
+  expect(dominantPixel(pixels([230, 20, 20, 0, 50]))).toBeNull()
+})
+
+test.each([
+  [0, 5, 'sold_out'],
+  [5, 5, 'low'],
+  [6, 5, null],
+  [3, 0, null],
+  [null, 5, null],
+])('stock %s of at least %s', (quantity, minimum, level) => expect(stockLevel(quantity, minimum)).toBe(level))

@@ -1,0 +1,47 @@
+import { uiLocale } from './locale'
+
+let currency = 'EUR'
+
+/** From the fiscal profile; anything but a three-letter code leaves the present one. */
+export function setCurrency(code: unknown) {
+  const wanted = String(code ?? '')
+    .trim()
+    .toUpperCase()
+  if (/^[A-Z]{3}$/.test(wanted)) currency = wanted
+}
+
+// Building a formatter costs far more than using it, and a full cart shows fifty amounts.
+const formatters = new Map<string, Intl.NumberFormat>()
+
+function formatter(code: string) {
+  const locale = uiLocale()
+  const key = `${locale} ${code}`
+  let found = formatters.get(key)
+  if (!found) {
+    found = new Intl.NumberFormat(locale, {
+      style: 'currency',
+      currency: code,
+      minimumFractionDigits: 2,
+      maximumFractionDigits: 2,
+    })
+    formatters.set(key, found)
+  }
+  return found
+}
+
+export function formatMoney(amount: number, code = currency): string {
+  try {
+    return formatter(code).format(amount)
+  } catch {
+    return `${amount.toFixed(2)} ${code}`
+  }
+}
+
+export function currencySymbol(code = currency): string {
+  try {
+    const parts = formatter(code).formatToParts(0)
+    return parts.find((part) => part.type === 'currency')?.value ?? code
+  } catch {
+    return code
+  }
+}

@@ -1,0 +1,53 @@
+import { createBridge } from './bridge'
+import { createShellApi, type ShellApi } from './shell-api'
+import { startTablet, type TabletShell } from './tablet'
+
+declare global {
+  /** The page's way to the main process; absent in a plain browser. */
+  var shellApi: ShellApi | undefined
+  /** What the tablet's shell gives its pages. */
+  var ZoltNative: TabletShell | undefined
+}
+
+const KEY = 'zoltpos-key'
+const REOPEN_MS = 1000
+
+/**
+ * The desktop opens the page with its key behind the "#". It must not stay in the address, where anybody who
+ * looks at the screen or the history reads it; a reload finds it in the window's own storage.
+ */
+export function takeKey(location: Location, history: History, storage: Storage) {
+  const fragment = new URLSearchParams(location.hash.slice(1))
+  const key = fragment.get('key')
+  if (!key) return storage.getItem(KEY)
+  storage.setItem(KEY, key)
+  const route = fragment.get('route')
+  history.replaceState(null, '', `${location.pathname}${location.search}${route ? `#${route}` : ''}`)
+  return key
+}
+
+function connect() {
+  const native = globalThis.ZoltNative
+  const token = native ? native.token : takeKey(location, history, sessionStorage)
+  if (!token) return
+  const base = native ? `http://127.0.0.1:${native.port}` : location.origin
+  const bridge = createBridge({ base, token })
+  const tablet = native && startTablet(native, bridge)
+  listen(`${base}/events?token=${encodeURIComponent(token)}`, tablet?.receive ?? bridge.receive)
+  globalThis.shellApi = createShellApi(tablet ?? bridge)
+}
+
+function listen(address: string, receive: (channel: string, args: unknown[]) => void) {
+  const stream = new EventSource(address)
+  stream.onmessage = ({ data }) => {
+    const { channel, args } = JSON.parse(data)
+    receive(channel, args)
+  }
+  stream.onerror = () => {
+    // The browser comes back by itself after a drop, but not after an answer that was no stream.
+    if (stream.readyState === EventSource.CLOSED) setTimeout(() => listen(address, receive), REOPEN_MS)
+  }
+}
+
+// A test's own shell stays.
+if (typeof window !== 'undefined' && !globalThis.shellApi) connect()

@@ -1,0 +1,71 @@
+import { api } from './api'
+
+/** Any part of what the customer's screen shows; what is sent replaces what it showed before. */
+export type CustomerDisplayState = {
+  mode?: 'idle' | 'cart' | 'payment' | 'thanks' | 'closed'
+  veille?: boolean
+  [member: string]: unknown
+}
+
+const CLOUD_MS = 300
+
+let latest: CustomerDisplayState | null = null
+
+/** To the display beside the till at once, and to its copy in the cloud at most once per 300 ms. */
+export function pushCustomerDisplay(patch: CustomerDisplayState) {
+  updateCustomerDisplay(patch)
+  if (!latest) {
+    setTimeout(() => {
+      const last = latest
+      latest = null
+      void api.invoke('display:cloud-push', last).catch(() => {})
+    }, CLOUD_MS)
+  }
+  latest = patch
+}
+
+/** Only to the displays beside the till. */
+export function updateCustomerDisplay(patch: CustomerDisplayState) {
+  void api.invoke('customer-display:update', patch).catch(() => {})
+}
+
+/** The customer's screen rests while nobody is logged in. */
+export async function pushIdleToCustomerDisplay(on: boolean) {
+  if (!on) return updateCustomerDisplay({ veille: false, mode: 'idle' })
+  try {
+    const [type, media, name] = await Promise.all(
+      ['pos.idle_media_type', 'pos.idle_media_base64', 'restaurant_name'].map((key) => api.getSetting(key)),
+    )
+    updateCustomerDisplay({
+      mode: 'idle',
+      veille: true,
+      idle_media_type: type === 'image' || type === 'video' ? type : 'logo',
+      idle_media_base64: media?.trim() ? media : null,
+      business_name: name || 'ZoltPOS',
+    })
+  } catch {
+    // The display keeps what it shows.
+  }
+}
+
+/** The shop as its customers see it. */
+export async function readBranding() {
+  const [name, company, logo, companyLogo, welcome, footer, showLogo] = await Promise.all(
+    [
+      'restaurant_name',
+      'cloud.company_name',
+      'restaurant_logo_base64',
+      'company.logo_base64',
+      'cd.welcome_message',
+      'cd.footer_text',
+      'cd.show_logo',
+    ].map((key) => api.getSetting(key)),
+  )
+  return {
+    business_name: name || company || 'ZoltPos',
+    logo_base64: logo || companyLogo || null,
+    welcome_message: welcome || null,
+    footer_text: footer || null,
+    show_logo: showLogo !== '0',
+  }
+}

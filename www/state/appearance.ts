@@ -1,0 +1,122 @@
+import { create } from 'zustand'
+import { createJSONStorage, persist } from 'zustand/middleware'
+import { dominantColor, hexToHsl } from '../format/colour'
+import { api } from '../shell/api'
+import { updateCustomerDisplay } from '../shell/customer-display'
+import {
+  APPEARANCE_MEMBERS,
+  type Appearance,
+  DEFAULT_APPEARANCE,
+  parseCloudAppearance,
+} from './appearance-options'
+import { applyAppearance } from './apply-appearance'
+
+interface App {
+  /** The mode last shown: the next start paints its first frame in it. */
+  theme: Appearance['mode']
+  sidebarOpen: boolean
+  /** What is shown: the till's look with the cashier's own wishes over it. */
+  appearance: Appearance
+  deviceAppearance: Appearance
+  personalAppearance: Partial<Appearance> | null
+  /** The back office lets nobody choose a look of their own. */
+  appearanceLocked: boolean
+  hydrateAppearance(): Promise<void>
+  applySessionAppearance(patch: Partial<Appearance>): void
+  restoreDeviceAppearance(): Promise<void>
+  setAppearance(patch: Partial<Appearance>): void
+  resetAppearance(): Promise<void>
+}
+
+export const useAppStore = create<App>()(
+  persist(
+    (set, get) => ({
+      theme: 'dark',
+      sidebarOpen: true,
+      appearance: DEFAULT_APPEARANCE,
+      deviceAppearance: DEFAULT_APPEARANCE,
+      personalAppearance: null,
+      appearanceLocked: true,
+      async hydrateAppearance() {
+        const { deviceAppearance, appearanceLocked } = await readDeviceAppearance()
+        const personalAppearance = appearanceLocked ? null : get().personalAppearance
+        const appearance = { ...deviceAppearance, ...personalAppearance }
+        show(appearance)
+        set({ appearance, deviceAppearance, personalAppearance, appearanceLocked, theme: appearance.mode })
+      },
+      applySessionAppearance(patch) {
+        const { appearanceLocked, deviceAppearance, personalAppearance: before } = get()
+        if (appearanceLocked) return
+        const personalAppearance = { ...before, ...patch }
+        const appearance = { ...deviceAppearance, ...personalAppearance }
+        show(appearance)
+        set({ appearance, personalAppearance, theme: appearance.mode })
+      },
+      async restoreDeviceAppearance() {
+        set({ personalAppearance: null })
+        await get().hydrateAppearance()
+      },
+      setAppearance(patch) {
+        if (get().appearanceLocked) return
+        get().applySessionAppearance(patch)
+        void savePreferences()
+      },
+      async resetAppearance() {
+        if (get().appearanceLocked) return
+        await get().restoreDeviceAppearance()
+        void savePreferences()
+      },
+    }),
+    {
+      name: 'zoltpos-app',
+      storage: createJSONStorage(() => localStorage),
+      partialize: ({ theme, sidebarOpen }) => ({ theme, sidebarOpen }),
+    },
+  ),
+)
+
+const savePreferences = () =>
+  import('./cashier-prefs').then(
+    (prefs) => prefs.pushCashierPrefs(),
+    () => {},
+  )
+
+/** The till's own settings, over them the shop's, and the colour of its logo when nobody chose one. */
+async function readDeviceAppearance() {
+  const values: (string | null)[] = await Promise.all(
+    APPEARANCE_MEMBERS.map((member) => api.getSetting(`appearance.${member}`)),
+  )
+  const chosen = APPEARANCE_MEMBERS.map((member, at) => [member, values[at]] as const).filter(
+    ([, value]) => value && value !== 'undefined' && value !== 'auto',
+  )
+  const [shop, unlocked] = await Promise.all([
+    api.getSetting('cloud.pos_appearance.global').then(parseCloudAppearance),
+    api.getSetting('cloud.pos_appearance.unlocked'),
+  ])
+  const deviceAppearance: Appearance = { ...DEFAULT_APPEARANCE, ...Object.fromEntries(chosen), ...shop }
+  if (!shop?.primaryColor)
+    deviceAppearance.primaryColor = (await primaryColorFromLogo()) ?? deviceAppearance.primaryColor
+  return { deviceAppearance, appearanceLocked: unlocked !== '1' }
+}
+
+export async function primaryColorFromLogo(): Promise<string | null> {
+  try {
+    const logo =
+      (await api.getSetting('restaurant_logo_base64')) || (await api.getSetting('company.logo_base64'))
+    return await dominantColor(imageSource(logo))
+  } catch {
+    return null
+  }
+}
+
+/** A stored picture as an address: a bare value is a PNG in base64. */
+export function imageSource(value: string | null | undefined): string | undefined {
+  const source = value?.trim()
+  if (!source) return undefined
+  return /^(data:|https?:|blob:|file:)/i.test(source) ? source : `data:image/png;base64,${source}`
+}
+
+function show(appearance: Appearance) {
+  if (typeof document !== 'undefined') applyAppearance(appearance)
+  updateCustomerDisplay({ accent: hexToHsl(appearance.primaryColor), theme: appearance.mode })
+}

@@ -1,0 +1,35 @@
+import { create } from 'zustand'
+import { api } from '../shell/api'
+
+type Mode = 'pos' | 'kds'
+
+interface DeviceMode {
+  /** A till or a kitchen display. */
+  mode: Mode
+  loaded: boolean
+  load(): Promise<void>
+  choose(mode: Mode): Promise<boolean>
+}
+
+export const useDeviceModeStore = create<DeviceMode>((set) => ({
+  mode: 'pos',
+  loaded: false,
+  async load() {
+    const answer = await api.invoke('device:mode:get').catch(() => null)
+    set({ mode: answer?.mode === 'kds' ? 'kds' : 'pos', loaded: true })
+  },
+  async choose(mode) {
+    const answer = await api.invoke('device:mode:set', { mode }).catch(() => null)
+    if (!answer?.ok) return false
+    set({ mode })
+    return true
+  },
+}))
+
+const RELOAD_MS = 1500
+
+/** The new mode's work begins with the next start. */
+export function relaunchApp() {
+  void api.invoke('app:relaunch').catch(() => {})
+  setTimeout(() => location.reload(), RELOAD_MS)
+}

@@ -1,0 +1,104 @@
+import { create } from 'zustand'
+import { api } from '../shell/api'
+import { isCurrentStaffPrivileged } from './auth'
+
+export const SUPERVISOR_CODE_MAX_DIGITS = 10
+export const SUPERVISOR_PIN_DIGITS = 4
+
+export const DEFAULT_SUPERVISOR_ACTIONS = [
+  'ticket_cancel',
+  'close_x',
+  'close_z',
+  'hold_resume',
+  'refund_voucher',
+  'vidange',
+  'refund',
+]
+
+type Check = (code: string, pin: string) => Promise<boolean>
+
+interface Request {
+  action: string
+  resolve: (allowed: boolean) => void
+  /** Takes the place of the usual check. */
+  verify?: Check
+}
+
+interface Supervisor {
+  pending: Request | null
+  /** Asks when the shop protects this action. */
+  require(action: string): Promise<boolean>
+  /** Asks every cashier who is no supervisor. */
+  requireAlways(action: string): Promise<boolean>
+  /** Asks everybody. */
+  requireVerified(action: string, verify: Check): Promise<boolean>
+  submit(code: string, pin: string): Promise<boolean>
+  cancel(): void
+}
+
+/** The gate before an action that not everybody may do: a supervisor's code and PIN open it. */
+export const useSupervisorStore = create<Supervisor>((set, get) => {
+  const ask = (action: string, verify?: Check) => {
+    // The newest request is the one on screen; whoever asked before must not wait for ever.
+    get().cancel()
+    return new Promise<boolean>((resolve) => set({ pending: { action, resolve, verify } }))
+  }
+  return {
+    pending: null,
+    async require(action) {
+      if (isCurrentStaffPrivileged() || !(await protectedActions()).includes(action)) return true
+      return ask(action)
+    },
+    requireAlways: async (action) => isCurrentStaffPrivileged() || ask(action),
+    requireVerified: (action, verify) => ask(action, verify),
+    async submit(code, pin) {
+      const { pending } = get()
+      if (!pending) return false
+      const check = pending.verify ?? verifySupervisor
+      const allowed = await check(code.trim(), pin.trim())
+      // Cancelled, or taken over by another request, while the check ran.
+      if (!allowed || get().pending !== pending) return false
+      set({ pending: null })
+      pending.resolve(true)
+      return true
+    },
+    cancel() {
+      const { pending } = get()
+      set({ pending: null })
+      pending?.resolve(false)
+    },
+  }
+})
+
+export const requireSupervisor = (action: string) => useSupervisorStore.getState().require(action)
+export const requireSupervisorAlways = (action: string) => useSupervisorStore.getState().requireAlways(action)
+
+const verifySupervisor: Check = async (code, pin) => Boolean((await api.verifySupervisor(code, pin))?.id)
+
+/** A setting that cannot be read protects what is protected by default, never nothing. */
+async function protectedActions(): Promise<string[]> {
+  for (const key of ['supervisor.actions', 'cloud.supervisor.actions']) {
+    try {
+      const actions = JSON.parse((await api.getSetting(key)) ?? '')
+      if (Array.isArray(actions)) return actions.map(String)
+    } catch {
+      // The next source.
+    }
+  }
+  return DEFAULT_SUPERVISOR_ACTIONS
+}
+
+export interface PinLock {
+  /** The code is locked; otherwise it only has to wait after a wrong PIN. */
+  locked: boolean
+  retryAfterS: number
+}
+
+/** Whether a cashier code has to wait before its next PIN. */
+export async function probePinLock(code: string): Promise<PinLock | null> {
+  const answer = await api.invoke('db:staff:pin-lock', { code: code.trim() }).catch(() => null)
+  const retryAfterS = Number(answer?.retry_after_s) || 0
+  return (answer?.locked || answer?.wait) && retryAfterS > 0
+    ? { locked: Boolean(answer.locked), retryAfterS }
+    : null
+}

@@ -1,0 +1,83 @@
+import { create } from 'zustand'
+import { api } from '../shell/api'
+
+export interface VoidReasonConfig {
+  enabled: boolean
+  /** From this amount on a removal needs a reason. */
+  threshold: number
+  reasons: string[]
+  allow_other: boolean
+}
+
+export const DEFAULT_VOID_REASON_CONFIG: VoidReasonConfig = {
+  enabled: true,
+  threshold: 10,
+  reasons: ['Client', 'Promo NOK', 'Erreur Scan', 'Prix NOK'],
+  allow_other: false,
+}
+
+export type VoidAnswer = { proceed: boolean; reason?: string; kitchenReturn?: boolean }
+
+interface Question {
+  amount: number
+  productName: string
+  config: VoidReasonConfig
+  sentToKitchen: boolean
+  resolve: (answer: VoidAnswer) => void
+}
+
+interface VoidReasons {
+  pending: Question | null
+  require(amount: number, productName: string, sentToKitchen?: boolean): Promise<VoidAnswer>
+  submit(reason: string, kitchenReturn?: boolean): void
+  cancel(): void
+}
+
+/** Asks why goods leave a ticket, above an amount and always when the kitchen already has them. */
+export const useVoidReasonStore = create<VoidReasons>((set, get) => {
+  const settle = (answer: VoidAnswer) => {
+    const { pending } = get()
+    set({ pending: null })
+    pending?.resolve(answer)
+  }
+  return {
+    pending: null,
+    async require(amount, productName, sentToKitchen = false) {
+      const config = await loadVoidReasonConfig()
+      if (!sentToKitchen && (!config.enabled || amount < config.threshold)) return { proceed: true }
+      // The newest question is the one on screen; whoever asked before must not wait for ever.
+      get().cancel()
+      return new Promise((resolve) =>
+        set({ pending: { amount, productName, config, sentToKitchen, resolve } }),
+      )
+    },
+    submit: (reason, kitchenReturn = false) => settle({ proceed: true, reason, kitchenReturn }),
+    cancel: () => settle({ proceed: false }),
+  }
+})
+
+export const requireVoidReason = (amount: number, productName: string, sentToKitchen: boolean) =>
+  useVoidReasonStore.getState().require(amount, productName, sentToKitchen)
+
+export async function loadVoidReasonConfig(): Promise<VoidReasonConfig> {
+  for (const key of ['cancellation.config', 'cloud.cancellation.config']) {
+    try {
+      const stored = JSON.parse((await api.getSetting(key)) ?? '')
+      if (typeof stored === 'object' && stored) return readConfig(stored)
+    } catch {
+      // The next source.
+    }
+  }
+  return DEFAULT_VOID_REASON_CONFIG
+}
+
+function readConfig({ enabled, threshold, reasons, allow_other }: Record<string, unknown>): VoidReasonConfig {
+  const standard = DEFAULT_VOID_REASON_CONFIG
+  return {
+    enabled: enabled !== false,
+    // The number 0 asks for every removal; a text that reads as 0 was never filled in.
+    threshold: typeof threshold === 'number' ? threshold : Number(threshold) || standard.threshold,
+    reasons: Array.isArray(reasons) && reasons.length > 0 ? reasons.map(String) : standard.reasons,
+    allow_other: Boolean(allow_other),
+  }
+}
