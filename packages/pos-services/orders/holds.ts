@@ -1,0 +1,98 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { PeerState } from '@zoltpos/till/peers'
+import type { Till } from '@zoltpos/till/till'
+import type { HeldLine, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
+
+// A cart parked under a code, to be taken up again here or on another till of the shop.
+
+/** Nothing that a tired cashier could take for something else. */
+const ALPHABET = '23456789ABCDEFGHJKMNPQRSTUVWXYZ'
+
+const newCode = () => `HOLD${Array.from({ length: 8 }, () => ALPHABET[randomInt(ALPHABET.length)]).join('')}`
+
+const cleanCode = (code: unknown) =>
+  String(code ?? '')
+    .trim()
+    .toUpperCase()
+
+export async function createHold(till: Till, cart: NewHold | null | undefined): Promise<HoldCreated> {
+  const items = Array.isArray(cart?.items) ? cart.items : []
+  if (!items.length) return { ok: false, reason: 'empty_cart' }
+  const id = randomUUID()
+  const code = newCode()
+  const total = numberOf(cart?.total)
+  const staffName = cart?.staffName ?? null
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO holds (id, code, payload, total, item_count, staff_id, staff_name)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, code, JSON.stringify({ items, total }), total, items.length, cart?.staffId, staffName),
+  )
+  const at = isoStamp(till.clock.now())
+  await announce(till, code, { code, items, total, item_count: items.length, staff_name: staffName, at })
+  return { ok: true, id, code, total, item_count: items.length }
+}
+
+// The cart is parked here in any case; other tills just can't find it while the back office is away.
+async function announce({ peers }: Pick<Till, 'peers'>, code: string, payload: object | null) {
+  const state: PeerState = { entity_type: 'hold', entity_id: code, payload }
+  await peers.broadcast([], [state]).catch(() => {})
+}
+
+interface HoldRow {
+  id: string
+  payload: string
+  total: number
+  consumed_at: string | null
+}
+
+export async function lookupHold(till: Till, typed: unknown): Promise<HoldFound> {
+  const code = cleanCode(typed)
+  if (!code) return { ok: false, reason: 'empty' }
+  const hold = till.db
+    .prepare<HoldRow>('SELECT id, payload, total, consumed_at FROM holds WHERE code = ?')
+    .get(code)
+  if (!hold) return lookupElsewhere(till, code)
+  if (hold.consumed_at) return { ok: false, reason: 'already_used' }
+  const payload = storedRecord(hold.payload)
+  if (!payload) return { ok: false, reason: 'corrupt' }
+  return { ok: true, source: 'local', id: hold.id, code, items: linesOf(payload), total: hold.total }
+}
+
+async function lookupElsewhere({ cloud }: Pick<Till, 'cloud'>, code: string): Promise<HoldFound> {
+  if (!cloud.token()) return { ok: false, reason: 'not_found' }
+  const answer = await cloud.request({ path: '/api/pos/peers', timeoutMs: 8_000 })
+  if (!answer.ok || !answer.json) return { ok: false, reason: 'offline' }
+  const { states } = answer.json as { states?: unknown }
+  const entries: (Partial<PeerState> | null)[] = Array.isArray(states) ? states : []
+  const entry = entries.find((state) => state?.entity_type === 'hold' && state.entity_id === code)
+  const payload = entry?.payload as { items?: unknown; total?: unknown } | null | undefined
+  if (!payload) return { ok: false, reason: 'not_found' }
+  return { ok: true, source: 'peer', id: null, code, items: linesOf(payload), total: numberOf(payload.total) }
+}
+
+const linesOf = ({ items }: { items?: unknown }) => (Array.isArray(items) ? items : []) as HeldLine[]
+
+export async function consumeHold(till: Till, typed: unknown): Promise<{ ok: true }> {
+  const code = cleanCode(typed)
+  till.db.write((tx) =>
+    tx
+      .prepare(`UPDATE holds SET consumed_at = datetime('now') WHERE code = ? AND consumed_at IS NULL`)
+      .run(code),
+  )
+  await announce(till, code, null)
+  return { ok: true }
+}
+
+export const listHolds = ({ db }: Pick<Till, 'db'>): WaitingHold[] =>
+  db
+    .prepare<WaitingHold>(
+      `SELECT id, code, total, item_count, staff_name, created_at FROM holds
+       WHERE consumed_at IS NULL ORDER BY created_at DESC, rowid DESC LIMIT 50`,
+    )
+    .all()
