@@ -1,11 +1,7 @@
 import i18next, { type LanguageDetectorModule } from 'i18next'
 import { initReactI18next } from 'react-i18next'
-import en from '../../locales/en.json'
-import fr from '../../locales/fr.json'
-import it from '../../locales/it.json'
-import nl from '../../locales/nl.json'
 import type { TextKey } from './keys.ts'
-import { detectLanguage, rememberLanguage, SUPPORTED_LANGUAGES } from './languages.ts'
+import { detectLanguage, type Language, rememberLanguage, SUPPORTED_LANGUAGES } from './languages.ts'
 import { withPlurals } from './plurals.ts'
 
 /** The one translator. Components reach it through `useTranslation` of react-i18next, everything else from here. */
@@ -17,22 +13,48 @@ export type Translate = (key: TextKey, values?: Record<string, string | number>)
 /** Whether a key made from a code that came from elsewhere (a fiscal error, a refusal) has a text. */
 export const isTextKey = (key: string): key is TextKey => translator.exists(key)
 
+const dictionaries = {
+  it: () => import('../../locales/it.json'),
+  en: () => import('../../locales/en.json'),
+  fr: () => import('../../locales/fr.json'),
+  nl: () => import('../../locales/nl.json'),
+} satisfies Record<Language, unknown>
+
+const texts = async (language: Language) => withPlurals((await dictionaries[language]()).default)
+
+const load = async (language: Language) =>
+  translator.addResourceBundle(language, 'translation', await texts(language), true)
+
 const languageMemory: LanguageDetectorModule = {
   type: 'languageDetector',
   detect: detectLanguage,
   cacheUserLanguage: rememberLanguage,
 }
 
-const texts = (dictionary: Parameters<typeof withPlurals>[0]) => ({ translation: withPlurals(dictionary) })
+// The login page waits for one dictionary, not for four: the others follow once it is drawn.
+const first = detectLanguage()
 
-void translator
+await translator
   .use(languageMemory)
   .use(initReactI18next)
   .init({
-    resources: { it: texts(it), en: texts(en), fr: texts(fr), nl: texts(nl) },
+    resources: { [first]: { translation: await texts(first) } },
     supportedLngs: SUPPORTED_LANGUAGES.map((language) => language.code),
     fallbackLng: ['fr', 'it'],
-    returnEmptyString: false,
     nsSeparator: false,
     interpolation: { escapeValue: false },
   })
+
+const loadAll = () => Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => load(code)))
+if (typeof document === 'undefined') await loadAll()
+else setTimeout(loadAll, 3_000)
+
+const { changeLanguage } = translator
+let wanted: string | undefined
+translator.changeLanguage = async (code, done) => {
+  wanted = code
+  const language = SUPPORTED_LANGUAGES.find((supported) => supported.code === code)
+  if (language) await load(language.code)
+  // Somebody who taps two flags gets the second one, however long the first takes to load.
+  return code === wanted ? changeLanguage(code, done) : translator.t
+}
