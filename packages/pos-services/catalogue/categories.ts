@@ -1,3 +1,7 @@
+import { randomUUID } from 'node:crypto'
+import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalog-outbox'
+import { ensureMasterFresh } from '@zoltpos/cloud-sync/master'
+import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
 
 export interface Category {
@@ -15,18 +19,42 @@ export type NewCategory = Pick<Category, 'name'> &
   Partial<Pick<Category, 'color' | 'icon' | 'printer_target'>>
 export type CategoryPatch = Partial<Omit<Category, 'id' | 'parent_id'>>
 
-export async function listCategories(_till: Till): Promise<Category[]> {
-  throw new Error('not built: listCategories')
+const WRITABLE = ['name', 'color', 'icon', 'sort_order', 'printer_target', 'active']
+
+export async function listCategories(till: Till): Promise<Category[]> {
+  await ensureMasterFresh(till).catch(() => false)
+  return till.db.prepare<Category>('SELECT * FROM categories WHERE active = 1 ORDER BY sort_order').all()
 }
 
-export function createCategory(_till: Till, _category: NewCategory): { id: string } {
-  throw new Error('not built: createCategory')
+export function createCategory(till: Till, category: NewCategory): { id: string } {
+  const id = randomUUID()
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO categories (id, name, color, icon, printer_target, sort_order)
+         VALUES (?, ?, COALESCE(?, '#F97316'), ?, COALESCE(?, 'kitchen'),
+           (SELECT COALESCE(MAX(sort_order), 0) + 1 FROM categories))`,
+      )
+      .run(id, category.name, category.color, category.icon, category.printer_target),
+  )
+  pushCatFresh(till, id)
+  return { id }
 }
 
-export function updateCategory(_till: Till, _id: string, _patch: CategoryPatch): { ok: true } {
-  throw new Error('not built: updateCategory')
+export function updateCategory(till: Till, id: string, patch: CategoryPatch): { ok: true } {
+  const update = buildUpdate('categories', patch, WRITABLE, id)
+  if (update) till.db.write((tx) => tx.prepare(update.sql).run(...update.params))
+  pushCatFresh(till, id)
+  return { ok: true }
 }
 
-export function deleteCategory(_till: Till, _id: string): { ok: true } {
-  throw new Error('not built: deleteCategory')
+export function deleteCategory(till: Till, id: string): { ok: true } {
+  till.db.write((tx) => tx.prepare('UPDATE categories SET active = 0 WHERE id = ?').run(id))
+  void pushCategoryDelete(till, id)
+  return { ok: true }
+}
+
+function pushCatFresh(till: Till, id: string) {
+  const category = till.db.prepare('SELECT * FROM categories WHERE id = ?').get(id)
+  if (category) void pushCategoryUpsert(till, category)
 }

@@ -1,5 +1,11 @@
+import { randomUUID } from 'node:crypto'
+import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalog-outbox'
+import { ensureMasterFresh } from '@zoltpos/cloud-sync/master'
+import { buildUpdate } from '@zoltpos/local-db/update'
+import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import type { Till } from '@zoltpos/till/till'
-import type { Variant } from './variants'
+import { logActivity } from '../activity/log'
+import { pricedVariant, type Variant, variantByBarcode } from './variants'
 
 export interface Product {
   id: string
@@ -48,34 +54,148 @@ export type DeletedProduct = Product & { category_name: string | null }
 export type NewProduct = Pick<Product, 'name' | 'price'> & Partial<Product> & { staff_id?: string }
 export type ProductPatch = Partial<Product> & { staff_id?: string }
 
-export async function listProducts(_till: Till): Promise<ListedProduct[]> {
-  throw new Error('not built: listProducts')
+const WRITABLE = [
+  'category_id',
+  'name',
+  'description',
+  'price',
+  'price_list2',
+  'price_list3',
+  'vat_rate',
+  'cost',
+  'sku',
+  'barcode',
+  'image_url',
+  'notes',
+  'active',
+  'sort_order',
+  'name_translations',
+  'sold_by_weight',
+  'weight_unit',
+  'price_includes_vat',
+]
+
+const WITH_CATEGORY = `SELECT p.*, c.name AS category_name, c.color AS category_color, c.icon AS category_icon
+  FROM products p LEFT JOIN categories c ON c.id = p.category_id`
+
+export async function listProducts(till: Till): Promise<ListedProduct[]> {
+  await ensureMasterFresh(till).catch(() => false)
+  return till.db
+    .prepare<ListedProduct>(
+      `${WITH_CATEGORY}
+       WHERE p.active = 1 AND p.in_assortment = 1 AND (p.category_id IS NULL OR c.active = 1)
+       ORDER BY COALESCE(c.sort_order, 9999), p.sort_order`,
+    )
+    .all()
 }
 
-export async function productByBarcode(_till: Till, _code: string): Promise<FoundProduct | null> {
-  throw new Error('not built: productByBarcode')
+/** A variant's own barcode answers its product, with the variant beside it. */
+export async function productByBarcode(till: Till, code: string): Promise<FoundProduct | null> {
+  const barcode = String(code ?? '').trim()
+  if (!barcode) return null
+  await ensureMasterFresh(till).catch(() => false)
+  const { db } = till
+  const product = db
+    .prepare<ListedProduct>(`${WITH_CATEGORY} WHERE p.barcode = ? AND p.active = 1`)
+    .get(barcode)
+  if (product) return product
+  const variant = variantByBarcode(db, barcode)
+  if (!variant) return null
+  const base = db
+    .prepare<ListedProduct>(`${WITH_CATEGORY} WHERE p.id = ? AND p.active = 1`)
+    .get(variant.product_id)
+  return base ? { ...base, matched_variant: pricedVariant(variant, base.price) } : null
 }
 
-export function createProduct(_till: Till, _product: NewProduct): { id: string } {
-  throw new Error('not built: createProduct')
+export function createProduct(till: Till, product: NewProduct): { id: string } {
+  refuseReserved(product.barcode)
+  const id = randomUUID()
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO products (id, category_id, name, description, price, price_list2, price_list3, vat_rate, cost,
+           barcode, price_includes_vat, sort_order)
+         VALUES (?, ?, ?, ?, ?, ?, ?, COALESCE(?, 10), COALESCE(?, 0), ?, COALESCE(?, 1),
+           (SELECT COALESCE(MAX(sort_order), 0) + 1 FROM products WHERE category_id IS ?))`,
+      )
+      .run(
+        id,
+        product.category_id,
+        product.name,
+        product.description,
+        product.price,
+        product.price_list2,
+        product.price_list3,
+        product.vat_rate,
+        product.cost,
+        product.barcode,
+        product.price_includes_vat,
+        product.category_id,
+      ),
+  )
+  pushProdFresh(till, id, product.staff_id)
+  return { id }
 }
 
-export function updateProduct(_till: Till, _id: string, _patch: ProductPatch): { ok: true } {
-  throw new Error('not built: updateProduct')
+export function updateProduct(till: Till, id: string, patch: ProductPatch): { ok: true } {
+  refuseReserved(patch.barcode)
+  const update = buildUpdate('products', patch, WRITABLE, id)
+  if (update) till.db.write((tx) => tx.prepare(update.sql).run(...update.params))
+  pushProdFresh(till, id, patch.staff_id)
+  return { ok: true }
 }
 
-export function deleteProduct(_till: Till, _id: string): { ok: true } {
-  throw new Error('not built: deleteProduct')
+/** Scanned at the register, such a code is money and never finds the product. */
+function refuseReserved(barcode: unknown) {
+  if (reservedCodeKind(barcode)) throw new Error('barcode_reserved')
 }
 
-export function deleteProducts(_till: Till, _ids: string[]): { ok: true; count: number } {
-  throw new Error('not built: deleteProducts')
+export function deleteProduct(till: Till, id: string): { ok: true } {
+  setActive(till, [id], 0)
+  logActivity(till, { action: 'products.delete', entity: 'product', entity_id: id })
+  void pushProductDelete(till, id)
+  return { ok: true }
 }
 
-export function listDeletedProducts(_till: Till): DeletedProduct[] {
-  throw new Error('not built: listDeletedProducts')
+export function deleteProducts(till: Till, list: string[]): { ok: true; count: number } {
+  const ids = Array.isArray(list) ? cleanIds(list) : []
+  if (!ids.length) return { ok: true, count: 0 }
+  setActive(till, ids, 0)
+  logMany(till, 'products.delete_many', ids)
+  for (const id of ids) void pushProductDelete(till, id)
+  return { ok: true, count: ids.length }
 }
 
-export function restoreProducts(_till: Till, _ids: string | string[]): { ok: true; count: number } {
-  throw new Error('not built: restoreProducts')
+export const listDeletedProducts = ({ db }: Till): DeletedProduct[] =>
+  db
+    .prepare<DeletedProduct>(
+      `SELECT p.*, c.name AS category_name FROM products p LEFT JOIN categories c ON c.id = p.category_id
+       WHERE p.active = 0 ORDER BY p.rowid DESC LIMIT 100`,
+    )
+    .all()
+
+export function restoreProducts(till: Till, list: string | string[]): { ok: true; count: number } {
+  const ids = cleanIds(Array.isArray(list) ? list : [list])
+  if (!ids.length) return { ok: true, count: 0 }
+  setActive(till, ids, 1)
+  logMany(till, 'products.restore', ids)
+  for (const id of ids) pushProdFresh(till, id)
+  return { ok: true, count: ids.length }
+}
+
+const cleanIds = (ids: unknown[]) => ids.map((id) => String(id ?? '')).filter(Boolean)
+
+function setActive(till: Till, ids: string[], active: 0 | 1) {
+  till.db.write((tx) => {
+    const update = tx.prepare('UPDATE products SET active = ? WHERE id = ?')
+    for (const id of ids) update.run(active, id)
+  })
+}
+
+const logMany = (till: Till, action: string, ids: string[]) =>
+  logActivity(till, { action, entity: 'product', details: { count: ids.length, ids: ids.slice(0, 50) } })
+
+function pushProdFresh(till: Till, id: string, staffId?: unknown) {
+  const product = till.db.prepare('SELECT * FROM products WHERE id = ?').get(id)
+  if (product) void pushProductUpsert(till, product, typeof staffId === 'string' ? staffId : undefined)
 }

@@ -1,4 +1,7 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { returnVariantFromCart, takeVariantForCart } from '../orders/stock'
 
 export interface Variant {
   id: string
@@ -20,18 +23,50 @@ export interface Variant {
   axis2_value: string | null
 }
 
-export function listVariants(_till: Till, _productId: string): Variant[] {
-  throw new Error('not built: listVariants')
+type StoredVariant = Omit<Variant, 'price' | 'variant_type'> & {
+  price: number | null
+  variant_type: string | null
 }
 
-export function consumeVariant(_till: Till, _variantId: string, _qty: number): { ok: boolean } {
-  throw new Error('not built: consumeVariant')
+const COLUMNS = `id, product_id, name, price, price_modifier, variant_type, barcode, sku, stock_qty, sort_order, active,
+  axis1_name, axis1_value, axis2_name, axis2_value`
+
+/** Older variants only say by how much they differ from their product. */
+export const pricedVariant = (variant: StoredVariant, productPrice: number): Variant => ({
+  ...variant,
+  variant_type: variant.variant_type ?? 'other',
+  price: r2(variant.price ?? productPrice + numberOf(variant.price_modifier)),
+})
+
+export const variantByBarcode = (db: Db, barcode: string) =>
+  db
+    .prepare<StoredVariant>(`SELECT ${COLUMNS} FROM product_variants WHERE barcode = ? AND active = 1`)
+    .get(barcode)
+
+export function listVariants({ db }: Pick<Till, 'db'>, productId: string): Variant[] {
+  const product = db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)
+  return db
+    .prepare<StoredVariant>(
+      `SELECT ${COLUMNS} FROM product_variants WHERE product_id = ? AND active = 1 ORDER BY sort_order, name`,
+    )
+    .all(productId)
+    .map((variant) => pricedVariant(variant, numberOf(product?.price)))
+}
+
+/** The register takes stock as soon as a variant is in the cart, so the next till sees what is left. */
+export function consumeVariant({ db }: Pick<Till, 'db'>, variantId: string, qty: number): { ok: boolean } {
+  const taken = numberOf(qty)
+  if (!variantId || taken <= 0) return { ok: false }
+  db.write((tx) => takeVariantForCart(tx, variantId, taken))
+  return { ok: true }
 }
 
 export function releaseVariant(
-  _till: Till,
-  _variantId: string,
-  _qty: number,
+  { db }: Pick<Till, 'db'>,
+  variantId: string,
+  qty: number,
 ): { ok: boolean; released: number } {
-  throw new Error('not built: releaseVariant')
+  const back = numberOf(qty)
+  if (!variantId || back <= 0) return { ok: false, released: 0 }
+  return { ok: true, released: db.write((tx) => returnVariantFromCart(tx, variantId, back)) }
 }
