@@ -29,7 +29,7 @@ export const tillChannels = (till: Running) => ({
   ...orderChannels(till),
   ...receiptChannels(till),
   ...staffChannels(till),
-  ...closureChannels(till),
+  ...closureChannels(till, () => till.backups.afterZ()),
   ...printingChannels(till),
 })
 

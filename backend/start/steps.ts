@@ -4,6 +4,7 @@ import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { startLoop } from '@zoltpos/till/loop'
 import { tillChannels } from '../channels'
+import { startAutoZ } from '../closures/auto-z'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { isAppUrl } from '../windows/addresses'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
@@ -72,6 +73,7 @@ export const steps: Step[] = [
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   { name: 'remote print jobs', job: 'remotePrintJobs' },
+  { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   { name: 'fiscal terminals', job: 'fdmTerminals' },
   { name: 'window', run: openMainWindow },
   {

@@ -27,5 +27,6 @@ const dayText = (...fields: [year: number, month: number, date: number, hour?: n
 /** When a business day begins, on the till's wall. */
 export const dayStart = (day: string, hour: number): string => `${day} ${pad2(hour)}:00:00`
 
+/** A day that the calendar has. */
 export const isDay = (text: unknown): text is string =>
-  typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
+  typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text) && addDays(text, 0) === text

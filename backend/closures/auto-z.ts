@@ -1,0 +1,59 @@
+import { type AutoZConfig, dueAutoDay } from '@zoltpos/closure/auto-day'
+import { dayBoundaryHour } from '@zoltpos/closure/business-day'
+import { recoverInterruptedZ } from '@zoltpos/closure/run'
+import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/closures'
+import type { Stop } from '@zoltpos/till/clock'
+import { startLoop } from '@zoltpos/till/loop'
+import type { Till } from '@zoltpos/till/till'
+import { autoZ } from './close'
+
+/** What the interface is told about an automatic Z, on `z-auto:status`. */
+export type ZAutoStatus =
+  | { status: 'done'; date: string; revenue: number; tickets: number }
+  | { status: 'failed'; date: string; reason: string }
+  | { status: 'needs_review'; date: string }
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const CONFIG_AGE = 30 * MINUTE
+/** The windows aren't open yet when the till starts. */
+const WINDOWS_OPEN = 15 * SECOND
+
+const tell = ({ events }: Till, status: ZAutoStatus) => events.emit('z-auto:status', status)
+
+/** Closes each business day by itself, once, at the time that the shop chose. */
+export function startAutoZ(till: Till): Stop {
+  for (const { id, business_date } of recoverInterruptedZ(till)) {
+    reportZAutoEvent(till, { type: 'needs_review', business_date, z_id: id, reason: 'interrupted' })
+    till.clock.after(WINDOWS_OPEN, () => tell(till, { status: 'needs_review', date: business_date }))
+  }
+  const step = autoZStep(till)
+  return startLoop({ name: 'z-auto', firstMs: 20 * SECOND, everyMs: MINUTE, step }, till)
+}
+
+function autoZStep(till: Till) {
+  let config: AutoZConfig = { enabled: true, time: '23:59' }
+  let readAt = Number.NEGATIVE_INFINITY
+
+  return async () => {
+    if (till.clock.now() - readAt > CONFIG_AGE) {
+      readAt = till.clock.now()
+      config = await fetchZAutoConfig(till)
+    }
+    if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
+    const day = dueAutoDay(till.db, till.clock.now(), config, dayBoundaryHour(till.settings))
+    if (day) await closeDay(till, day)
+  }
+}
+
+async function closeDay(till: Till, day: string) {
+  const run = await autoZ(till, day)
+  if (!run.ok) {
+    till.log.error('[z-auto] échec:', run.reason)
+    reportZAutoEvent(till, { type: 'failed', business_date: day, z_id: run.id, reason: run.reason })
+    tell(till, { status: 'failed', date: day, reason: run.reason })
+  } else if (!run.skipped) {
+    reportZAutoEvent(till, { type: 'done', business_date: day, z_id: run.id })
+    tell(till, { status: 'done', date: day, revenue: run.totals.revenue, tickets: run.totals.tickets })
+  }
+}

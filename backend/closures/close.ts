@@ -1,0 +1,117 @@
+import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-day'
+import { runZ, type ZRun } from '@zoltpos/closure/run'
+import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
+import { postManualClosure } from '@zoltpos/cloud-sync/closures'
+import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { printReports } from './report'
+
+export interface ClosureAsk {
+  staffId?: string | null
+  /** A business day; without one, today's. */
+  date?: string
+  /** Asked for by a person. */
+  manual?: boolean
+  /** Closes although another till sent no data. */
+  allowMissingTerminals?: boolean
+}
+
+export type ClosureAnswer =
+  | { ok: true; print_failed: boolean; totals: ClosureTotals; fdm: FdmReportRef | null }
+  | (Partial<FiscalFailure> & { ok: false; reason: string; totals: ClosureTotals })
+
+export interface FdmReportRef {
+  turnoverEventId: string
+  userEventId: string
+  bookingDate: string
+  reportNo: number | null
+}
+
+/** Reads the day as it stands; nothing is closed. */
+export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
+  const period = periodOf(till, ask)
+  const totals = zTotals(till.db, zSnapshot(till.db, period), period.day)
+  let fdm: FdmReports | null
+  try {
+    fdm = await signReports(till, 'x', ask)
+  } catch (error) {
+    const failure = fdmFailure(error)
+    return { ...failure, reason: `FDM X: ${failure.message}`, totals }
+  }
+  const printed = await printReports(till, 'x', totals, fdm)
+  if (ask.manual) postManualClosure(till, period.day, totals)
+  return { ok: true, print_failed: !printed, totals, fdm: refOf(fdm) }
+}
+
+/** Closes the day: first on the fiscal devices, then here. */
+export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
+  let refusal: FiscalFailure | null = null
+  let printed = true
+  const run = await runZ(
+    till,
+    { ...periodOf(till, ask), source: 'manual' },
+    {
+      async fiscal() {
+        const fdm = await signReports(till, 'z', ask).catch((error) => {
+          refusal = fdmFailure(error)
+          throw new Error(`FDM Z: ${refusal.message}`)
+        })
+        await printRtZ(till)
+        return fdm
+      },
+      async print(totals, fdm) {
+        printed = await printReports(till, 'z', totals, fdm)
+      },
+    },
+  )
+  if (!run.ok) return { ...(refusal ?? {}), ok: false, reason: run.reason, totals: run.totals }
+  if (run.skipped) throw new Error(`[closure] manual Z skipped: ${run.skipped}`)
+  return { ok: true, print_failed: !printed, totals: run.totals, fdm: refOf(run.fiscal) }
+}
+
+/** The Z that the till makes by itself, for a business day that is over. */
+export const autoZ = (till: Till, day: string): Promise<ZRun> =>
+  runZ(
+    till,
+    { day, hour: dayBoundaryHour(till.settings), source: 'auto' },
+    {
+      async fiscal() {
+        const fdm = await till.fiscal.belgian.signAutoZ(day)
+        await printRtZ(till)
+        return fdm === 'already' ? null : fdm
+      },
+      async print(totals, fdm) {
+        await printReports(till, 'z', totals, fdm)
+      },
+    },
+  )
+
+function periodOf({ settings, clock }: Till, { date }: ClosureAsk) {
+  const hour = dayBoundaryHour(settings)
+  const now = clock.now()
+  return { day: isDay(date) ? date : businessDay(now, hour), hour, until: now }
+}
+
+const signReports = (till: Till, kind: 'x' | 'z', { staffId, allowMissingTerminals }: ClosureAsk) =>
+  till.fiscal.belgian.signReports(kind, {
+    staffId: staffId ?? null,
+    allowMissingTerminals: allowMissingTerminals === true,
+  })
+
+async function printRtZ({ fiscal, log }: Till) {
+  try {
+    await fiscal.italian.zReport()
+  } catch (error) {
+    const message = error instanceof Error ? error.message : String(error)
+    log.error('[closure] rapport RT Z refusé:', message)
+    throw new Error(`RT Z: ${message}`)
+  }
+}
+
+const refOf = (fdm: FdmReports | null): FdmReportRef | null =>
+  fdm && {
+    turnoverEventId: fdm.turnover.eventId,
+    userEventId: fdm.user.eventId,
+    bookingDate: fdm.bookingDate,
+    reportNo: fdm.reportNo,
+  }
