@@ -1,91 +1,75 @@
+import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/cancellations'
+import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
+import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
 import type {
   Correction,
-  Fired,
   FireOptions,
-  HoldCreated,
-  HoldFound,
-  KitchenLine,
   LinePatch,
-  ListedOrder,
   NewHold,
   NewLine,
   NewOrder,
-  OrderCopied,
   OrderFilter,
   OrderPatch,
-  OrderUpdated,
-  OrderWithLines,
   PaperReference,
   PeerOrder,
   Reopened,
-  Resent,
-  SplitState,
-  WaitingHold,
 } from '@zoltpos/pos-services/orders/answers'
-import type { ActiveStatus } from '@zoltpos/pos-services/orders/order'
-import type { FiscalFailure } from '@zoltpos/till/fiscal'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
+import { consumeHold, createHold, listHolds, lookupHold } from '@zoltpos/pos-services/orders/holds'
+import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
+import { splitState } from '@zoltpos/pos-services/orders/paid'
+import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
+import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
+import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import type { Till } from '@zoltpos/till/till'
 
-const notBuilt = (name: string): never => {
-  throw new Error(`not built: ${name}`)
-}
-
-export const orderChannels = (_till: Till) => ({
-  'db:orders:list': (_filter?: OrderFilter | null): ListedOrder[] => notBuilt('db:orders:list'),
-  'db:orders:get': (_orderId: string): OrderWithLines => notBuilt('db:orders:get'),
-  'db:orders:open-for-table': (
-    _tableId: string | null,
-  ): { id: string; status: ActiveStatus; total: number; guests: number | null } | null =>
-    notBuilt('db:orders:open-for-table'),
-  'db:orders:ids-exist': (_orderIds: string[]): string[] => notBuilt('db:orders:ids-exist'),
-  'db:orders:create': (_order: NewOrder): { id: string } => notBuilt('db:orders:create'),
-  'db:orders:update': (_orderId: string, _patch: OrderPatch): OrderUpdated => notBuilt('db:orders:update'),
-  'db:orders:delete': async (
-    _orderId: string,
-    _staffId?: string | null,
-  ): Promise<{ ok: true } | FiscalFailure> => notBuilt('db:orders:delete'),
-  'db:orders:duplicate': (_ask: { source_order_id: string; staff_id?: string | null }): OrderCopied =>
-    notBuilt('db:orders:duplicate'),
-  'db:orders:split-state': (_orderId: string): SplitState => notBuilt('db:orders:split-state'),
+export const orderChannels = (till: Till) => ({
+  'db:orders:list': (filter?: OrderFilter | null) => listOrders(till.db, filter),
+  'db:orders:get': (orderId: string) => getOrder(till.db, orderId),
+  'db:orders:open-for-table': (tableId: string | null) => openForTable(till.db, tableId),
+  'db:orders:ids-exist': (orderIds: string[]) => existingIds(till.db, orderIds),
+  'db:orders:create': (order: NewOrder) => createOrder(till, order),
+  'db:orders:update': (orderId: string, patch: OrderPatch) => updateOrder(till, orderId, patch),
+  'db:orders:delete': (orderId: string, staffId?: string | null) => cancelOrder(till, orderId, staffId),
+  'db:orders:duplicate': (ask: { source_order_id: string; staff_id?: string | null }) =>
+    duplicateOrder(till, ask),
+  'db:orders:split-state': (orderId: string) => splitState(till.db, orderId),
   'db:orders:reopen': async (
     _orderId: string,
     _staffId?: string | null,
     _paper?: PaperReference | null,
-  ): Promise<Reopened> => notBuilt('db:orders:reopen'),
-  'db:orders:adopt-peer': (_order: PeerOrder): { ok: true; order_id: string } | { ok: false } =>
-    notBuilt('db:orders:adopt-peer'),
+  ): Promise<Reopened> => {
+    throw new Error('not built: db:orders:reopen')
+  },
+  'db:orders:adopt-peer': (order: PeerOrder) => adoptPeerOrder(till, order),
 
-  'db:orders:fire-course': async (
-    _orderId: string,
-    _course: number,
-    _options?: FireOptions,
-  ): Promise<Fired> => notBuilt('db:orders:fire-course'),
-  'db:orders:fire-all': async (_orderId: string, _staffId?: string | null): Promise<Fired> =>
-    notBuilt('db:orders:fire-all'),
-  'db:orders:resend': async (
-    _orderId: string,
-    _course: number | null,
-    _options?: FireOptions,
-  ): Promise<Resent> => notBuilt('db:orders:resend'),
+  'db:orders:fire-course': (orderId: string, course: number, options?: FireOptions | null) =>
+    fireCourse(till, orderId, course, options),
+  'db:orders:fire-all': (orderId: string, staffId?: string | null) => fireAll(till, orderId, staffId),
+  'db:orders:resend': (orderId: string, course: number | null, options?: FireOptions | null) =>
+    resendKitchen(till, orderId, course, options),
 
-  'db:order-items:list': (_orderId: string): KitchenLine[] => notBuilt('db:order-items:list'),
-  'db:order-items:for-orders': (_orderIds: string[]): Record<string, KitchenLine[]> =>
-    notBuilt('db:order-items:for-orders'),
-  'db:order-items:add': (_line: NewLine): { id: string; vat_rate: number } => notBuilt('db:order-items:add'),
-  'db:order-items:update': (_lineId: string, _patch: LinePatch): { ok: true } =>
-    notBuilt('db:order-items:update'),
-  'db:order-items:remove': (_lineId: string, _staffId?: string | null): { ok: true } =>
-    notBuilt('db:order-items:remove'),
-  'db:order-corrections:add': (_correction: Correction): { ok: boolean } =>
-    notBuilt('db:order-corrections:add'),
+  'db:order-items:list': (orderId: string) => linesOfOrder(till.db, orderId),
+  'db:order-items:for-orders': (orderIds: string[]) => linesForOrders(till.db, orderIds),
+  'db:order-items:add': (line: NewLine) => addOrderItem(till, line),
+  'db:order-items:update': (lineId: string, patch: LinePatch) => updateOrderItem(till, lineId, patch),
+  'db:order-items:remove': (lineId: string, staffId?: string | null) =>
+    removeOrderItem(till, lineId, staffId),
+  'db:order-corrections:add': (correction: Correction) => addOrderCorrection(till, correction),
 
-  'hold:create': async (_cart: NewHold): Promise<HoldCreated> => notBuilt('hold:create'),
-  'hold:lookup': async (_code: string): Promise<HoldFound> => notBuilt('hold:lookup'),
-  'hold:consume': async (_code: string): Promise<{ ok: true }> => notBuilt('hold:consume'),
-  'hold:list': (): WaitingHold[] => notBuilt('hold:list'),
+  'hold:create': (cart: NewHold) => createHold(till, cart),
+  'hold:lookup': (code: string) => lookupHold(till, code),
+  'hold:consume': (code: string) => consumeHold(till, code),
+  'hold:list': () => listHolds(till),
 
-  'cancellation:record': (_record?: Record<string, unknown> | null): { ok: true } =>
-    notBuilt('cancellation:record'),
-  'cancellation:record-ticket': (_record?: Record<string, unknown> | null): { ok: true } =>
-    notBuilt('cancellation:record-ticket'),
+  'cancellation:record': (record?: Record<string, unknown> | null) => {
+    recordCancellation(till, record)
+    return { ok: true } as const
+  },
+  'cancellation:record-ticket': (record?: Record<string, unknown> | null) => {
+    recordCancelledTicket(till, record)
+    return { ok: true } as const
+  },
 })
