@@ -47,7 +47,8 @@ await translator
 
 const loadAll = () => Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => load(code)))
 if (typeof document === 'undefined') await loadAll()
-else setTimeout(loadAll, 3_000)
+// One that fails to load is tried again when somebody asks for it.
+else setTimeout(() => loadAll().catch(() => {}), 3_000)
 
 const { changeLanguage } = translator
 let wanted: string | undefined
