@@ -1,0 +1,37 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import { autoDueAt } from './auto-day'
+import { businessDay, dayBoundaryHour } from './business-day'
+
+test.each([
+  [{}, 0],
+  [{ 'fdm.day_change_hour': '6' }, 0],
+  [{ 'fdm.sce_enabled': '1' }, 5],
+  [{ 'fdm.sce_locked': '1', 'fdm.day_change_hour': '' }, 0],
+  [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '15' }, 12],
+  [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': 'abc' }, 5],
+  [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '-2' }, 0],
+])('with %j the day changes at %i', (stored, hour) => {
+  const { settings } = testTill(openTestStore())
+  for (const [key, value] of Object.entries(stored)) settings.set(key, value)
+  expect(dayBoundaryHour(settings)).toBe(hour)
+})
+
+test.each([
+  [new Date(2024, 2, 10, 23, 59, 59), 0, '2024-03-10'],
+  [new Date(2024, 2, 11, 0, 0, 0), 0, '2024-03-11'],
+  [new Date(2024, 2, 11, 4, 59), 5, '2024-03-10'],
+  [new Date(2024, 2, 11, 5, 0), 5, '2024-03-11'],
+  [new Date(2024, 0, 1, 2, 0), 5, '2023-12-31'],
+])('%s belongs, with the change at %i, to %s', (at, hour, day) => expect(businessDay(at, hour)).toBe(day))
+
+test.each([
+  [0, '23:59', new Date(2024, 2, 10, 23, 59)],
+  [5, '02:00', new Date(2024, 2, 11, 2, 0)],
+  [0, '04:00', new Date(2024, 2, 11, 4, 0)],
+  [0, '04:01', new Date(2024, 2, 10, 4, 1)],
+  [0, '7:30', new Date(2024, 2, 10, 23, 59)],
+])('the 10th, changing at %i and set to %s, closes at %s', (hour, time, at) => {
+  expect(new Date(autoDueAt('2024-03-10', { time }, hour))).toEqual(at)
+})

@@ -1,0 +1,134 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { onPaper, storeSale } from '@zoltpos/receipt/testing'
+import { expect, test } from 'vitest'
+import { paymentMediaReport } from './media-report'
+import { enqueueClosure, enqueueZ, flushClosureOutbox, type SendAnswer, type ZArchive } from './outbox'
+import { closureReportLines } from './report-lines'
+import type { ClosureTotals } from './totals'
+
+const quiet: ClosureTotals = {
+  date: '2027-01-06',
+  revenue: 20,
+  tickets: 2,
+  cash: 20,
+  card: 0,
+  other: 0,
+  unexplained: 0,
+  refunds: 0,
+  refund_count: 0,
+  voided_total: 0,
+  voided_count: 0,
+  opening: 0,
+  cash_in: 0,
+  cash_out: 0,
+  expected_drawer: 20,
+}
+const now = new Date(2027, 0, 6, 23, 5)
+
+test('the report of a quiet day says no more than it has to', () => {
+  expect(onPaper(closureReportLines('z', quiet.date, quiet, {}, [], now))).toEqual([
+    'ZoltPos',
+    'CLÔTURE Z',
+    'Clôture journalière',
+    '---',
+    'Date | 2027-01-06',
+    'Tickets | 2',
+    '---',
+    'Espèces | 20,00 EUR',
+    'Carte | 0,00 EUR',
+    '---',
+    'TOTAL | 20,00 EUR',
+    '[feed]',
+    '06/01/2027 23:05',
+    '[cut]',
+  ])
+})
+
+test('what happened on a busy day stands in its place', () => {
+  const busy = {
+    ...{
+      ...quiet,
+      other: 5,
+      refunds: 3,
+      refund_count: 1,
+      voided_total: 8,
+      voided_count: 2,
+      unexplained: -0.01,
+    },
+    ...{ opening: 100, cash_out: 40, expected_drawer: 80 },
+  }
+  const merchant = { business_name: 'Da Mario', register_number: 3, lang: 'en', logo_base64: 'x' }
+  const extra = [{ kind: 'text', text: 'not valid' } as const]
+  const paper = onPaper(closureReportLines('x', quiet.date, busy, merchant, extra, now))
+  expect(paper.slice(0, 3)).toEqual(['[image]', 'Da Mario', 'X REPORT'])
+  expect(paper).toContain('Register | #3')
+  expect(paper.slice(paper.indexOf('Other | 5,00 EUR'))).toEqual([
+    'Other | 5,00 EUR',
+    'Refunds (1) | -3,00 EUR',
+    'Voided (2) | 8,00 EUR',
+    'Discrepancy | -0,01 EUR',
+    '---',
+    'TOTAL | 20,00 EUR',
+    '---',
+    'Opening float | 100,00 EUR',
+    'Paid out | -40,00 EUR',
+    'EXPECTED CASH | 80,00 EUR',
+    '[feed]',
+    '06/01/2027 23:05',
+    'not valid',
+    '[cut]',
+  ])
+})
+
+test('the media of a period, whatever they are called, with receipts from before payment lines', () => {
+  const db = openTestStore()
+  const day = (date: number, hour = 12) => new Date(2027, 0, date, hour)
+  storeSale(db, {
+    at: day(6, 0),
+    payments: [
+      { media: 'contanti', amount: 42.5 },
+      { media: 'cash', amount: 7.5, is_change: 1 },
+      { media: 'seashells', amount: 1 },
+    ],
+  })
+  storeSale(db, { at: day(7, 23), receipt: { amount_cash: 20, amount_change: 5, amount_card: 3 } })
+  storeSale(db, { at: day(7), receipt: { refund_of: 'x' }, payments: [{ media: 'cash', amount: -2.5 }] })
+  storeSale(db, { at: day(7), receipt: { voided: 1 }, payments: [{ media: 'cash', amount: 100 }] })
+  storeSale(db, { at: day(5, 23), payments: [{ media: 'cash', amount: 100 }] })
+  storeSale(db, { at: day(8, 0), payments: [{ media: 'cash', amount: 100 }] })
+  expect(paymentMediaReport(db, '2027-01-06', '2027-01-07')).toEqual({
+    rows: [
+      { media: 'cash', sales: 55, funds: 55, change: 12.5, qty: 3 },
+      { media: 'card', sales: 3, funds: 3, change: 0, qty: 1 },
+      { media: 'other', sales: 1, funds: 1, change: 0, qty: 1 },
+    ],
+    total: { sales: 59, funds: 59, change: 12.5, qty: 5 },
+  })
+})
+
+test('an archive that is refused moves behind the others; without a connection nothing changes', async () => {
+  const db = openTestStore()
+  const z = { type: 'z' } as ZArchive
+  db.write((tx) => {
+    for (const id of ['a', 'b', 'b']) enqueueZ(tx, id, z)
+    enqueueClosure(tx, { type: 'x', business_date: '2027-01-06', totals: quiet })
+  })
+  const pass = async (answer: (id: string) => SendAnswer) => {
+    const sent: string[] = []
+    await flushClosureOutbox(db, async ({ id, type }) => {
+      sent.push(type === 'x' ? 'x' : String(id))
+      return answer(String(id))
+    })
+    return sent
+  }
+  const offline: SendAnswer = { ok: false, retryLater: true, reason: 'network_error' }
+  const refused: SendAnswer = { ok: false, retryLater: false, reason: 'no' }
+  expect(await pass(() => offline)).toEqual(['a'])
+  expect(await pass((id) => (id === 'a' ? refused : id === 'b' ? { ok: true } : offline))).toEqual([
+    'a',
+    'b',
+    'x',
+  ])
+  expect(await pass(() => ({ ok: true }))).toEqual(['x', 'a'])
+  expect(await pass(() => offline)).toEqual([])
+})

@@ -1,0 +1,169 @@
+import type { Store } from '@zoltpos/local-db/store'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { storeSale } from '@zoltpos/receipt/testing'
+import { handClock } from '@zoltpos/till/clock'
+import { testTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test } from 'vitest'
+import { dueAutoDay } from './auto-day'
+import { recoverInterruptedZ, runZ, type ZActs } from './run'
+import { zSnapshot, zTotals } from './totals'
+
+const today = '2027-01-06'
+const at = (hour: number, day = 6) => new Date(2027, 0, day, hour).getTime()
+const manual = (hour: number) => ({ day: today, hour: 0, source: 'manual', until: at(hour) }) as const
+const auto = { day: today, hour: 0, source: 'auto' } as const
+const acts: ZActs = { fiscal: async () => null, print: async () => {} }
+
+let db: Store
+let till: ReturnType<typeof testTill>
+
+beforeEach(() => {
+  db = openTestStore()
+  till = testTill(db, { clock: handClock(at(14)) })
+})
+
+const sell = (id: string, soldAt: number, receipt = {}) =>
+  storeSale(db, { at: soldAt, receipt: { id, total: 10, amount_cash: 10, ...receipt } })
+
+const move = (id: string, type: string, amount: number) =>
+  db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO cash_movements (id, type, amount, created_at) VALUES (?, ?, ?, '2027-01-05 12:00:00')`,
+      )
+      .run(id, type, amount),
+  )
+
+/** Receipt → the Z that closed it, if one has. */
+const closedBy = () =>
+  Object.fromEntries(
+    db
+      .prepare<{ id: string; z: string | null }>('SELECT id, closed_z_id AS z FROM receipts ORDER BY id')
+      .all()
+      .map(({ id, z }) => [id, z]),
+  )
+
+const archives = () =>
+  db
+    .prepare<{ id: string; payload: string }>('SELECT id, payload FROM closure_outbox')
+    .all()
+    .map(({ id, payload }) => ({ id, ...JSON.parse(payload) }))
+
+test('the totals of a day: change stays out of the cash, refunds and voids are told apart', () => {
+  sell('a', at(10), { total: 42.5, amount_cash: 50, amount_change: 7.5 })
+  sell('b', at(11), { total: 30, amount_cash: 0, amount_card: 10, payment_method: 'mixed' })
+  sell('c', at(12), { total: -5, amount_cash: -5, refund_of: 'a' })
+  sell('d', at(12), { total: 8, amount_cash: 8, voided: 1 })
+  sell('e', at(12), { total: 99, amount_cash: 99, training: 1 })
+  db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO receipt_payments (id, receipt_id, media, amount) VALUES ('p', 'b', 'gift_card', 19)`,
+      )
+      .run(),
+  )
+  move('m1', 'opening', 100)
+  move('m2', 'in', 20)
+  move('m3', 'out', 50)
+  expect(zTotals(db, zSnapshot(db, { day: today, hour: 0 }), today)).toEqual({
+    date: today,
+    revenue: 67.5,
+    tickets: 3,
+    cash: 37.5,
+    card: 10,
+    other: 19,
+    unexplained: 1,
+    refunds: 5,
+    refund_count: 1,
+    voided_total: 8,
+    voided_count: 1,
+    opening: 100,
+    cash_in: 20,
+    cash_out: 50,
+    expected_drawer: 107.5,
+  })
+})
+
+test('a Z takes everything that no Z has closed, older days and training too, and each document once', async () => {
+  sell('old', at(9, 3))
+  sell('morning', at(9))
+  sell('training', at(10), { training: 1 })
+  sell('later', at(15))
+  const [first, second] = await Promise.all([runZ(till, manual(14), acts), runZ(till, manual(16), acts)])
+  if (!first.ok || first.skipped || !second.ok || second.skipped) throw new Error('not closed')
+  expect(closedBy()).toEqual({ old: first.id, morning: first.id, training: first.id, later: second.id })
+  expect([first.totals.tickets, second.totals.tickets]).toEqual([2, 1])
+  expect(archives()[0]).toMatchObject({
+    id: first.id,
+    receipt_ids: ['old', 'morning'],
+    training_ids: ['training'],
+    window_from: '2027-01-03 09:00:00',
+    window_to: '2027-01-06 14:00:00',
+  })
+})
+
+test('a device that refuses closes nothing; the automatic Z tries again after ten minutes', async () => {
+  sell('a', at(9))
+  till.clock = handClock(at(23))
+  const refuse = { ...acts, fiscal: () => Promise.reject(new Error('paper')) }
+  expect(await runZ(till, auto, refuse)).toMatchObject({ ok: false, reason: 'paper' })
+  expect(closedBy()).toEqual({ a: null })
+  const due = (minutes: number) =>
+    dueAutoDay(db, at(23) + minutes * 60_000, { enabled: true, time: '22:00' }, 0)
+  expect([due(9), due(10)]).toEqual([null, today])
+})
+
+test('a till killed while the device works leaves the documents to the next Z', async () => {
+  sell('a', at(9))
+  void runZ(till, auto, { ...acts, fiscal: () => new Promise(() => {}) })
+  await till.clock.advance(0)
+
+  const restarted = testTill({ ...db }, { clock: handClock(at(23)) })
+  expect(recoverInterruptedZ(restarted)).toMatchObject([{ business_date: today }])
+  expect(recoverInterruptedZ(restarted)).toEqual([])
+  expect(dueAutoDay(db, at(23), { enabled: true, time: '22:00' }, 0)).toBeNull()
+  expect(await runZ(restarted, auto, acts)).toEqual({ ok: true, skipped: 'already' })
+  expect(closedBy()).toEqual({ a: null })
+
+  const next = await runZ(restarted, { ...auto, day: '2027-01-07' }, acts)
+  expect(next).toMatchObject({ ok: true, totals: { tickets: 1 } })
+  expect(archives()).toMatchObject([{ business_date: '2027-01-07', receipt_ids: ['a'] }])
+})
+
+test('a till killed while the report prints has closed the day, and the back office will hear of it', async () => {
+  sell('a', at(9))
+  void runZ(till, manual(14), { ...acts, print: () => new Promise(() => {}) })
+  await till.clock.advance(0)
+  expect(recoverInterruptedZ(till)).toEqual([])
+  expect(closedBy().a).toBe(archives()[0]?.id)
+})
+
+test('a receipt that is voided while the device works is not in the takings', async () => {
+  sell('a', at(9))
+  sell('b', at(9))
+  const voiding = async () => {
+    db.write((tx) => tx.prepare(`UPDATE receipts SET voided = 1 WHERE id = 'a'`).run())
+    return null
+  }
+  const run = await runZ(till, manual(14), { ...acts, fiscal: voiding })
+  expect(run).toMatchObject({ totals: { revenue: 10, voided_total: 10 } })
+  expect(db.prepare('SELECT totals_json FROM z_closures').get()?.totals_json).toContain('"revenue":10,')
+})
+
+test('a day without sales has a manual Z but no automatic one', async () => {
+  sell('training', at(9), { training: 1 })
+  expect(await runZ(till, auto, acts)).toEqual({ ok: true, skipped: 'empty' })
+  expect(await runZ(till, manual(14), acts)).toMatchObject({ ok: true, totals: { tickets: 0 } })
+  expect(closedBy().training).not.toBeNull()
+})
+
+test.each([
+  ['before the time', at(21), null],
+  ['at the time', at(22), today],
+  ['the next morning', at(8, 7), today],
+  ['two days later', at(23, 8), '2027-01-08'],
+])('which day is due %s', (_, now, day) => {
+  sell('a', at(9))
+  expect(dueAutoDay(db, now, { enabled: true, time: '22:00' }, 0)).toBe(day)
+  expect(dueAutoDay(db, now, { enabled: false, time: '22:00' }, 0)).toBeNull()
+})
