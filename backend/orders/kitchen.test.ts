@@ -1,0 +1,177 @@
+import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import { expect, test } from 'vitest'
+import { openCloud, openPrinters, openShop } from './testing'
+
+type Shop = ReturnType<typeof openShop>
+
+const line = (shop: Shop, order_id: string, data: object) =>
+  shop.orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10, ...data }).id
+
+const statuses = (shop: Shop, id: string) => shop.orders['db:order-items:list'](id).map((item) => item.status)
+
+test('a course goes to the kitchen once; an order in service keeps its version', async () => {
+  const shop = openShop()
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  for (const course of [1, 2, 3]) line(shop, id, { course })
+  const before = shop.version(id) ?? 0
+  expect(await shop.orders['db:orders:fire-course'](id, 2, { upTo: true, staffId: 'ada' })).toEqual({
+    ok: true,
+    fired: 2,
+  })
+  expect([shop.orders['db:orders:get'](id).status, shop.version(id)]).toEqual(['in-progress', before + 1])
+  expect(await shop.orders['db:orders:fire-all'](id, 'ada')).toEqual({ ok: true, fired: 1 })
+  expect(await shop.orders['db:orders:fire-all'](id, 'ada')).toEqual({ ok: true, fired: 0 })
+  expect([statuses(shop, id), shop.version(id)]).toEqual([['sent', 'sent', 'sent'], before + 1])
+  expect(await shop.orders['db:orders:resend'](id, null)).toEqual({ ok: true, resent: 3 })
+  expect(shop.version(id)).toBe(before + 2)
+  expect(shop.told.at(-1)?.state?.payload).toMatchObject({ items: Array(3).fill({ status: 'sent' }) })
+})
+
+test('lines wait for the fiscal signature, and stay when it is refused', async () => {
+  let answer = (_signed: boolean) => {}
+  const syncOrder = () =>
+    new Promise<null>((signed, refused) => {
+      answer = (ok) => (ok ? signed(null) : refused(new Error('FDM away')))
+    })
+  const fiscal = { ...noFiscalDevices, belgian: { ...noFiscalDevices.belgian, syncOrder } }
+  const { printer, papers } = openPrinters('kitchen')
+  const shop = openShop({ fiscal, printer })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  line(shop, id, {})
+
+  const refused = shop.orders['db:orders:fire-all'](id)
+  answer(false)
+  expect(await refused).toMatchObject({ ok: false, fiscal_error: true, message: 'FDM away' })
+  expect([statuses(shop, id), papers]).toEqual([['pending'], []])
+
+  const fired = shop.orders['db:orders:fire-all'](id)
+  line(shop, id, { product_name: 'Late pizza' })
+  answer(true)
+  expect(await fired).toEqual({ ok: true, fired: 2 })
+})
+
+test('each station prints its own lines: add-ons with their dish, menus with what they consist of', async () => {
+  const { printer, papers } = openPrinters('kitchen', 'bar')
+  const shop = openShop({ printer })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4', staff_id: 'ada', customer_name: 'Cem' })
+  const pizza = line(shop, id, { product_id: 'pizza', notes: 'no onions • well done' })
+  line(shop, id, { product_id: 'beer', product_name: 'Beer sauce', parent_item_id: pizza })
+  line(shop, id, { product_id: 'beer', product_name: 'Beer', course: 0 })
+  line(shop, id, { product_id: 'bag', product_name: 'Bag' })
+  line(shop, id, { combo_id: 'lunch', product_name: 'Lunch', qty: 2, course: 2 })
+  await shop.orders['db:orders:fire-all'](id)
+  const time = new Date(shop.till.clock.now()).toTimeString().slice(0, 5)
+  const header = `Table 4 - Cem - Ada - ${time}`
+  expect(papers).toEqual([
+    {
+      target: 'kitchen',
+      text: [
+        '  CUISINE  ',
+        header,
+        '-- Entrées --',
+        '1 x Pizza',
+        ' - no onions',
+        ' - well done',
+        ' - Beer sauce',
+        '-- Premiers plats --',
+        '2 x Lunch',
+        ' > 2 x Pizza',
+        ' > 2 x Beer',
+      ],
+    },
+    { target: 'bar', text: ['  BAR  ', header, '-- Couvert --', '1 x Beer'] },
+  ])
+
+  // Fired later, an add-on still goes where its dish is made.
+  papers.length = 0
+  line(shop, id, { product_id: 'beer', product_name: 'More sauce', parent_item_id: pizza })
+  await shop.orders['db:orders:fire-all'](id)
+  expect(papers).toMatchObject([{ target: 'kitchen' }])
+})
+
+test('without a station nothing is printed, unless the shop wants it on the main printer', async () => {
+  const { printer, papers } = openPrinters()
+  const shop = openShop({ printer })
+  const { id } = shop.orders['db:orders:create']({})
+  line(shop, id, { product_id: 'pizza' })
+  await shop.orders['db:orders:fire-all'](id)
+  expect(papers).toEqual([])
+  shop.till.settings.set('comanda_print', '1')
+  await shop.orders['db:orders:resend'](id, 1)
+  expect(papers).toMatchObject([{ target: 'kitchen' }])
+})
+
+test('a burst of changes becomes one ticket for each station on the shop’s kitchen list', async () => {
+  const { cloud, asked } = openCloud()
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4', staff_id: 'ada' })
+  const pizza = line(shop, id, { product_id: 'pizza', notes: 'hot' })
+  line(shop, id, { combo_id: 'lunch', product_name: 'Lunch' })
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.till.clock.advance(500)
+  shop.orders['db:order-items:update'](pizza, { qty: 3 })
+  await shop.till.clock.advance(899)
+  expect(asked).toEqual([])
+  await shop.till.clock.advance(1)
+  expect(asked).toEqual([
+    {
+      method: 'POST',
+      path: '/api/pos/kds/push',
+      body: {
+        source: 'dine_in',
+        table_name: '4',
+        customer_name: null,
+        station: 'kitchen',
+        cashier: '012',
+        local_ref: `${id}:kitchen`,
+        items: [
+          { name: 'Pizza', qty: 3, note: 'hot', station: 'kitchen' },
+          { name: 'Lunch (Pizza, Beer)', qty: 1, note: undefined, station: 'kitchen' },
+        ],
+      },
+    },
+  ])
+  shop.orders['db:order-items:update'](pizza, { notes: 'cold' })
+  await shop.till.clock.advance(1000)
+  expect(asked.length).toBe(1)
+})
+
+test('tickets on the kitchen list end with their lines', async () => {
+  const tickets: object[] = []
+  const { cloud, asked } = openCloud({
+    '/api/pos/kds/list': { ok: true, status: 200, json: { tickets } },
+  })
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const pizza = line(shop, id, { product_id: 'pizza' })
+  const beer = line(shop, id, { product_id: 'beer' })
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.till.clock.advance(900)
+  tickets.push(
+    { id: 'k', local_ref: `${id}:kitchen`, status: 'preparing' },
+    { id: 'b/1', local_ref: `${id}:bar`, status: 'new' },
+    { id: 'b2', local_ref: `${id}:bar#2`, status: 'ready' },
+    { id: 'other', local_ref: `${id}:barbecue`, status: 'new' },
+  )
+  asked.length = 0
+  shop.orders['db:order-items:update'](pizza, { status: 'ready' })
+  shop.orders['db:order-items:remove'](beer)
+  await shop.till.clock.advance(900)
+  expect(asked.map(({ path, body }) => [path, body])).toEqual([
+    ['/api/pos/kds/list', undefined],
+    ['/api/pos/kds/k/status', { status: 'ready' }],
+    ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
+    ['/api/pos/kds/b2/status', { status: 'cancelled' }],
+  ])
+})
+
+test('an order that is cancelled before its ticket was listed is not cooked', async () => {
+  const { cloud, asked } = openCloud()
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({})
+  line(shop, id, { product_id: 'pizza' })
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.orders['db:orders:delete'](id)
+  await shop.till.clock.advance(900)
+  expect(asked.map((ask) => ask.path)).toEqual(['/api/pos/kds/close-by-ref'])
+})
