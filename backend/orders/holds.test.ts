@@ -1,0 +1,54 @@
+import { expect, test } from 'vitest'
+import { openCloud, openShop } from './testing'
+
+const items = [{ product_name: 'Soup', qty: 2, unit_price: 5 }]
+
+test('a parked cart comes back by its code, once', async () => {
+  const { orders, told } = openShop()
+  const hold = await orders['hold:create']({ items, total: 10, staffName: 'Ada' })
+  const code = hold.ok ? hold.code : ''
+  expect(code).toMatch(/^HOLD[2-9A-HJKMNP-Z]{8}$/)
+  expect(told.at(-1)).toMatchObject({
+    event: undefined,
+    state: { entity_type: 'hold', entity_id: code, payload: { items, total: 10, staff_name: 'Ada' } },
+  })
+  expect(await orders['hold:lookup'](` ${code.toLowerCase()} `)).toMatchObject({
+    ok: true,
+    source: 'local',
+    items,
+    total: 10,
+  })
+  expect(orders['hold:list']()).toMatchObject([{ code, item_count: 1, staff_name: 'Ada' }])
+  await orders['hold:consume'](code)
+  expect(told.at(-1)?.state).toEqual({ entity_type: 'hold', entity_id: code, payload: null })
+  expect(await orders['hold:lookup'](code)).toEqual({ ok: false, reason: 'already_used' })
+  expect(orders['hold:list']()).toEqual([])
+  expect(await orders['hold:create']({ items: [] })).toEqual({ ok: false, reason: 'empty_cart' })
+})
+
+const states = [
+  { entity_type: 'table', entity_id: 'HOLDX', payload: { occupied: true } },
+  { entity_type: 'hold', entity_id: 'HOLDX', payload: { items, total: '10' } },
+  { entity_type: 'hold', entity_id: 'HOLDGONE', payload: null },
+]
+const answered = { ok: true, status: 200, json: { states } }
+
+test.each([
+  ['found on another till', answered, 'HOLDX', { ok: true, source: 'peer', id: null, items, total: 10 }],
+  ['taken up there', answered, 'HOLDGONE', { ok: false, reason: 'not_found' }],
+  [
+    'the back office is away',
+    { ok: false, status: 0, reason: 'network_error' },
+    'HOLDX',
+    { reason: 'offline' },
+  ],
+  ['an answer that is no JSON', { ok: true, status: 200, json: undefined }, 'HOLDX', { reason: 'offline' }],
+  ['no code at all', answered, '  ', { reason: 'empty' }],
+])('a code that is not here: %s', async (_case, answer, code, found) => {
+  const { cloud } = openCloud({ '/api/pos/peers': answer })
+  expect(await openShop({ cloud }).orders['hold:lookup'](code)).toMatchObject(found)
+})
+
+test('a till that was never connected looks only at its own carts', async () => {
+  expect(await openShop().orders['hold:lookup']('HOLDX')).toEqual({ ok: false, reason: 'not_found' })
+})

@@ -1,0 +1,160 @@
+import type { PeerOrder } from '@zoltpos/pos-services/orders/answers'
+import {
+  closePeerEndedOrders,
+  endedOrdersFromEvents,
+  recentEndedTableOrders,
+} from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { expect, test } from 'vitest'
+import { openShop } from './testing'
+
+type Shop = ReturnType<typeof openShop>
+
+const adopt = (shop: Shop, order: PeerOrder) => shop.orders['db:orders:adopt-peer'](order)
+
+const pizza = { id: 'line', product_id: 'pizza', product_name: 'Pizza', qty: 2, unit_price: 10, vat_rate: 12 }
+
+/** What the other tills were told last about a table, as their screens send it back. */
+const announced = (shop: Shop) => JSON.parse(JSON.stringify(shop.told.at(-1)?.state?.payload)) as PeerOrder
+
+test('an order travels to another till and back with all it carries', () => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4', guests: 3 })
+  here.orders['db:order-items:add']({
+    order_id: id,
+    product_name: 'Lunch',
+    unit_price: 12,
+    combo_id: 'lunch',
+  })
+  here.orders['db:order-items:add']({
+    order_id: id,
+    product_name: 'Card',
+    unit_price: 50,
+    gift_card_code: '123456',
+  })
+  expect(adopt(there, { ...announced(here), table_id: 't4' })).toEqual({ ok: true, order_id: id })
+  expect(there.orders['db:orders:get'](id)).toMatchObject({
+    status: 'in-progress',
+    table_id: 't4',
+    guests: 3,
+    total: 62,
+    items: [{ combo_id: 'lunch' }, { gift_card_code: '123456' }],
+  })
+  expect(there.told).toEqual([])
+})
+
+test('what only this till knows of a line survives, the rest is the other till’s', () => {
+  const shop = openShop()
+  adopt(shop, { order_id: 'o', items: [{ ...pizza, combo_id: 'lunch', discount_value: 5 }] })
+  shop.run(`UPDATE order_items SET sent_at = '2027-01-04 08:00:00', variant_stock_taken = 1`)
+  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 3, status: 'served', discount_value: null }] })
+  expect(shop.orders['db:order-items:list']('o')).toMatchObject([
+    {
+      id: 'line',
+      qty: 3,
+      status: 'served',
+      discount_value: 0,
+      combo_id: 'lunch',
+      sent_at: '2027-01-04 08:00:00',
+      variant_stock_taken: 1,
+    },
+  ])
+})
+
+test('a deleted line stays deleted, whichever till deleted it, and gives its stock back', () => {
+  const shop = openShop()
+  const other = { ...pizza, id: undefined, product_id: 'gone', product_name: 'Soup' }
+  const shirt = { ...pizza, id: 'shirt', variant_id: 'shirt-l' }
+  adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
+  shop.run(`UPDATE order_items SET variant_stock_taken = 2 WHERE id = 'shirt'`)
+  shop.orders['db:order-items:remove']('line')
+  adopt(shop, { order_id: 'o', items: [pizza, shirt, other], deleted_ids: ['shirt'] })
+  adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
+  expect(shop.orders['db:order-items:list']('o')).toMatchObject([{ product_name: 'Soup', product_id: null }])
+  expect(shop.row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 12 })
+})
+
+test('payments on other tills count, this till’s own ones once', () => {
+  const shop = openShop()
+  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })
+  shop.run(
+    `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown, split_mode, split_lines)
+     VALUES ('r', 'o', 1, 'cash', 10, '{}', 'items', '[{"order_item_id":"line","qty":1}]')`,
+  )
+  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }], paid_amount: 30, paid_qty: { line: 3, x: 0 } })
+  expect(shop.row('SELECT peer_paid_amount, peer_paid_qty, paid_amount FROM orders')).toEqual({
+    peer_paid_amount: 20,
+    peer_paid_qty: '{"line":2}',
+    paid_amount: 30,
+  })
+  expect(shop.orders['db:orders:split-state']('o')).toMatchObject({ paid_amount: 30, paid_qty: { line: 3 } })
+})
+
+test('lines that another till merged into this order leave the one they stood in', () => {
+  const shop = openShop()
+  adopt(shop, { order_id: 'merged', items: [pizza] })
+  adopt(shop, { order_id: 'kept', items: [{ ...pizza, id: 'beer' }, pizza] })
+  expect(shop.orders['db:order-items:list']('kept').length).toBe(2)
+  expect(shop.orders['db:orders:get']('merged')).toMatchObject({ items: [], total: 0 })
+})
+
+test('an order that ended here is not taken over, and a payload without an order is refused', () => {
+  const shop = openShop()
+  adopt(shop, { order_id: 'o', items: [pizza] })
+  shop.orders['db:orders:update']('o', { status: 'closed' })
+  const version = shop.version('o')
+  expect(adopt(shop, { order_id: 'o', items: [] })).toEqual({ ok: true, order_id: 'o' })
+  expect(shop.orders['db:order-items:list']('o').length).toBe(1)
+  expect(shop.version('o')).toBe(version)
+  expect(adopt(shop, {} as PeerOrder)).toEqual({ ok: false })
+})
+
+test('a bad line undoes the whole adoption', () => {
+  const shop = openShop()
+  adopt(shop, { order_id: 'o', items: [pizza] })
+  expect(() => adopt(shop, { order_id: 'o', items: [{ ...pizza, status: 'burnt' as 'sent' }] })).toThrow()
+  expect(shop.orders['db:order-items:list']('o')).toMatchObject([{ id: 'line', status: 'pending' }])
+})
+
+test('an order cashed on another till is closed here and stays so', () => {
+  const shop = openShop()
+  const [paid, gone] = [1, 2].map(() => shop.orders['db:orders:create']({ table_id: 't4' }).id) as [
+    string,
+    string,
+  ]
+  shop.orders['db:orders:update'](gone, { status: 'cancelled' })
+  const ended = endedOrdersFromEvents([
+    { event_type: 'table.changed', payload: { ended_order_id: paid, ended_status: 'closed' } },
+    { event_type: 'order.ended', payload: { order_id: gone, status: 'closed' } },
+    { event_type: 'order.ended', payload: { order_id: 'x', status: 'cancelled' } },
+  ])
+  expect(closePeerEndedOrders(shop.till, ended)).toEqual([{ order_id: paid, table_id: 't4' }])
+  expect(shop.version(paid)).toBe(2)
+  expect(shop.orders['db:orders:update'](paid, { status: 'ready' })).toEqual({
+    ok: false,
+    reason: 'paid_elsewhere',
+  })
+  expect(shop.orders['db:orders:update'](paid, { notes: 'paid at the bar' })).toEqual({ ok: true })
+  expect(shop.orders['db:orders:get'](gone).status).toBe('cancelled')
+})
+
+test('tills that missed an event learn of the table orders closed in the last whole hours', async () => {
+  const shop = openShop()
+  const close = (id: string, closedAt: string) =>
+    shop.run(
+      `INSERT INTO orders (id, table_id, status, closed_at) VALUES (?, 't4', 'closed', ?)`,
+      id,
+      closedAt,
+    )
+  close('now', '2027-01-04T08:30:00.000Z')
+  close('early', '2027-01-04 07:59:00')
+  close('yesterday', '2027-01-03T20:59:59.000Z')
+  const ids = (hours?: number) => recentEndedTableOrders(shop.till, hours).map((order) => order.order_id)
+  expect([ids(0.5), ids(2.9), ids()]).toEqual([['now'], ['now', 'early'], ['now', 'early']])
+})
+
+test('a till that keeps to itself tells nobody', () => {
+  const shop = openShop()
+  shop.till.settings.set('peer_sync_enabled', '0')
+  shop.orders['db:orders:create']({ table_id: 't4' })
+  expect(shop.told).toEqual([])
+})
