@@ -1,0 +1,173 @@
+import type { Store } from '@zoltpos/local-db/store'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { onPaper, storeSale } from '@zoltpos/receipt/testing'
+import { type HandClock, handClock } from '@zoltpos/till/clock'
+import { type CloudRequest, noCloud } from '@zoltpos/till/cloud'
+import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
+import { closedPrinter } from '@zoltpos/till/printer'
+import { testTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { startAutoZ } from './auto-z'
+import { closureChannels } from './channels'
+import { publishTerminalReports } from './terminal-reports'
+
+const MINUTE = 60_000
+const reports: FdmReports = {
+  turnover: { eventId: 't' },
+  user: { eventId: 'u' },
+  bookingDate: '2027-01-06',
+  bookingPeriodId: 'p',
+  reportNo: 4,
+}
+
+let db: Store
+let clock: HandClock
+let printed: string[]
+let asked: CloudRequest[]
+
+beforeEach(() => {
+  db = openTestStore()
+  clock = handClock(new Date(2027, 0, 6, 21, 55).getTime())
+  printed = []
+  asked = []
+  storeSale(db, { at: new Date(2027, 0, 6, 12), receipt: { id: 'a', total: 10, amount_cash: 10 } })
+})
+
+const printer = {
+  ...closedPrinter,
+  async print(lines: Parameters<typeof onPaper>[0]) {
+    printed.push(...onPaper(lines))
+    return { ok: true } as const
+  },
+}
+
+const cloud = {
+  ...noCloud,
+  token: () => 'token',
+  async request(ask: CloudRequest) {
+    asked.push(ask)
+    return { ok: true, status: 200, json: { enabled: true, time: '22:00' } } as const
+  },
+}
+
+const belgian = (module: Partial<(typeof noFiscalDevices)['belgian']>) => ({
+  ...noFiscalDevices,
+  belgian: { ...noFiscalDevices.belgian, ...module },
+})
+
+const isOpen = () => db.prepare('SELECT 1 FROM receipts WHERE closed_z_at IS NULL').get() !== undefined
+
+test('a till without printer and fiscal devices closes its day and makes a backup', async () => {
+  const afterZ = vi.fn()
+  const channels = closureChannels(testTill(db, { clock }), afterZ)
+  expect(await channels['closure:do']({ type: 'x', manual: true })).toMatchObject({
+    ok: true,
+    print_failed: false,
+    fdm: null,
+    totals: { revenue: 10 },
+  })
+  expect([isOpen(), afterZ.mock.calls.length]).toEqual([true, 0])
+  expect(await channels['closure:do']({ type: 'z' })).toMatchObject({ ok: true, print_failed: false })
+  expect([isOpen(), afterZ.mock.calls.length]).toEqual([false, 1])
+})
+
+test('the fiscal report is printed before the till’s own, and a failing printer is told', async () => {
+  const fiscal = belgian({
+    signReports: async () => reports,
+    reportLines: () => [{ kind: 'text', text: 'FDM' }],
+  })
+  const close = (door: typeof closedPrinter) =>
+    closureChannels(testTill(db, { clock, fiscal, printer: door }))['closure:do']({ type: 'z' })
+  expect(await close(printer)).toMatchObject({
+    ok: true,
+    fdm: { turnoverEventId: 't', userEventId: 'u', bookingDate: '2027-01-06', reportNo: 4 },
+  })
+  expect(printed.slice(0, 3)).toEqual(['FDM', 'ZoltPos', 'CLÔTURE Z'])
+  const jammed = { ...closedPrinter, print: async () => ({ ok: false, reason: 'paper_jam' }) as const }
+  expect(await close(jammed)).toMatchObject({ ok: true, print_failed: true })
+})
+
+test.each([
+  ['x', belgian({ signReports: () => Promise.reject(new Error('no card')) }), 'FDM X: no card', true],
+  ['z', belgian({ signReports: () => Promise.reject(new Error('no card')) }), 'FDM Z: no card', true],
+  [
+    'z',
+    {
+      ...noFiscalDevices,
+      italian: { ...noFiscalDevices.italian, zReport: () => Promise.reject(new Error('no paper')) },
+    },
+    'RT Z: no paper',
+    undefined,
+  ],
+])(
+  'a %s that the fiscal device refuses closes and prints nothing',
+  async (type, fiscal, reason, fiscal_error) => {
+    const answer = await closureChannels(testTill(db, { clock, fiscal, printer }))['closure:do']({ type })
+    expect(answer).toMatchObject({ ok: false, reason, totals: { revenue: 10 } })
+    expect('fiscal_error' in answer ? answer.fiscal_error : undefined).toBe(fiscal_error)
+    expect([isOpen(), printed]).toEqual([true, []])
+  },
+)
+
+test('the day closes by itself at the time that the back office set, once', async () => {
+  const till = testTill(db, { clock, cloud, printer })
+  startAutoZ(till)
+  await clock.advance(4 * MINUTE)
+  expect(isOpen()).toBe(true)
+  await clock.advance(10 * MINUTE)
+  expect(isOpen()).toBe(false)
+  expect(till.events.sent).toEqual([
+    { name: 'z-auto:status', args: [{ status: 'done', date: '2027-01-06', revenue: 10, tickets: 1 }] },
+  ])
+  expect(asked.map(({ path }) => path)).toEqual(['/api/pos/z-auto', '/api/pos/z-auto/event'])
+  expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
+})
+
+test('a refused automatic Z is told each time and comes again after ten minutes', async () => {
+  const fiscal = belgian({ signAutoZ: () => Promise.reject(new Error('no card')) })
+  const till = testTill(db, { clock, cloud, fiscal })
+  startAutoZ(till)
+  await clock.advance(20 * MINUTE)
+  const failed = { status: 'failed', date: '2027-01-06', reason: 'no card' }
+  expect(till.events.sent.map(({ args }) => args[0])).toEqual([failed, failed])
+  expect(isOpen()).toBe(true)
+})
+
+test('a till that isn’t connected, or follows another one, leaves the day open', async () => {
+  startAutoZ(testTill(db, { clock }))
+  startAutoZ(testTill({ ...db }, { clock, cloud, fiscal: belgian({ isTerminal: () => true }) }))
+  await clock.advance(60 * MINUTE)
+  expect(isOpen()).toBe(true)
+})
+
+test('a Z that a stop of the till cut short is reported after the next start', async () => {
+  db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO z_closures (id, business_date, source, status) VALUES ('z', '2027-01-05', 'auto', 'running')`,
+      )
+      .run(),
+  )
+  const till = testTill(db, { clock, cloud })
+  startAutoZ(till)
+  expect(asked[0]?.body).toEqual({
+    type: 'needs_review',
+    business_date: '2027-01-05',
+    z_id: 'z',
+    reason: 'interrupted',
+  })
+  await clock.advance(15_000)
+  expect(till.events.sent[0]?.args).toEqual([{ status: 'needs_review', date: '2027-01-05' }])
+})
+
+test('reports of terminals are printed, and the cashier reads which were not', async () => {
+  const reportLines = (id: string) => (id === 't' ? [{ kind: 'text', text: 'FDM' } as const] : [])
+  const till = testTill(db, { fiscal: belgian({ reportLines }), printer })
+  const missing = { ...reports, turnover: { eventId: 'gone' }, supplementary: true }
+  expect(await publishTerminalReports(till, [{ ...reports, supplementary: false }, missing])).toBe(1)
+  const [notices] = till.events.sent[0]!.args as [{ message: string }[]]
+  expect(notices.map(({ message }) => message)).toEqual([
+    'Rapport Z n° 4 du 2027-01-06 (ventes des terminaux), imprimé',
+    'Rapport Z supplémentaire n° 4 (AM art. 25) pour le 2027-01-06 — impression impossible, voir la liste des rapports',
+  ])
+})
