@@ -1,3 +1,4 @@
+import { floorStatus } from '@zoltpos/cloud-sync/floor'
 import { mergeTables, transferTable } from '@zoltpos/pos-services/tables/move'
 import {
   createRoom,
@@ -35,4 +36,6 @@ export const tableChannels = (till: Till) => ({
     transferTable(till, source, target, staffId),
   'tables:merge': (sources: string[], target: string, staffId?: string | null) =>
     mergeTables(till, sources, target, staffId),
+
+  'db:floor:status': () => floorStatus(till),
 })

@@ -1,28 +1,191 @@
-import type { FiscalFailure } from '@zoltpos/till/fiscal'
+import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/gift-holds'
+import { kdsCloseByRef } from '@zoltpos/cloud-sync/kitchen-list'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { logActivity } from '../activity/log'
+import { scheduleKdsPush } from '../kitchen/push'
+import { bcastTable } from '../orders/announce'
+import { activeOrderOf, type Order, orderById } from '../orders/order'
+import { addQty, hasValidReceipt } from '../orders/paid'
+import { parseApplied } from '../orders/stock'
+import { recalcOrderTotal } from '../orders/totals'
 
-export type MergeRefusal = 'source_has_payments' | 'source_has_discount' | 'different_customers'
+type MergeRefusal = 'source_has_payments' | 'source_has_discount' | 'different_customers'
+type Refusal = { ok: false; reason: 'no source order' | MergeRefusal }
 
 export type MoveAnswer =
   | { ok: true; mode: 'noop' }
   | { ok: true; mode: 'transferred' | 'merged'; targetOrderId: string }
-  | { ok: false; reason: 'no source order' | MergeRefusal }
+  | Refusal
   | FiscalFailure
 
+/** A party moves to another table; when that one has an order, theirs joins it. */
 export async function transferTable(
-  _till: Till,
-  _source: string,
-  _target: string,
-  _staffId?: string | null,
+  till: Till,
+  source: string,
+  target: string,
+  staffId?: string | null,
 ): Promise<MoveAnswer> {
-  throw new Error('not built: transferTable')
+  if (source === target) return { ok: true, mode: 'noop' }
+  const moved = await moveOrders(till, [source], target, staffId)
+  if (!moved.ok) return moved
+  const { orders, seated, into } = moved
+  logActivity(till, {
+    staff_id: staffId,
+    action: seated ? 'tables.merge' : 'tables.transfer',
+    entity: 'order',
+    entity_id: orders[0]?.id,
+    details: { source_table: source, target_table: target, merged_into: seated?.id ?? null },
+  })
+  return { ok: true, mode: seated ? 'merged' : 'transferred', targetOrderId: into.id }
 }
 
+/** Several tables are put on one bill. */
 export async function mergeTables(
-  _till: Till,
-  _sources: string[],
-  _target: string,
-  _staffId?: string | null,
+  till: Till,
+  sources: string[],
+  target: string,
+  staffId?: string | null,
 ): Promise<MoveAnswer> {
-  throw new Error('not built: mergeTables')
+  const tables = new Set((Array.isArray(sources) ? sources : []).map((id) => String(id ?? '')))
+  tables.delete('')
+  tables.delete(target)
+  if (!tables.size) return { ok: true, mode: 'noop' }
+  const moved = await moveOrders(till, [...tables], target, staffId)
+  if (!moved.ok) return moved
+  logActivity(till, {
+    staff_id: staffId,
+    action: 'tables.merge',
+    entity: 'order',
+    entity_id: moved.into.id,
+    details: { source_tables: [...tables], target_table: target, merged_into: moved.into.id },
+  })
+  return { ok: true, mode: 'merged', targetOrderId: moved.into.id }
+}
+
+interface Move {
+  ok: true
+  /** One for each source table, in their order. */
+  orders: Order[]
+  /** The order that the target table has already. */
+  seated: Order | null
+  /** The order that remains. */
+  into: Order
+}
+
+async function moveOrders(
+  till: Till,
+  sources: string[],
+  target: string,
+  staffId?: string | null,
+): Promise<Move | Refusal | FiscalFailure> {
+  const planned = planMove(till.db, sources, target)
+  if (!planned.ok) return planned
+  try {
+    await till.fiscal.belgian.signTableMove({
+      srcOrderIds: planned.orders.map(({ id }) => id),
+      targetTableId: target,
+      tgtOrderId: planned.seated?.id ?? null,
+      staffId: staffId ?? null,
+    })
+  } catch (error) {
+    return fdmFailure(error)
+  }
+
+  const moved = till.db.write((tx) => {
+    // While the device signed, guests may have paid, left or sat down.
+    const move = planMove(tx, sources, target)
+    if (!move.ok) return move
+    if (move.orders.some(({ id }, i) => id !== planned.orders[i]?.id)) return NO_SOURCE
+    for (const { id } of move.orders) applyTableMove(tx, till.clock.now(), id, target, move.into.id)
+    return move
+  })
+  if (!moved.ok) {
+    till.log.warn('[tables] signed, but no longer possible:', moved.reason)
+    return moved
+  }
+  for (const { id } of moved.orders) if (id !== moved.into.id) kdsCloseByRef(till, id)
+  // The kitchen must see the dishes at the table where they go now.
+  scheduleKdsPush(till, moved.into.id)
+  for (const table of [...sources, target]) bcastTable(till, table)
+  return moved
+}
+
+const NO_SOURCE = { ok: false, reason: 'no source order' } as const
+
+function planMove(db: Db, sources: string[], target: string): Move | Refusal {
+  const orders: Order[] = []
+  for (const table of sources) {
+    const order = activeOrderOf(db, table)
+    if (!order) return NO_SOURCE
+    orders.push(order)
+  }
+  const seated = activeOrderOf(db, target) ?? null
+  const into = seated ?? orders[0]
+  if (!into) return NO_SOURCE
+  for (const order of orders) {
+    const reason = order.id === into.id ? null : mergeRefusal(db, order, into)
+    if (reason) return { ok: false, reason }
+  }
+  return { ok: true, orders, seated, into }
+}
+
+/** What would be lost if one order were put into the other. */
+function mergeRefusal(db: Db, source: Order, into: Order): MergeRefusal | null {
+  if (hasValidReceipt(db, source.id) || source.peer_paid_amount > 0) return 'source_has_payments'
+  const discount = numberOf(source.discount_value)
+  const same = discount === numberOf(into.discount_value) && source.discount_type === into.discount_type
+  if (discount > 0 && !same) return 'source_has_discount'
+  const others = source.customer_id && into.customer_id && source.customer_id !== into.customer_id
+  return others && source.loyalty_redeemed > 0 ? 'different_customers' : null
+}
+
+/** Moves an order to a table, or, when another one remains there, into that one. */
+function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string, intoId: string) {
+  const now = isoStamp(nowMs)
+  if (orderId === intoId) {
+    tx.prepare('UPDATE orders SET table_id = ?, updated_at = ? WHERE id = ?').run(tableId, now, orderId)
+    return
+  }
+  // Read now, so that the sums of several orders build up.
+  const source = orderById(tx, orderId)!
+  const into = orderById(tx, intoId)!
+  tx.prepare('UPDATE order_items SET order_id = ? WHERE order_id = ?').run(intoId, orderId)
+  tx.prepare('UPDATE order_removed_items SET order_id = ? WHERE order_id = ?').run(intoId, orderId)
+
+  const stockTaken = into.inventory_applied || source.inventory_applied
+  const taken = addQty(
+    parseApplied(into.inventory_applied_lines),
+    parseApplied(source.inventory_applied_lines),
+  )
+  const prepaid = [...storedList(into.prepaid_lines), ...storedList(source.prepaid_lines)]
+  // Two equal percentages stay what they are; two amounts were promised twice.
+  const discount = source.discount_type === 'fixed' ? numberOf(source.discount_value) : 0
+  tx.prepare(
+    `UPDATE orders SET prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?, prepaid_lines = ?,
+       customer_id = COALESCE(customer_id, ?), customer_name = COALESCE(customer_name, ?),
+       discount_value = COALESCE(discount_value, 0) + ?, inventory_applied = ?, inventory_applied_lines = ?
+     WHERE id = ?`,
+  ).run(
+    source.prepaid_total,
+    source.loyalty_redeemed,
+    prepaid.length ? JSON.stringify(prepaid) : null,
+    source.customer_id,
+    source.customer_name,
+    discount,
+    stockTaken ? 1 : 0,
+    stockTaken ? JSON.stringify(taken) : null,
+    intoId,
+  )
+  for (const hold of takeOrderGiftHolds(tx, orderId)) addOrderGiftHold(tx, intoId, hold)
+  tx.prepare(
+    `UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ?, notes = COALESCE(notes, '') || ?,
+       prepaid_total = 0, loyalty_redeemed = 0, prepaid_lines = NULL, inventory_applied = 0, inventory_applied_lines = NULL
+     WHERE id = ?`,
+  ).run(now, now, `\n[merged into ${intoId}]`, orderId)
+  recalcOrderTotal(tx, intoId)
 }

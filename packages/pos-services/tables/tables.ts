@@ -1,4 +1,14 @@
+import { randomUUID } from 'node:crypto'
+import type { Db } from '@zoltpos/local-db/store'
+import { buildUpdate } from '@zoltpos/local-db/update'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { logActivity } from '../activity/log'
+import { giveBackHeld, reportGivenBack } from '../orders/cancel'
+import { activeOrderOf, type Order } from '../orders/order'
+import { editFloor } from './edit-floor'
+import { peerHoldsTable } from './peer-holds-table'
 
 export interface Table {
   id: string
@@ -38,26 +48,126 @@ export type DeletedTable = Table & { room_name: string | null }
 export type TableDeletion =
   { ok: true } | { ok: false; reason: 'table has an open order' | 'occupied_on_peer' }
 
-export function listTables(_till: Till): ListedTable[] {
-  throw new Error('not built: listTables')
+const WRITABLE = [
+  'room_id',
+  'name',
+  'seats',
+  'x',
+  'y',
+  'width',
+  'height',
+  'shape',
+  'rotation',
+  'shape_cloud',
+  'active',
+]
+
+export function listTables(till: Till): ListedTable[] {
+  cancelAbandonedOrders(till)
+  const orders = new Map<string, TableOrder[]>()
+  for (const order of activeTableOrders(till.db)) {
+    const others = orders.get(order.table_id)
+    if (others) others.push(order)
+    else orders.set(order.table_id, [order])
+  }
+  return till.db
+    .prepare<Table>('SELECT * FROM tables WHERE active = 1')
+    .all()
+    .map((table) => {
+      const own = orders.get(table.id) ?? []
+      return {
+        ...table,
+        order: own[0] ?? null,
+        conflict_order_ids: own.length > 1 ? own.map(({ id }) => id) : [],
+      }
+    })
 }
 
-export function createTable(_till: Till, _table: NewTable): { id: string } {
-  throw new Error('not built: createTable')
+/** Newest first. */
+const activeTableOrders = (db: Db) =>
+  db
+    .prepare<TableOrder>(
+      `SELECT table_id, id, status, total, guests, created_at, COALESCE(paid_amount, 0) AS paid_amount FROM orders
+       WHERE status IN ('open', 'in-progress', 'ready') AND table_id IS NOT NULL
+       ORDER BY created_at DESC, rowid DESC`,
+    )
+    .all()
+
+/** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
+function cancelAbandonedOrders(till: Till) {
+  const now = utcStamp(till.clock.now())
+  const abandoned = till.db
+    .prepare<Order>(
+      `SELECT * FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND status = 'open'
+         AND (julianday(?) - julianday(created_at)) * 1440 > 10
+         AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
+    )
+    .all(now)
+  for (const order of abandoned) {
+    const given = till.db.write((tx) => {
+      tx.prepare("UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?").run(
+        now,
+        now,
+        order.id,
+      )
+      return giveBackHeld(till, tx, order)
+    })
+    reportGivenBack(till, order.id, given)
+  }
 }
 
-export function updateTable(_till: Till, _id: string, _patch: TablePatch): { ok: true } {
-  throw new Error('not built: updateTable')
+export function createTable(till: Till, table: NewTable): { id: string } {
+  const id = randomUUID()
+  const { room_id, name, seats = 4, x = 100, y = 100, width = 120, height = 80, shape = 'rect' } = table
+  const shapeCloud = table.shape_cloud ?? cloudShapeOf(shape)
+  editFloor(till, (tx) =>
+    tx
+      .prepare(
+        `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, shape, rotation, shape_cloud)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, room_id, name, seats, x, y, width, height, shape, numberOf(table.rotation), shapeCloud),
+  )
+  return { id }
 }
 
-export async function deleteTable(_till: Till, _id: string): Promise<TableDeletion> {
-  throw new Error('not built: deleteTable')
+const cloudShapeOf = (shape: unknown) => (shape === 'circle' ? 'round' : 'rect')
+
+export function updateTable(till: Till, id: string, patch: TablePatch): { ok: true } {
+  // A square of the back office must not survive that somebody makes the table round here.
+  const whole =
+    'shape' in patch && !('shape_cloud' in patch)
+      ? { ...patch, shape_cloud: cloudShapeOf(patch.shape) }
+      : patch
+  const update = buildUpdate('tables', whole, WRITABLE, id)
+  editFloor(till, (tx) => update && tx.prepare(update.sql).run(...update.params))
+  return { ok: true }
 }
 
-export function listDeletedTables(_till: Till): DeletedTable[] {
-  throw new Error('not built: listDeletedTables')
+export async function deleteTable(till: Till, id: string): Promise<TableDeletion> {
+  const busy = { ok: false, reason: 'table has an open order' } as const
+  if (activeOrderOf(till.db, id)) return busy
+  if (await peerHoldsTable(till, id)) return { ok: false, reason: 'occupied_on_peer' }
+  // Somebody may have sat down while the other tills were asked.
+  if (activeOrderOf(till.db, id)) return busy
+  setActive(till, id, 0)
+  logActivity(till, { action: 'tables.delete', entity: 'table', entity_id: id })
+  return { ok: true }
 }
 
-export function restoreTable(_till: Till, _id: string): { ok: true } {
-  throw new Error('not built: restoreTable')
+export const listDeletedTables = ({ db }: Till): DeletedTable[] =>
+  db
+    .prepare<DeletedTable>(
+      `SELECT t.*, r.name AS room_name FROM tables t LEFT JOIN rooms r ON r.id = t.room_id
+       WHERE t.active = 0 ORDER BY t.id DESC LIMIT 20`,
+    )
+    .all()
+
+export function restoreTable(till: Till, id: string): { ok: true } {
+  setActive(till, id, 1)
+  logActivity(till, { action: 'tables.restore', entity: 'table', entity_id: id })
+  return { ok: true }
 }
+
+const setActive = (till: Till, id: string, active: 0 | 1) =>
+  editFloor(till, (tx) => tx.prepare('UPDATE tables SET active = ? WHERE id = ?').run(active, id))

@@ -1,0 +1,278 @@
+import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/testing'
+import { FdmError } from '@zoltpos/fiscal-engine/fdm-error'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
+import { noPeers, type PeerAnswer } from '@zoltpos/till/peers'
+import { testTill } from '@zoltpos/till/testing'
+import type { Till } from '@zoltpos/till/till'
+import { beforeEach, expect, test } from 'vitest'
+import { tableChannels } from './channels'
+
+let till = testTill(openTestStore())
+let call = tableChannels(till)
+
+function start(doors: Partial<Till> = {}) {
+  till = testTill(openTestStore(), doors)
+  call = tableChannels(till)
+  run("INSERT INTO rooms (id, name) VALUES ('room', 'Room')")
+  for (const id of ['A', 'B', 'C'])
+    run("INSERT INTO tables (id, room_id, name) VALUES (?, 'room', ?)", id, id)
+}
+beforeEach(() => start())
+
+const run = (sql: string, ...values: (string | number | null)[]) =>
+  till.db.write((tx) => tx.prepare(sql).run(...values))
+
+/** An order with one line of 10.00, created some minutes ago. */
+function seat(id: string, table: string, fields: Record<string, string | number> = {}, minutesAgo = 1) {
+  const created = new Date(till.clock.now() - minutesAgo * 60_000)
+    .toISOString()
+    .slice(0, 19)
+    .replace('T', ' ')
+  run("INSERT INTO orders (id, table_id, status, created_at) VALUES (?, ?, 'open', ?)", id, table, created)
+  for (const [field, value] of Object.entries(fields))
+    run(`UPDATE orders SET ${field} = ? WHERE id = ?`, value, id)
+  run(
+    "INSERT INTO order_items (id, order_id, product_name, qty, unit_price) VALUES (?, ?, 'Soup', 1, 10)",
+    id,
+    id,
+  )
+}
+const order = (id: string) => till.db.prepare('SELECT * FROM orders WHERE id = ?').get(id)
+const linesOf = (id: string) =>
+  till.db
+    .prepare<{ id: string }>('SELECT id FROM order_items WHERE order_id = ? ORDER BY id')
+    .all(id)
+    .map((l) => l.id)
+
+test('the floor shows the newest order of a table, names the others, and frees tables that nobody ordered at', () => {
+  seat('old', 'A', {}, 30)
+  seat('new', 'A', { paid_amount: 4 }, 20)
+  run("INSERT INTO orders (id, table_id, created_at) VALUES ('empty', 'B', '2027-01-04 08:49:00')")
+  run("INSERT INTO orders (id, table_id, created_at) VALUES ('fresh', 'C', '2027-01-04 08:51:00')")
+  const [a, b, c] = call['db:tables:list']()
+  expect(a).toMatchObject({ order: { id: 'new', paid_amount: 4 }, conflict_order_ids: ['new', 'old'] })
+  expect(b).toMatchObject({ order: null, conflict_order_ids: [] })
+  expect(c).toMatchObject({ order: { id: 'fresh' } })
+  expect(order('empty')).toMatchObject({ status: 'cancelled', closed_at: '2027-01-04 09:00:00' })
+})
+
+test('a party that moves to an empty table keeps its order', async () => {
+  seat('o', 'A')
+  expect(await call['tables:transfer']('A', 'B', 'ada')).toEqual({
+    ok: true,
+    mode: 'transferred',
+    targetOrderId: 'o',
+  })
+  expect(order('o')).toMatchObject({ table_id: 'B', version: 1, status: 'open' })
+  expect(await call['tables:transfer']('A', 'B')).toEqual({ ok: false, reason: 'no source order' })
+  expect(await call['tables:transfer']('B', 'B')).toEqual({ ok: true, mode: 'noop' })
+})
+
+test('an order that joins another brings everything it holds', async () => {
+  run("INSERT INTO customers (id, name) VALUES ('ada', 'Ada')")
+  const fixed = { discount_type: 'fixed', discount_value: 2 }
+  const hold = JSON.stringify([{ hold_id: 'hold-0001', code: 'G1', amount: 3 }])
+  seat('from', 'A', {
+    ...fixed,
+    customer_id: 'ada',
+    prepaid_total: 1,
+    prepaid_lines: '[{"media":"cash","amount":1}]',
+    inventory_applied: 1,
+    inventory_applied_lines: '{"p":2}',
+    gift_holds: hold,
+  })
+  seat('into', 'B', { ...fixed, inventory_applied: 1, inventory_applied_lines: '{"p":1,"q":1}' })
+  expect(await call['tables:transfer']('A', 'B')).toMatchObject({ mode: 'merged', targetOrderId: 'into' })
+  expect(linesOf('into')).toEqual(['from', 'into'])
+  expect(order('into')).toMatchObject({
+    // 20.00 of soup, both discounts of 2.00, 1.00 prepaid.
+    total: 15,
+    discount_value: 4,
+    customer_id: 'ada',
+    prepaid_lines: '[{"media":"cash","amount":1}]',
+    inventory_applied_lines: '{"p":3,"q":1}',
+    gift_holds: hold,
+    version: 2,
+  })
+  expect(order('from')).toMatchObject({
+    status: 'cancelled',
+    prepaid_total: 0,
+    inventory_applied: 0,
+    gift_holds: null,
+    notes: '\n[merged into into]',
+  })
+})
+
+test('two tables are put on one bill at a third', async () => {
+  seat('a', 'A')
+  seat('b', 'B')
+  const merged = await call['tables:merge'](['A', 'B', 'A', 'C', ''], 'C')
+  expect(merged).toEqual({ ok: true, mode: 'merged', targetOrderId: 'a' })
+  expect(order('a')).toMatchObject({ table_id: 'C', total: 20 })
+  expect(linesOf('a')).toEqual(['a', 'b'])
+  expect(till.db.prepare('SELECT action, entity_id, details FROM activity_log').all()).toEqual([
+    {
+      action: 'tables.merge',
+      entity_id: 'a',
+      details: '{"source_tables":["A","B"],"target_table":"C","merged_into":"a"}',
+    },
+  ])
+  expect(await call['tables:merge'](['C'], 'C')).toEqual({ ok: true, mode: 'noop' })
+})
+
+test.each([
+  ['source_has_payments', { peer_paid_amount: 5 }, {}],
+  ['source_has_discount', { discount_type: 'percent', discount_value: 10 }, {}],
+  [
+    'source_has_discount',
+    { discount_type: 'percent', discount_value: 10 },
+    { discount_type: 'fixed', discount_value: 10 },
+  ],
+  ['different_customers', { customer_id: 'ada', loyalty_redeemed: 5 }, { customer_id: 'bob' }],
+  [undefined, { customer_id: 'ada' }, { customer_id: 'bob' }],
+  [
+    undefined,
+    { discount_type: 'percent', discount_value: 10 },
+    { discount_type: 'percent', discount_value: 10 },
+  ],
+])('joining is refused with %s when something would be lost', async (reason, source, target) => {
+  for (const id of ['ada', 'bob']) run('INSERT INTO customers (id, name) VALUES (?, ?)', id, id)
+  seat('a', 'A', source)
+  seat('b', 'B', target)
+  const moved = await call['tables:transfer']('A', 'B')
+  expect('reason' in moved ? moved.reason : undefined).toBe(reason)
+  expect(order('a')?.status).toBe(reason ? 'open' : 'cancelled')
+})
+
+/** Runs `meanwhile` while the fiscal module signs the move. */
+function signing(meanwhile: (move: FdmTableMove) => void): Partial<Till> {
+  const belgian = {
+    ...noFiscalDevices.belgian,
+    signTableMove: async (move: FdmTableMove) => {
+      await null
+      meanwhile(move)
+      return null
+    },
+  }
+  return { fiscal: { ...noFiscalDevices, belgian } }
+}
+
+test('guests who sit down at the target while the device signs are not overrun', async () => {
+  start(signing(() => seat('late', 'B')))
+  seat('a', 'A')
+  expect(await call['tables:transfer']('A', 'B')).toMatchObject({ mode: 'merged', targetOrderId: 'late' })
+  expect(linesOf('late')).toEqual(['a', 'late'])
+})
+
+test('an order that is closed while the device signs is not moved, nor is the next one at its table', async () => {
+  start(
+    signing(() => {
+      run("UPDATE orders SET status = 'closed' WHERE id = 'a'")
+      seat('next', 'A')
+    }),
+  )
+  seat('a', 'A')
+  expect(await call['tables:transfer']('A', 'B')).toEqual({ ok: false, reason: 'no source order' })
+  expect(order('next')?.table_id).toBe('A')
+})
+
+test('nothing moves when the device refuses', async () => {
+  start(
+    signing(() => {
+      throw new FdmError('FDM plein', { code: 'BUFFER_FULL' })
+    }),
+  )
+  seat('a', 'A')
+  expect(await call['tables:transfer']('A', 'B')).toEqual({
+    ok: false,
+    fiscal_error: true,
+    code: 'BUFFER_FULL',
+    retryable: false,
+    message: 'FDM plein',
+  })
+  expect(order('a')?.table_id).toBe('A')
+})
+
+test('rooms have a sensible size and go only when they are empty', () => {
+  const { id } = call['db:rooms:create']({ name: ' ', width_cm: 50 })
+  expect(call['db:rooms:list']().find((room) => room.id === id)).toMatchObject({
+    name: 'Nuova sala',
+    sort_order: 1,
+    width_cm: 100,
+    height_cm: 700,
+  })
+  expect(call['db:rooms:delete']('room')).toEqual({ ok: false, reason: 'room has active tables' })
+  expect(call['db:rooms:delete'](id)).toEqual({ ok: true })
+})
+
+test('a table goes into the trash only when no till has guests at it', async () => {
+  const answers: Record<string, PeerAnswer> = {}
+  const state = (company_id: string, verified = true) => ({
+    ok: true,
+    status: 200,
+    verified,
+    text: JSON.stringify({ company_id, tables: [{ id: 'A' }] }),
+  })
+  const cloud = testCloud(() =>
+    accepted({ states: [{ entity_type: 'table', entity_id: 'B', payload: { occupied: true } }] }),
+  )
+  start({
+    cloud,
+    peers: {
+      ...noPeers,
+      scope: () => 'shop',
+      list: () => [{ id: 'bar', url: 'http://bar' }],
+      fetch: async () => answers.now!,
+    },
+  })
+  answers.now = state('shop')
+  expect(await call['db:tables:delete']('A')).toEqual({ ok: false, reason: 'occupied_on_peer' })
+  answers.now = state('other')
+  expect(await call['db:tables:delete']('A')).toEqual({ ok: true })
+  answers.now = state('shop', false)
+  expect(await call['db:tables:delete']('B')).toEqual({ ok: false, reason: 'occupied_on_peer' })
+  cloud.reply = () => refused(500)
+  expect(await call['db:tables:delete']('B')).toEqual({ ok: true })
+  seat('c', 'C')
+  expect(await call['db:tables:delete']('C')).toEqual({ ok: false, reason: 'table has an open order' })
+  expect(call['db:tables:list-deleted']().map(({ id, room_name }) => [id, room_name])).toEqual([
+    ['B', 'Room'],
+    ['A', 'Room'],
+  ])
+  call['db:tables:restore']('A')
+  expect(call['db:tables:list']().map(({ id }) => id)).toEqual(['A', 'C'])
+})
+
+test('a burst of edits sends the plan once, and an edit made during the push is sent too', async () => {
+  const cloud = testCloud(({ body }) => accepted({ ...(body as object), updated_at: '2027-01-04 09:00:02' }))
+  start({ cloud })
+  call['db:tables:update']('A', { shape: 'circle' })
+  await till.clock.advance(1500)
+  call['db:tables:update']('A', { x: 12.6 })
+  await till.clock.advance(1999)
+  expect(cloud.asked).toHaveLength(0)
+  await till.clock.advance(1)
+  expect(cloud.asked[0]?.body).toMatchObject({ tables: [{ id: 'A', shape: 'round', x: 13 }, {}, {}] })
+  expect(call['db:floor:status']()).toMatchObject({ dirty_since: null, last_error: null })
+
+  cloud.reply = ({ body }) => {
+    till.clock.advance(5)
+    call['db:tables:update']('B', { x: 1 })
+    return accepted(body)
+  }
+  call['db:tables:update']('A', { x: 2 })
+  await till.clock.advance(2000)
+  expect(call['db:floor:status']().dirty_since).not.toBeNull()
+})
+
+test('a back office that keeps only a part of the plan leaves it marked, with what went wrong', async () => {
+  start({ cloud: testCloud(() => accepted({ rooms: [{}], tables: [{}, {}] })) })
+  call['db:tables:update']('A', { x: 2 })
+  await till.clock.advance(2000)
+  const { dirty_since, last_error } = call['db:floor:status']()
+  expect(dirty_since).toBe('2027-01-04 09:00:00.000')
+  expect(last_error).toMatch(
+    /^2027-01-04 09:00:02 — le serveur a gardé 1\/2 au lieu de 1\/3 \(salles\/tables\)/,
+  )
+})

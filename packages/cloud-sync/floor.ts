@@ -1,0 +1,135 @@
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
+
+// The floor plan is edited here and in the back office. The newer edit wins, and the plan always travels whole.
+
+const DIRTY_SINCE = 'floor.dirty_since'
+/** The back office's plan that the edit started from. */
+const DIRTY_BASE = 'floor.dirty_base'
+const CLOUD_SEEN = 'floor.cloud_seen_at'
+const PUSH_ERROR = 'floor.last_push_error'
+
+const CLOUD_SHAPES = ['rect', 'round', 'square']
+
+/** Belongs into the transaction that changes a room or a table. */
+export function markFloorDirty(tx: Tx, nowMs: number) {
+  if (!getFloorDirty(tx)) keep(tx, DIRTY_BASE, readSetting(tx, CLOUD_SEEN) ?? '')
+  keep(tx, DIRTY_SINCE, isoStamp(nowMs).replace('T', ' ').replace('Z', ''))
+}
+
+export const getFloorDirty = (db: Db): string | null => readSetting(db, DIRTY_SINCE) || null
+
+const keep = (tx: Tx, key: string, value: string | null) =>
+  value === null ? tx.prepare('DELETE FROM settings WHERE key = ?').run(key) : writeSetting(tx, key, value)
+
+export interface FloorStatus {
+  dirty_since: string | null
+  last_error: string | null
+  base: string
+  on_backup: boolean
+  company: string | null
+  company_id: string | null
+}
+
+export const floorStatus = ({ db, cloud }: Pick<Till, 'db' | 'cloud'>): FloorStatus => ({
+  dirty_since: readSetting(db, DIRTY_SINCE),
+  last_error: readSetting(db, PUSH_ERROR),
+  base: cloud.base(),
+  on_backup: cloud.onBackup(),
+  company: readSetting(db, 'cloud.company_name'),
+  company_id: readSetting(db, 'cloud.company_id'),
+})
+
+export type FloorPush =
+  | { ok: true; serverRooms: number; serverTables: number }
+  | { ok: false; reason: string; serverRooms?: number; serverTables?: number }
+
+export async function pushLocalFloor(till: Till): Promise<FloorPush> {
+  if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  const dirtySince = getFloorDirty(till.db)
+  const plan = localPlan(till.db)
+  const answer = await till.cloud.request({
+    method: 'POST',
+    path: '/api/pos/floor',
+    body: plan,
+    timeoutMs: 15_000,
+  })
+  const base = till.cloud.base()
+  const told = answer.json === undefined ? '' : JSON.stringify(answer.json).slice(0, 300)
+  if (!answer.ok) {
+    const reason = answer.status
+      ? `HTTP ${answer.status} @ ${base}${told && ` · ${told}`}`
+      : `net @ ${base} · ${answer.reason}`
+    till.log.warn(answer.status ? '[floor] push refusé par le cloud:' : '[floor] push impossible:', reason)
+    notePushError(till, reason)
+    return { ok: false, reason }
+  }
+  const kept = answer.json as { rooms?: unknown; tables?: unknown; updated_at?: unknown } | null
+  const count = (list: unknown) => (Array.isArray(list) ? list.length : -1)
+  const counts = { serverRooms: count(kept?.rooms), serverTables: count(kept?.tables) }
+  if (counts.serverRooms !== plan.rooms.length || counts.serverTables !== plan.tables.length) {
+    const size = Buffer.byteLength(JSON.stringify(plan))
+    const reason =
+      `le serveur a gardé ${counts.serverRooms}/${counts.serverTables} au lieu de ` +
+      `${plan.rooms.length}/${plan.tables.length} (salles/tables) @ ${base} · corps envoyé ${size} o · réponse: ${told}`
+    till.log.warn('[floor] push accepté mais incomplet:', reason)
+    notePushError(till, reason)
+    return { ok: false, reason, ...counts }
+  }
+  const cloudTime = String(kept?.updated_at ?? '').trim() || null
+  till.db.write((tx) => {
+    keep(tx, CLOUD_SEEN, cloudTime)
+    clearFloorDirtyIfUnchanged(tx, dirtySince, cloudTime)
+    keep(tx, PUSH_ERROR, null)
+  })
+  return { ok: true, ...counts }
+}
+
+const notePushError = ({ db, clock }: Till, reason: string) =>
+  db.write((tx) => keep(tx, PUSH_ERROR, `${utcStamp(clock.now())} — ${reason}`))
+
+/** An edit made during the push stays marked, now starting from the plan that the back office just took. */
+function clearFloorDirtyIfUnchanged(tx: Tx, pushed: string | null, cloudTime: string | null) {
+  const dirtySince = getFloorDirty(tx)
+  if (!dirtySince) return
+  if (dirtySince === pushed) keep(tx, DIRTY_SINCE, null)
+  keep(tx, DIRTY_BASE, dirtySince === pushed ? null : cloudTime)
+}
+
+function localPlan(db: Db) {
+  const rooms = db.prepare('SELECT * FROM rooms WHERE active = 1 ORDER BY sort_order, rowid').all()
+  const tables = db.prepare('SELECT * FROM tables WHERE active = 1 ORDER BY rowid').all()
+  const whole = (value: unknown, absent = 0) => Math.round(numberOf(value ?? absent))
+  return {
+    rooms: rooms.map((room) => ({
+      id: room.id,
+      name: room.name,
+      ordinal: numberOf(room.sort_order),
+      width_cm: planSize(room.width_cm, 1000),
+      height_cm: planSize(room.height_cm, 700),
+    })),
+    tables: tables.map((table) => ({
+      id: table.id,
+      room_id: table.room_id,
+      name: table.name,
+      seats: whole(table.seats),
+      shape: cloudShape(table),
+      x: whole(table.x),
+      y: whole(table.y),
+      width: whole(table.width, 100),
+      height: whole(table.height, 80),
+      rotation: whole(table.rotation),
+    })),
+  }
+}
+
+/** A room is never too small to hold a table. */
+export const planSize = (given: unknown, usual: number) => Math.max(100, numberOf(given) || usual)
+
+const cloudShape = ({ shape, shape_cloud }: { shape?: unknown; shape_cloud?: unknown }) => {
+  if (CLOUD_SHAPES.includes(String(shape_cloud))) return shape_cloud
+  return shape === 'circle' ? 'round' : 'rect'
+}
