@@ -1,0 +1,93 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { type CloudAnswer, type CloudRequest, noCloud } from '@zoltpos/till/cloud'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import {
+  flushCancellations,
+  recordCancellation,
+  recordCancelledTicket,
+  recordCashMovement,
+} from './cancellations'
+
+const accepted: CloudAnswer = { ok: true, status: 200, json: null }
+const refused = (status: number, reason: string): CloudAnswer => ({ ok: false, status, reason })
+
+/** A till whose back office answers the given way, in turn; without an answer it accepts. */
+function openTill(answers: CloudAnswer[] = [], connected = true) {
+  const asked: CloudRequest[] = []
+  const request = async (ask: CloudRequest) => {
+    asked.push(ask)
+    return answers.shift() ?? accepted
+  }
+  const token = () => (connected ? 'token' : null)
+  const till = testTill(openTestStore(), { cloud: { ...noCloud, token, request } })
+  const sent = () =>
+    till.db
+      .prepare<{ sent: number }>('SELECT sent FROM cancellation_outbox ORDER BY rowid')
+      .all()
+      .map((row) => row.sent)
+  return { till, asked, sent }
+}
+
+test('each kind of event goes its own way, under an id of its own', async () => {
+  const { till, asked, sent } = openTill()
+  recordCashMovement(till, { id: 'move', type: 'in', amount: 20, staffId: 'gone' })
+  await flushCancellations(till)
+  recordCancelledTicket(till, { total: 9, items: [{ product_name: 'Soup' }] })
+  await flushCancellations(till)
+  recordCancellation(till, { product_name: 'Beer', created_at: '2027-01-04T08:00:00Z' })
+  await flushCancellations(till)
+  recordCancelledTicket(till, { total: 9, items: [] })
+  expect(asked.map((ask) => [ask.path, ask.body])).toEqual([
+    [
+      '/api/pos/cash-movement',
+      {
+        id: 'move',
+        type: 'in',
+        amount: 20,
+        reason: null,
+        staff_name: null,
+        created_at: expect.stringMatching(/^2027-01-04 \d\d:00:00$/),
+      },
+    ],
+    ['/api/pos/cancelled-ticket', expect.objectContaining({ total: 9, items: [{ product_name: 'Soup' }] })],
+    [
+      '/api/pos/item-cancellation',
+      { id: expect.any(String), product_name: 'Beer', created_at: '2027-01-04T08:00:00Z' },
+    ],
+  ])
+  expect(sent()).toEqual([1, 1, 1])
+})
+
+test('what waits is sent in order until the network is gone; only a final refusal drops it', async () => {
+  const { till, asked, sent } = openTill([
+    accepted,
+    refused(404, 'route_not_found'),
+    refused(404, 'route_not_found'),
+    refused(503, 'http_503'),
+    refused(0, 'network_error'),
+  ])
+  const rows: [string, string][] = [
+    ['1', '{}'],
+    ['2', '{"kind":"cash"}'],
+    ['3', '{"product_name":"Soup"}'],
+    ['4', 'no json'],
+    ['5', '{}'],
+    ['6', '{}'],
+    ['7', '{}'],
+  ]
+  till.db.write((tx) => {
+    for (const row of rows)
+      tx.prepare('INSERT INTO cancellation_outbox (id, payload) VALUES (?, ?)').run(...row)
+  })
+  await Promise.all([flushCancellations(till), flushCancellations(till)])
+  expect(sent()).toEqual([1, 0, -1, -1, 0, 0, 0])
+  expect(asked.length).toBe(5)
+})
+
+test('a till that was never connected keeps its events', async () => {
+  const { till, asked, sent } = openTill([], false)
+  recordCancellation(till, null)
+  await flushCancellations(till)
+  expect([asked, sent()]).toEqual([[], [0]])
+})
