@@ -1,8 +1,8 @@
+import { accepted, type TestCloud, testCloud } from '@zoltpos/cloud-sync/testing'
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
 import { type HandClock, handClock } from '@zoltpos/till/clock'
-import { type CloudRequest, noCloud } from '@zoltpos/till/cloud'
 import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
@@ -23,13 +23,13 @@ const reports: FdmReports = {
 let db: Store
 let clock: HandClock
 let printed: string[]
-let asked: CloudRequest[]
+let cloud: TestCloud
 
 beforeEach(() => {
   db = openTestStore()
   clock = handClock(new Date(2027, 0, 6, 21, 55).getTime())
   printed = []
-  asked = []
+  cloud = testCloud(() => accepted({ enabled: true, time: '22:00' }))
   storeSale(db, { at: new Date(2027, 0, 6, 12), receipt: { id: 'a', total: 10, amount_cash: 10 } })
 })
 
@@ -38,15 +38,6 @@ const printer = {
   async print(lines: Parameters<typeof onPaper>[0]) {
     printed.push(...onPaper(lines))
     return { ok: true } as const
-  },
-}
-
-const cloud = {
-  ...noCloud,
-  token: () => 'token',
-  async request(ask: CloudRequest) {
-    asked.push(ask)
-    return { ok: true, status: 200, json: { enabled: true, time: '22:00' } } as const
   },
 }
 
@@ -119,7 +110,7 @@ test('the day closes by itself at the time that the back office set, once', asyn
   expect(till.events.sent).toEqual([
     { name: 'z-auto:status', args: [{ status: 'done', date: '2027-01-06', revenue: 10, tickets: 1 }] },
   ])
-  expect(asked.map(({ path }) => path)).toEqual(['/api/pos/z-auto', '/api/pos/z-auto/event'])
+  expect(cloud.asked.map(({ path }) => path)).toEqual(['/api/pos/z-auto', '/api/pos/z-auto/event'])
   expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
 })
 
@@ -150,7 +141,7 @@ test('a Z that a stop of the till cut short is reported after the next start', a
   )
   const till = testTill(db, { clock, cloud })
   startAutoZ(till)
-  expect(asked[0]?.body).toEqual({
+  expect(cloud.asked[0]?.body).toEqual({
     type: 'needs_review',
     business_date: '2027-01-05',
     z_id: 'z',
