@@ -40,8 +40,8 @@ export const cloudChannels = (till: Till) => ({
   'cloud:sync-master': () => syncMasterOnce(till),
 
   'notifications:unread-for': (staffId: string) => unreadNotices(till.db, staffId),
-  'notifications:mark-read': async (ids: string[]) => {
-    await markNotificationsRead(till, Array.isArray(ids) ? ids : [])
+  'notifications:mark-read': (ids: string[]) => {
+    markNotificationsRead(till, Array.isArray(ids) ? ids : [])
     return { ok: true } as const
   },
 

@@ -1,18 +1,217 @@
+import { writeSetting } from '@zoltpos/local-db/settings'
+import type { Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
+import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from './catalog-outbox'
+import { storedProduct, writeCategory, writeProduct } from './catalogue-rows'
+import { type Fields, fieldsOf, numberOr, recordsOf, textOf, textOrNull } from './fields'
+import { recomputeServicePrices, storeServicePricing } from './service-prices'
+
+// The whole catalogue under one revision. Asking again with that revision costs next to nothing, so every list may ask.
 
 export type MasterResult =
   { ok: true; applied: number; skipped?: true } | { ok: false; applied: 0; reason: string }
 
-export async function ensureMasterFresh(till: Till): Promise<boolean> {
-  if (!till.cloud.token()) return false
-  throw new Error('not built: ensureMasterFresh')
+const PAGE_SIZE = '200'
+const MOST_PAGES = 2000
+const MOST_PASSES = 4
+const SECOND = 1000
+
+/** Before a list is shown. Whoever asks ignores the answer: the till shows what it has. */
+export const ensureMasterFresh = (till: Till): Promise<boolean> =>
+  till.cloud.throttled('master', async () => (await syncMasterOnce(till)).ok)
+
+/** A call while one runs gets that run's answer. */
+export const syncMasterOnce = singleFlight(syncMaster)
+
+async function syncMaster(till: Till): Promise<MasterResult> {
+  if (!till.cloud.token()) return { ok: false, applied: 0, reason: 'no_token' }
+  // An emptied till needs everything, whatever it had before.
+  const known = till.db.prepare('SELECT 1 FROM products LIMIT 1').get()
+    ? till.settings.text('cloud.master_rev')
+    : ''
+  const master = await pullMasterSnapshot(till, known)
+  if (master.ok !== true) return { ok: false, applied: 0, reason: textOf(master.reason) || 'pull_failed' }
+  if (master.unchanged || (known && textOf(master.rev) === known)) {
+    return { ok: true, applied: 0, skipped: true }
+  }
+  return { ok: true, applied: applyMasterSnapshot(till, master) }
 }
 
-export async function syncMasterOnce(_till: Till): Promise<MasterResult> {
-  throw new Error('not built: syncMasterOnce')
+const failed = (reason: string) => ({ ok: false, reason })
+
+/** All pages of one revision as one master. A revision that moves on the way starts it again. */
+export async function pullMasterSnapshot(till: Pick<Till, 'cloud' | 'clock'>, rev: string): Promise<Fields> {
+  for (let pass = 0; pass < MOST_PASSES; pass++) {
+    const first = await fetchMasterPage(till, { limit: PAGE_SIZE, ...(rev && { rev }) }, 180 * SECOND)
+    if (first === 'rev_changed') continue
+    if (first.ok !== true || first.unchanged || first.paged !== true) return first
+    if (!textOf(first.rev)) return failed('paged_without_rev')
+    const rest = await collectPages(till, first)
+    if (rest !== 'rev_changed') return rest
+  }
+  return failed('rev_unstable')
 }
 
-/** Once, 3 s after start: the till's own catalogue goes up the first time, the back office's comes down. */
-export async function syncCatalogueAtStart(_till: Till): Promise<void> {
-  throw new Error('not built: syncCatalogueAtStart')
+async function collectPages(
+  till: Pick<Till, 'cloud' | 'clock'>,
+  first: Fields,
+): Promise<Fields | 'rev_changed'> {
+  const products = new Map<string, Fields>()
+  const collect = (page: Fields) => {
+    for (const item of recordsOf(page.products) ?? []) products.set(textOf(item.id), item)
+  }
+  collect(first)
+  const snapshot = textOf(first.rev)
+  const fp = textOf(first.fp)
+  let page = first
+  for (let pages = 0; page.has_more; pages++) {
+    const after_id = textOf(page.next_after_id)
+    if (!after_id || pages >= MOST_PAGES) return failed('bad_cursor')
+    const query = { limit: PAGE_SIZE, after_id, snapshot, ...(fp && { fp }) }
+    const next = await fetchMasterPage(till, query, 60 * SECOND)
+    if (next === 'rev_changed') return next
+    if (next.failed) return next
+    if (textOf(next.rev) !== snapshot) return 'rev_changed'
+    if (next.ok !== true) return failed(textOf(next.reason) || 'pull_failed')
+    collect(next)
+    if (next.has_more && textOf(next.next_after_id) === after_id) return failed('bad_cursor')
+    page = next
+  }
+  const total = first.total_products
+  if (typeof total === 'number' && total !== products.size) return failed('incomplete')
+  return {
+    ok: true,
+    rev: first.rev,
+    generated_at: first.generated_at,
+    categories: first.categories ?? [],
+    products: [...products.values()],
+    additions: first.additions,
+    pricing_rules: first.pricing_rules,
+    product_prices: first.product_prices,
+  }
+}
+
+/** One page, tried three times while the trouble may pass. `failed` marks what came from the way, not the answer. */
+async function fetchMasterPage(
+  { cloud, clock }: Pick<Till, 'cloud' | 'clock'>,
+  query: Record<string, string>,
+  timeoutMs: number,
+): Promise<Fields | 'rev_changed'> {
+  const path = `/api/pos/sync/master?${new URLSearchParams(query)}`
+  for (let attempt = 1; ; attempt++) {
+    const answer = await cloud.request({ path, timeoutMs })
+    if (answer.status === 409) return 'rev_changed'
+    if (answer.ok) return fieldsOf(answer.json)
+    if (attempt === 3 || !mayPass(answer)) return { ...failed(reasonOf(answer)), failed: true }
+    await new Promise<void>((next) => void clock.after(attempt * SECOND, next))
+  }
+}
+
+const mayPass = ({ status }: CloudAnswer) => status === 0 || status === 429 || status >= 500
+const reasonOf = ({ status }: CloudAnswer) => (status === 0 ? 'network_error' : `http_${status}`)
+
+/** Makes the till's catalogue that of the master, but for what still waits to go up. */
+export function applyMasterSnapshot(till: Till, master: Fields): number {
+  const categories = recordsOf(master.categories)
+  const products = recordsOf(master.products)
+  if (master.ok !== true || !categories || !products) return 0
+  return till.db.write((tx) => {
+    const { log } = till
+    const pending = pendingCatalogIds(tx)
+    let applied = 0
+
+    const listed = new Set(categories.map(({ id }) => textOf(id)))
+    for (const item of categories) {
+      if (!textOf(item.id) || pending.categories.has(textOf(item.id))) continue
+      const written = tx.attempt(() => writeCategory(tx, item, 1))
+      if (written.ok) applied++
+      else log.error('[master] cat upsert fail:', written.error)
+    }
+
+    const sold = new Set(products.map(({ id }) => textOf(id)))
+    for (const item of products) {
+      if (!textOf(item.id) || pending.products.has(textOf(item.id))) continue
+      const category = textOf(item.category_id)
+      const isKnown = listed.has(category) || pending.categories.has(category)
+      const written = tx.attempt(() => writeMasterProduct(tx, item, isKnown ? category : null))
+      if (written.ok) applied++
+      else log.error('[master] prod upsert fail:', written.error)
+    }
+    const active = tx.prepare<{ id: string }>('SELECT id FROM products WHERE active = 1').all()
+    for (const { id } of active) {
+      if (sold.has(id) || pending.products.has(id)) continue
+      tx.prepare('UPDATE products SET active = 0 WHERE id = ?').run(id)
+    }
+
+    applied += applyAdditions(till, tx, recordsOf(master.additions))
+    if (textOf(master.rev)) writeSetting(tx, 'cloud.master_rev', textOf(master.rev))
+    writeSetting(tx, 'cloud.master_synced_at', textOf(master.generated_at) || isoStamp(till.clock.now()))
+    const computed = tx.attempt(() => {
+      storeServicePricing(tx, recordsOf(master.pricing_rules) ?? [], recordsOf(master.product_prices) ?? [])
+      recomputeServicePrices(tx)
+    })
+    if (!computed.ok) log.error('[pricing] recompute (master) failed:', computed.error)
+    return applied
+  })
+}
+
+function writeMasterProduct(tx: Tx, item: Fields, category_id: string | null) {
+  const known = storedProduct(tx, textOf(item.id))
+  writeProduct(tx, item, known, {
+    category_id,
+    price: numberOr(item.price, 0),
+    price_list2: known?.price_list2 as number | null,
+    price_list3: known?.price_list3 as number | null,
+    cost: numberOr(item.cost, 0),
+    barcode: textOrNull(item.barcode),
+    notes: null,
+    active: 1,
+    in_assortment: (known?.in_assortment as number | undefined) ?? 1,
+    sort_order: numberOr(item.sort_order, 0),
+  })
+}
+
+function applyAdditions({ log }: Till, tx: Tx, additions: Fields[] | null): number {
+  if (!additions) return 0
+  tx.prepare('UPDATE additions SET active = 0 WHERE active = 1').run()
+  let applied = 0
+  for (const item of additions) {
+    const written = tx.attempt(() =>
+      tx
+        .prepare(
+          `INSERT INTO additions (id, name, price, sort_order, active) VALUES (?, ?, ?, ?, 1)
+           ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price,
+             sort_order = excluded.sort_order, active = 1, updated_at = datetime('now')`,
+        )
+        .run(textOrNull(item.id), textOf(item.name), numberOr(item.price, 0), numberOr(item.sort_order, 0)),
+    )
+    if (written.ok) applied++
+    else log.error('[master] addition upsert fail:', written.error)
+  }
+  return applied
+}
+
+/** Once, 3 s after start: what the till made before it knew its back office goes up, then the master comes down. */
+export async function syncCatalogueAtStart(till: Till): Promise<void> {
+  const { settings, cloud, log } = till
+  try {
+    if (settings.get('cloud.catalog_full_pushed') !== '1' && cloud.token()) {
+      const { categories, products } = await pushFullCatalog(till)
+      settings.set('cloud.catalog_full_pushed', '1')
+      log.info(`[catalog] full reconciliation push: ${categories} cats, ${products} prods`)
+    }
+  } catch (error) {
+    log.warn('[catalog] full push error:', error)
+  }
+  retryCatalogOutbox(till).catch(() => {})
+  try {
+    const result = await syncMasterOnce(till)
+    if (result.ok) log.info(`[master] boot sync applied=${result.applied} skipped=${result.skipped ?? false}`)
+    else log.warn('[master] boot sync failed:', result.reason)
+  } catch (error) {
+    log.warn('[master] boot sync error:', error)
+  }
 }

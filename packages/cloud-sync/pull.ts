@@ -1,4 +1,10 @@
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { Stop } from '@zoltpos/till/clock'
+import { startLoop } from '@zoltpos/till/loop'
 import type { Till } from '@zoltpos/till/till'
+import { changesActive, changesVersion } from './changes'
+import { fieldsOf, textOf } from './fields'
+import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
 
 export interface PullResult {
   /** Rows written. */
@@ -6,15 +12,101 @@ export interface PullResult {
   ok: boolean
 }
 
-export async function syncOnce(_till: Till): Promise<PullResult> {
-  throw new Error('not built: syncOnce')
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const OVERLAP_MS = 90 * SECOND
+
+const ZONELESS = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d:\d\d$/
+
+/** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
+export function sinceWithOverlap(last: string | null): string | null {
+  if (!last) return null
+  const at = Date.parse(ZONELESS.test(last) ? `${last.replace(' ', 'T')}Z` : last)
+  return Number.isNaN(at) ? last : utcStamp(at - OVERLAP_MS)
 }
 
-/** First pull after 5 s, then at the pace that the shop chose. */
-export function startPulls(_till: Till): () => void {
-  throw new Error('not built: startPulls')
+/** One pull from start to end. Without token or network nothing changes and the next one tries again. */
+export async function syncOnce(till: Till): Promise<PullResult> {
+  const { settings, cloud, events } = till
+  if (!cloud.token()) return { applied: 0, ok: false }
+  const full = settings.get('cloud.force_full_pull') === '1'
+  const snapshot = await pullCloudSnapshot(
+    till,
+    full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at')),
+  )
+  if (snapshot.ok !== true) return { applied: 0, ok: false }
+  const { applied } = applyCloudSnapshot(till, snapshot)
+  if (full) settings.remove('cloud.force_full_pull')
+  events.emit('cloud:sync-applied')
+  return { applied, ok: true }
 }
 
-export async function markNotificationsRead(_till: Till, _ids: string[]): Promise<void> {
-  throw new Error('not built: markNotificationsRead')
+/** First pull after 5 s, then at the pace that the shop chose; a changed pace counts at once. */
+export function startPulls(till: Till): Stop {
+  const { settings, clock, log } = till
+  const cadence = () => settings.text('pos.sync_cadence') || 'instant'
+  let knownRev: string | null = null
+  let scheduledAt = Number.NEGATIVE_INFINITY
+
+  async function pullWhenChanged() {
+    if (cadence() !== 'instant') return
+    const rev = changesActive(till) ? changesVersion(till, 'catalog') : await fetchSyncRev(till)
+    if (rev === null || rev === knownRev) return
+    const isFirst = knownRev === null
+    knownRev = rev
+    if (!isFirst && (await syncOnce(till)).ok) log.info('[sync] realtime pull (rev changed)')
+  }
+
+  async function pullWhenDue() {
+    if (cadence() !== 'instant') {
+      if (!isPullDue(cadence(), settings.text('pos.sync_hour'), scheduledAt, clock.now())) return
+      scheduledAt = clock.now()
+    }
+    await syncOnce(till)
+  }
+
+  const stops = [
+    clock.after(5 * SECOND, () => {
+      syncOnce(till).then(
+        ({ ok, applied }) => ok && log.info(`[sync] initial pull applied=${applied}`),
+        (error) => log.error('[sync] initial pull error:', error),
+      )
+    }),
+    startLoop(
+      { name: 'sync revision', firstMs: 5 * SECOND, everyMs: 5 * SECOND, step: pullWhenChanged },
+      till,
+    ),
+    startLoop({ name: 'sync', firstMs: MINUTE, everyMs: MINUTE, step: pullWhenDue }, till),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Every 15 minutes, every hour, or else once in the night at the given hour. */
+export function isPullDue(cadence: string, hourText: string, last: number, now: number): boolean {
+  const since = now - last
+  if (cadence === '15min') return since >= 15 * MINUTE
+  if (cadence === 'hourly') return since >= 60 * MINUTE
+  const hour = /^\d+$/.test(hourText.trim()) && Number(hourText) <= 23 ? Number(hourText) : 3
+  return new Date(now).getHours() === hour && since >= 6 * 60 * MINUTE
+}
+
+/** The catalogue's revision; null when the back office didn't say. */
+async function fetchSyncRev({ cloud }: Till): Promise<string | null> {
+  const answer = await cloud.request({ path: '/api/pos/sync/rev', timeoutMs: 6 * SECOND })
+  const { ok, rev } = fieldsOf(answer.json)
+  return answer.ok && ok !== false ? textOf(rev) : null
+}
+
+/** A notice keeps the time at which it was first read. */
+export function markNotificationsRead({ db, cloud }: Till, ids: string[]) {
+  if (ids.length === 0) return
+  db.write((tx) => {
+    const mark = tx.prepare(
+      "UPDATE cloud_notifications SET read_at = datetime('now') WHERE id = ? AND read_at IS NULL",
+    )
+    for (const id of ids) mark.run(String(id))
+  })
+  void cloud.request({ method: 'POST', path: '/api/pos/notifications/read', body: { ids } })
 }

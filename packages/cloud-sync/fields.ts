@@ -1,0 +1,48 @@
+// The back office sends numbers as texts, leaves members out or sets them to null. Here each becomes what a column takes.
+
+export type Fields = Record<string, unknown>
+
+export const isRecord = (value: unknown): value is Fields =>
+  value !== null && typeof value === 'object' && !Array.isArray(value)
+
+/** The members of a record; none when it is something else. */
+export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {})
+
+/** The records of a list; null when there is no list, which is not the same as an empty one. */
+export const recordsOf = (value: unknown): Fields[] | null =>
+  Array.isArray(value) ? value.filter(isRecord) : null
+
+/** A text or a number as text; empty for everything else. */
+export const textOf = (value: unknown): string =>
+  typeof value === 'string'
+    ? value
+    : typeof value === 'number' || typeof value === 'bigint'
+      ? String(value)
+      : ''
+
+export const textOrNull = (value: unknown): string | null => textOf(value) || null
+
+export const trimmedOrNull = (value: unknown): string | null => textOf(value).trim() || null
+
+/** The first member that is there. */
+export const firstOf = (...values: unknown[]): unknown =>
+  values.find((value) => value !== null && value !== undefined)
+
+export const numberOr = <T>(value: unknown, fallback: T): number | T => {
+  if (value === null || value === undefined || value === '') return fallback
+  const number = Number(value)
+  return Number.isFinite(number) ? number : fallback
+}
+
+/** 1 or 0; the fallback when nothing was sent. */
+export const flagOr = <T>(value: unknown, fallback: T): 0 | 1 | T => {
+  const number = numberOr(value, null)
+  return number === null ? fallback : number === 0 ? 0 : 1
+}
+
+export const oneOf = <T extends string>(value: unknown, known: readonly T[], fallback: T): T =>
+  known.find((each) => each === value) ?? fallback
+
+/** Names by language: a text stays as it came, a record becomes its JSON. */
+export const translationsOf = (value: unknown): string | null =>
+  isRecord(value) ? JSON.stringify(value) : textOrNull(value)

@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto'
+import { type IncomingMessage, request as plainRequest } from 'node:http'
+import { request as secureRequest } from 'node:https'
+
+export interface HttpAsk {
+  method?: string
+  headers?: Record<string, string>
+  body?: string
+  timeoutMs?: number
+}
+
+export interface HttpAnswer {
+  /** A status from 200 to 299. */
+  ok: boolean
+  status: number
+  /** Names in lower case. */
+  headers: Record<string, string>
+  bytes: Buffer
+}
+
+/** An answer that isn't what the back office announced. */
+export class PayloadIntegrityError extends Error {
+  constructor(readonly detail: string) {
+    super(`payload_integrity: ${detail}`)
+  }
+}
+
+const MINUTE = 60_000
+
+/** One request; rejects when no whole, sound answer came back in time. */
+export async function netFetch(url: string, ask: HttpAsk = {}): Promise<HttpAnswer> {
+  const { method = 'GET', headers, body, timeoutMs = 5 * MINUTE } = ask
+  const send = url.startsWith('https:') ? secureRequest : plainRequest
+  const signal = AbortSignal.timeout(timeoutMs)
+  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+    send(url, { method, headers, signal }).on('response', resolve).on('error', reject).end(body)
+  })
+  const parts: Buffer[] = []
+  for await (const part of response) parts.push(part as Buffer)
+  if (!response.complete) throw new Error('response_incomplete')
+  const bytes = Buffer.concat(parts)
+  const received = namesAndTexts(response.headers)
+  const flaw = integrityFailure(received, bytes)
+  if (flaw) throw new PayloadIntegrityError(flaw)
+  const status = response.statusCode ?? 0
+  return { ok: status >= 200 && status <= 299, status, headers: received, bytes }
+}
+
+const namesAndTexts = (headers: IncomingMessage['headers']) =>
+  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, [value].flat().join(', ')]))
+
+/** What the receiver needs to notice a body that was cut or changed on the way. */
+export function signPayload(body: string): Record<string, string> {
+  return { 'X-Payload-Bytes': String(Buffer.byteLength(body)), 'X-Payload-Sha256': sha256(body) }
+}
+
+/** What is wrong with a body, by the headers that came with it; null when it is sound. */
+export function integrityFailure(headers: Record<string, string>, body: Buffer): string | null {
+  const { 'x-payload-bytes': size, 'x-payload-sha256': hash } = headers
+  if (size && size !== String(body.length)) {
+    return `réponse tronquée : ${size} octets annoncés, ${body.length} reçus`
+  }
+  if (hash && hash.toLowerCase() !== sha256(body)) return 'empreinte SHA-256 de la réponse non conforme'
+  return null
+}
+
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
+
+/** Whole seconds to wait, from 1 to 120; 5 when the answer names none. */
+export function retryAfterSeconds(headers: Record<string, string>): number {
+  const seconds = Number(headers['retry-after'])
+  return seconds > 0 && Number.isFinite(seconds) ? Math.min(120, Math.max(1, Math.round(seconds))) : 5
+}
+
+/** The body as JSON; undefined when it is none. */
+export function jsonOf({ bytes }: HttpAnswer): unknown {
+  try {
+    return JSON.parse(bytes.toString('utf8'))
+  } catch {
+    return undefined
+  }
+}

@@ -1,0 +1,166 @@
+import { createHash } from 'node:crypto'
+import type { Till } from '@zoltpos/till/till'
+import {
+  failoverCandidates,
+  isReplicaRead,
+  parseClusterRoute,
+  parsePersistedRoute,
+  parseWrongGroupNodes,
+  pickReplica,
+  storeServerOf,
+} from './cluster'
+import { fieldsOf } from './fields'
+import { type HttpAnswer, jsonOf } from './http'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+export interface RoutingOptions {
+  primaryBase: string
+  backupBase: string
+  token(): string | null
+  /** Asks one server; rejects when nothing sound came back. */
+  ask(base: string, path: string, options: { timeoutMs: number; withToken?: boolean }): Promise<HttpAnswer>
+}
+
+/** Which server the till talks to: the shop's own, the company's home in the cluster, or the backup. */
+export function createRouting(
+  { settings, clock }: Pick<Till, 'settings' | 'clock'>,
+  { primaryBase, backupBase, token, ask }: RoutingOptions,
+) {
+  const clustered = primaryBase.startsWith('https://')
+  let active = primaryBase
+  let nodes = clustered ? parsePersistedRoute(settings.json('cloud.cluster_route')) : []
+  let storeServer = ''
+  let discoveredAt = Number.NEGATIVE_INFINITY
+  let lastRefresh = { at: Number.NEGATIVE_INFINITY, base: '', token: '' }
+  const penalties = new Map<string, number>()
+  const running: { failover?: Promise<void>; refresh?: Promise<boolean> } = {}
+
+  const candidates = () => failoverCandidates(nodes, primaryBase, backupBase)
+  const fingerprint = () =>
+    createHash('sha256')
+      .update(token() ?? '')
+      .digest('hex')
+      .slice(0, 16)
+
+  const probe = (base: string) =>
+    base
+      ? ask(base, '/api/health', { timeoutMs: 4 * SECOND }).then(
+          ({ ok }) => ok,
+          () => false,
+        )
+      : Promise.resolve(false)
+
+  async function findAnswering() {
+    for (const base of [storeServer, ...candidates()]) {
+      if (await probe(base)) {
+        active = base
+        return
+      }
+    }
+  }
+
+  /** Moves to the best server that answers; without any the till stays where it was. */
+  function failover(): Promise<void> {
+    running.failover ??= findAnswering().finally(() => {
+      running.failover = undefined
+    })
+    return running.failover
+  }
+
+  function apply(route: string[]) {
+    if (!clustered || route.length === 0) return
+    const changed = route.join('\n') !== nodes.join('\n')
+    nodes = route
+    if (changed) settings.set('cloud.cluster_route', { nodes, fetched_at: clock.now() })
+  }
+
+  async function fetchRoute(): Promise<boolean> {
+    const company = settings.text('cloud.company_id')
+    const servers = [...new Set([active, ...candidates()])].filter((base) => base.startsWith('https://'))
+    for (const base of servers.slice(0, 3)) {
+      const answer = await ask(base, '/api/cluster/route', { timeoutMs: 6 * SECOND, withToken: true }).catch(
+        () => null,
+      )
+      if (!answer) continue
+      const route = jsonOf(answer)
+      const { company_id } = fieldsOf(route)
+      // Another company's servers would refuse everything that this till sends.
+      if (!answer.ok || (company && company_id && company_id !== company)) return false
+      const found = parseClusterRoute(route)
+      apply(found)
+      return found.length > 0
+    }
+    return false
+  }
+
+  function refreshRoute(): Promise<boolean> {
+    if (running.refresh) return running.refresh
+    if (!clustered || !token() || clock.now() - lastRefresh.at < 30 * SECOND) return Promise.resolve(false)
+    lastRefresh = { at: clock.now(), base: active, token: fingerprint() }
+    running.refresh = fetchRoute()
+      .catch(() => false)
+      .finally(() => {
+        running.refresh = undefined
+      })
+    return running.refresh
+  }
+
+  async function discoverStoreServer() {
+    if (!token()) return
+    for (const base of candidates().slice(0, 3)) {
+      const answer = await ask(base, '/api/storeserver/discover', {
+        timeoutMs: 5 * SECOND,
+        withToken: true,
+      }).catch(() => null)
+      if (!answer?.ok) continue
+      const found = storeServerOf(jsonOf(answer))
+      storeServer = (await probe(found)) ? found : ''
+      return
+    }
+  }
+
+  return {
+    base: () => active,
+    nodes: () => [...nodes],
+    onStoreServer: () => storeServer !== '' && active === storeServer,
+    onBackup: () => active !== storeServer && active !== (nodes[0] ?? primaryBase),
+    reachable: () => probe(active),
+    failover,
+
+    /** Another server that may answer this read, so that the home is spared. */
+    replicaFor(path: string): string | undefined {
+      if (!clustered || nodes.length < 2 || active !== nodes[0] || !isReplicaRead(path)) return undefined
+      const well = nodes.slice(1).filter((node) => (penalties.get(node) ?? 0) <= clock.now())
+      return pickReplica(well, token() ?? '')
+    },
+    penalise: (node: string) => void penalties.set(node, clock.now() + MINUTE),
+
+    /** A server said that the company lives elsewhere or is on the move. */
+    async follow(answer: HttpAnswer) {
+      if (!clustered) return
+      const json = jsonOf(answer)
+      if (answer.status === 421) {
+        const route = parseWrongGroupNodes(json)
+        apply(route)
+        if (route.length) await failover()
+      } else if (['home_fenced', 'company_moving'].includes(String(fieldsOf(json).reason))) {
+        await refreshRoute()
+      }
+    },
+
+    async check() {
+      if (clock.now() - discoveredAt > MINUTE) {
+        discoveredAt = clock.now()
+        await discoverStoreServer()
+      }
+      await failover()
+    },
+
+    async refreshWhenDue() {
+      const { at, base, token: known } = lastRefresh
+      if (clock.now() - at >= 10 * MINUTE || base !== active || known !== fingerprint()) await refreshRoute()
+    },
+  }
+}

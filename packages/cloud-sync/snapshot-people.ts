@@ -1,0 +1,162 @@
+import type { Tx } from '@zoltpos/local-db/store'
+import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
+import { type Fields, firstOf, numberOr, oneOf, textOf, textOrNull, trimmedOrNull } from './fields'
+
+/** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
+export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
+
+const LANGUAGES = ['fr', 'en', 'nl', 'it'] as const
+const ROLES = ['admin', 'manager', 'waiter', 'cashier', 'kitchen'] as const
+
+/** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
+export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
+  const profile = tx
+    .prepare<{ country: string }>("SELECT country FROM merchant_tax_profile WHERE id = 'default'")
+    .get()
+  const country = profile?.country || 'IT'
+  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, country)).ok)
+    .length
+}
+
+function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
+  const id = textOf(item.id)
+  const known = tx
+    .prepare<{ pending_push: number; country: string }>(
+      'SELECT pending_push, country FROM customers WHERE id = ?',
+    )
+    .get(id)
+  if (known?.pending_push === 1) return
+  const card = trimmedOrNull(item.loyalty_card)
+  // A card belongs to one customer, and the back office says to whom.
+  if (card)
+    tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND id <> ?').run(card, id)
+  tx.prepare(
+    `INSERT INTO customers (id, name, phone, email, address, notes, language, vat, loyalty_points, loyalty_card,
+       active, receipt_pref, national_id, sdi_code, pec, street_number, cap, city, province, country)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT(id) DO UPDATE SET name = excluded.name, phone = excluded.phone, email = excluded.email,
+       address = excluded.address, notes = excluded.notes, language = excluded.language, vat = excluded.vat,
+       loyalty_points = excluded.loyalty_points, loyalty_card = excluded.loyalty_card, active = excluded.active,
+       receipt_pref = excluded.receipt_pref, national_id = COALESCE(excluded.national_id, national_id),
+       sdi_code = COALESCE(excluded.sdi_code, sdi_code), pec = COALESCE(excluded.pec, pec),
+       street_number = COALESCE(excluded.street_number, street_number), cap = COALESCE(excluded.cap, cap),
+       city = COALESCE(excluded.city, city), province = COALESCE(excluded.province, province),
+       country = excluded.country`,
+  ).run(
+    id,
+    textOf(firstOf(item.full_name, item.name)),
+    textOrNull(item.phone),
+    textOrNull(item.email),
+    textOrNull(item.address),
+    textOrNull(item.notes),
+    oneOf(item.language, LANGUAGES, 'fr'),
+    textOrNull(firstOf(item.vat_number, item.vat)),
+    numberOr(item.loyalty_points, 0),
+    card,
+    numberOr(item.active, 1),
+    textOrNull(item.receipt_pref),
+    textOrNull(item.national_id),
+    textOrNull(item.sdi_code),
+    textOrNull(item.pec),
+    textOrNull(item.street_number),
+    textOrNull(item.cap),
+    textOrNull(item.city),
+    textOrNull(item.province),
+    textOf(item.country).trim().toUpperCase() || known?.country || shopCountry,
+  )
+}
+
+export function applyStaff(till: Pick<Till, 'vault' | 'log'>, tx: Tx, staff: Fields[]): number {
+  let applied = 0
+  for (const item of staff) {
+    const hash = textOrNull(item.pin_hash)
+    const written = tx.attempt(() => writeStaff(till, tx, item, { color: item.avatar_color, hash }))
+    if (written.ok) applied++
+    else till.log.error('[sync] emp upsert fail:', written.error)
+  }
+  return applied
+}
+
+/** Without a hash a known member keeps theirs. */
+export function writeStaff(
+  { vault }: Pick<Till, 'vault'>,
+  tx: Tx,
+  item: Fields,
+  { color, hash }: { color: unknown; hash: string | null },
+) {
+  const id = textOf(item.id)
+  if (!id) throw new Error('a member of staff without id')
+  const role = oneOf(item.role, ROLES, 'cashier')
+  const code = textOrNull(item.cashier_code)
+  const insz = textOf(item.insz).replace(/\D/g, '')
+  const known = tx.prepare<{ pin_hash: string }>('SELECT pin_hash FROM staff WHERE id = ?').get(id)
+  // A code passes from who has left to who is new; the row that still holds it would keep the new one out.
+  if (code)
+    tx.prepare('UPDATE staff SET cashier_code = NULL WHERE cashier_code = ? AND id <> ?').run(code, id)
+  tx.prepare(
+    `INSERT INTO staff (id, name, pin_hash, role, color, active, cashier_code, is_supervisor, insz)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT(id) DO UPDATE SET name = excluded.name, pin_hash = excluded.pin_hash, role = excluded.role,
+       color = excluded.color, active = excluded.active, cashier_code = excluded.cashier_code,
+       is_supervisor = excluded.is_supervisor, insz = excluded.insz, updated_at = datetime('now')`,
+  ).run(
+    id,
+    textOf(item.name),
+    hash ?? known?.pin_hash ?? NO_PIN,
+    role,
+    textOf(color) || '#3B82F6',
+    numberOr(item.active, 1),
+    code,
+    Number(isSupervisorStaff({ role, is_supervisor: Number(item.is_supervisor) })),
+    insz.length === 11 ? vault.sealValue(insz) : null,
+  )
+}
+
+/** What was read on the till stays read. */
+export const applyNotices = (tx: Tx, notices: Fields[]): number =>
+  notices.filter(
+    (item) =>
+      tx.attempt(() =>
+        tx
+          .prepare(
+            `INSERT INTO cloud_notifications (id, pos_employee_id, type, title, body, related_id, read_at, created_at)
+             VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+             ON CONFLICT(id) DO UPDATE SET read_at = COALESCE(excluded.read_at, read_at)`,
+          )
+          .run(
+            textOrNull(item.id),
+            textOf(item.pos_employee_id),
+            textOf(item.type) || 'generic',
+            textOf(item.title),
+            textOrNull(item.body),
+            textOrNull(item.related_id),
+            textOrNull(item.read_at),
+            textOf(item.created_at) || isoStamp(Date.now()),
+          ),
+      ).ok,
+  ).length
+
+export const applyShifts = (tx: Tx, shifts: Fields[]): number =>
+  shifts.filter(
+    (item) =>
+      tx.attempt(() =>
+        tx
+          .prepare(
+            `INSERT INTO employee_shifts (id, pos_employee_id, start_at, end_at, role, notes, updated_at)
+             VALUES (?, ?, ?, ?, ?, ?, ?)
+             ON CONFLICT(id) DO UPDATE SET start_at = excluded.start_at, end_at = excluded.end_at,
+               role = excluded.role, notes = excluded.notes, updated_at = excluded.updated_at`,
+          )
+          .run(
+            textOrNull(item.id),
+            textOf(item.pos_employee_id),
+            textOf(item.start_at),
+            textOf(item.end_at),
+            textOrNull(item.role),
+            textOrNull(item.notes),
+            textOf(item.updated_at) || isoStamp(Date.now()),
+          ),
+      ).ok,
+  ).length

@@ -1,0 +1,119 @@
+import { asText, writeSetting } from '@zoltpos/local-db/settings'
+import type { Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
+import { type Fields, fieldsOf, isRecord, oneOf, textOf } from './fields'
+
+const IDLE_MEDIA = ['logo', 'image', 'video', 'gallery'] as const
+/** Settings of the back office that the till keeps under its own name too. */
+const SHARED = ['suite.courses', 'report.ask_card_type']
+
+/** Stored under "cloud.", so that the till's own settings are never overwritten. */
+export function applySettings(tx: Tx, { settings }: Fields) {
+  if (!isRecord(settings)) return
+  for (const [name, value] of Object.entries(settings)) keepSetting(tx, `cloud.${name}`, plainText(value))
+  for (const name of SHARED) {
+    const value = plainText(settings[name])
+    if (value) keepSetting(tx, name, value)
+  }
+}
+
+const plainText = (value: unknown): string =>
+  value === null || value === undefined ? '' : (asText(value as string | object) ?? '')
+
+/** The time of a setting says when a person changed it; a pull that brings it again is no change. */
+function keepSetting(tx: Tx, key: string, value: string) {
+  tx.prepare(
+    'INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT(key) DO UPDATE SET value = excluded.value',
+  ).run(key, value)
+}
+
+/** What the back office configures on this register: ticket, logo, colour and idle screen. */
+export function applyRegister({ log }: Till, tx: Tx, snapshot: Fields, fromPeer: boolean) {
+  const guarded = (name: string, step: () => void) => {
+    const done = tx.attempt(step)
+    if (!done.ok) log.error(`[sync] ${name}:`, done.error)
+  }
+  if (isRecord(snapshot.fiscal_config) && !fromPeer) {
+    guarded('fiscal config', () => {
+      throw new Error('not built: applyCloudFiscalConfig')
+    })
+  }
+  guarded('ticket template', () => applyTicketTemplate(tx, snapshot.ticket_template))
+  guarded('environment', () => applyEnvironment(tx, snapshot))
+  const logo = textOf(snapshot.logo_base64)
+  if (logo.trim()) writeSetting(tx, 'restaurant_logo_base64', logo)
+  const { pos_theme_from_logo, pos_theme_color } = fieldsOf(snapshot.settings)
+  const color = textOf(pos_theme_color).trim()
+  if (textOf(pos_theme_from_logo) === '1' && /^#[0-9a-f]{6}$/i.test(color)) {
+    writeSetting(tx, 'appearance.primaryColor', color)
+  }
+  if (isRecord(snapshot.idle_config) && !fromPeer) applyIdleScreen(tx, snapshot.idle_config)
+  const critical = textOf(snapshot.critical_version)
+  if (critical) writeSetting(tx, 'update.critical_version', critical)
+}
+
+/** An empty template brings the standard one back; a snapshot without any changes nothing. */
+function applyTicketTemplate(tx: Tx, template: unknown) {
+  if (typeof template === 'string' && template.trim()) writeSetting(tx, 'ticket.template', template)
+  else if (template === null || typeof template === 'string') {
+    tx.prepare("DELETE FROM settings WHERE key = 'ticket.template'").run()
+  }
+}
+
+function applyEnvironment(tx: Tx, { app_env, fdm_sdk_servers }: Fields) {
+  if (app_env !== 'dev' && app_env !== 'prod') return
+  const servers = app_env === 'dev' && Array.isArray(fdm_sdk_servers) ? fdm_sdk_servers : []
+  writeSetting(tx, 'cloud.app_env', app_env)
+  writeSetting(
+    tx,
+    'cloud.fdm_sdk_servers',
+    servers.filter((server) => typeof server === 'string' && /^https:\/\//i.test(server)),
+  )
+}
+
+function applyIdleScreen(tx: Tx, idle: Fields) {
+  const media = oneOf(idle.media_type, [...IDLE_MEDIA, ''], '')
+  const source = textOf(idle.media_src)
+  const interval = Number(idle.gallery_interval)
+  const timeout = Number(idle.timeout_minutes)
+  writeSetting(tx, 'pos.idle_enabled', idle.enabled !== false)
+  if (media) writeSetting(tx, 'pos.idle_media_type', media)
+  writeSetting(tx, 'pos.idle_media_base64', source)
+  writeSetting(tx, 'pos.idle_gallery', Array.isArray(idle.gallery) ? idle.gallery : [])
+  if (interval > 0) writeSetting(tx, 'pos.idle_gallery_interval', interval)
+  writeSetting(tx, 'pos.idle_video_url', media === 'video' ? source : '')
+  writeSetting(tx, 'pos.idle_video_version', textOf(idle.media_version))
+  if (timeout > 0) writeSetting(tx, 'pos.inactivity_timeout_minutes', timeout)
+  writeSetting(tx, 'pos.inactivity_logout', !!idle.logout)
+}
+
+/** Exactly the listed modules are on afterwards. Answers whether that changed anything. */
+export function applyModules(tx: Tx, modules: unknown): boolean {
+  if (!Array.isArray(modules)) return false
+  const wanted = new Set(modules.map(textOf).filter(Boolean))
+  const enabled = new Set(
+    tx
+      .prepare<{ key: string }>('SELECT key FROM feature_flags WHERE enabled = 1')
+      .all()
+      .map(({ key }) => key),
+  )
+  const changed = [...new Set([...wanted, ...enabled])].filter((key) => wanted.has(key) !== enabled.has(key))
+  const set = tx.prepare(
+    `INSERT INTO feature_flags (key, enabled) VALUES (?, ?)
+     ON CONFLICT(key) DO UPDATE SET enabled = excluded.enabled, updated_at = datetime('now')`,
+  )
+  for (const key of changed) set.run(key, Number(wanted.has(key)))
+  return changed.length > 0
+}
+
+export function applyCompany({ clock }: Till, tx: Tx, snapshot: Fields, fromPeer: boolean) {
+  const company = fieldsOf(snapshot.company)
+  const keep = (key: string, value: unknown) => textOf(value) && keepSetting(tx, key, textOf(value))
+  if (!fromPeer) {
+    keepSetting(tx, 'cloud.last_sync_at', textOf(snapshot.server_time) || isoStamp(clock.now()))
+    keep('cloud.company_id', company.id)
+  }
+  keep('cloud.company_name', company.business_name)
+  keep('business_type', company.business_type)
+}
