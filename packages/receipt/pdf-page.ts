@@ -78,10 +78,11 @@ export function makeRoom(doc: Doc, height: number) {
 }
 
 // The standard fonts know Western European letters only; one other character garbles the rest of its line.
-const LETTERS = /[^\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]/gu
+const FOREIGN = /[^\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]/gu
 const printable = (text: string) =>
-  text.replace(LETTERS, (letter) => {
-    const [plain = ''] = letter.normalize('NFD')
-    if (/\p{M}/u.test(letter)) return ''
-    return /[\x20-\x7e]/.test(plain) ? plain : '?'
+  text.replace(FOREIGN, (sign) => {
+    if (/\s/.test(sign)) return ' '
+    if (/\p{M}/u.test(sign)) return ''
+    const letter = sign.normalize('NFD').charAt(0)
+    return /[a-z]/i.test(letter) ? letter : '?'
   })
