@@ -2,9 +2,8 @@ import { hostname } from 'node:os'
 import { join } from 'node:path'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
-import { databaseOpener } from '@zoltpos/local-db/file/connection'
-import { cloudBases, postJson } from '@zoltpos/local-db/key/cloud-post'
-import { DbRecovery } from '@zoltpos/local-db/key/recovery'
+import type { DbRecovery } from '@zoltpos/local-db/key/recovery'
+import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
 import { createVault } from '@zoltpos/local-db/vault'
 import { systemClock } from '@zoltpos/till/clock'
@@ -61,18 +60,15 @@ export async function startTill(start: Start): Promise<Running | null> {
     return till
   } catch (error) {
     if (!(error instanceof DbUnavailableError)) throw error
-    const { reason, detail } = error.failure
-    log.error(`[db] base locale illisible (${reason}${detail ? `, ${detail}` : ''}) : écran de récupération`)
-    state.recovery = new DbRecovery({
-      failure: error.failure,
-      open: databaseOpener(env.ZOLT_NATIVE_DIR),
+    state.recovery = startDbRecoveryMode(error.failure, {
+      backupsDir,
       storage: host.secureStorage,
       platform: host.platform,
-      backupsDir,
-      bases: () => cloudBases([primaryBase(env), backupBase(env)], host.packaged),
-      post: postJson,
       deviceName: hostname(),
       log,
+      nativeDir: env.ZOLT_NATIVE_DIR,
+      cloud: [primaryBase(env), backupBase(env)],
+      packaged: host.packaged,
     })
     registry.register(recoveryChannels(state.recovery, host))
     await openRecoveryWindow(start)

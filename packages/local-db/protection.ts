@@ -1,7 +1,19 @@
+import type { Log } from '@zoltpos/till/log'
 import { getDbInfo } from './database'
 import { isEscrowed } from './key/escrow'
 import type { Db, Store } from './store'
 import type { Vault } from './vault'
+
+/** At every start, before anything reads them. */
+export function protectStaffNumbers({ db, vault, log }: { db: Store; vault: Vault; log: Log }) {
+  try {
+    const sealed = migrateStaffInsz({ db, vault })
+    if (sealed > 0) log.info(`[secure-storage] ${sealed} INSZ opérateur chiffré(s) au repos`)
+  } catch (error) {
+    log.warn('[secure-storage] migration INSZ :', (error as Error).message)
+  }
+  vault.warnIfUnprotected()
+}
 
 /** Seals the national numbers that older releases stored in the clear; answers how many. */
 export function migrateStaffInsz({ db, vault }: { db: Store; vault: Vault }): number {
