@@ -12,7 +12,6 @@ import type {
   OrderPatch,
   PaperReference,
   PeerOrder,
-  Reopened,
 } from '@zoltpos/pos-services/orders/answers'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
@@ -22,6 +21,7 @@ import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-se
 import { splitState } from '@zoltpos/pos-services/orders/paid'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
+import { reopenOrder } from '@zoltpos/pos-services/orders/reopen'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import type { Till } from '@zoltpos/till/till'
 
@@ -36,13 +36,8 @@ export const orderChannels = (till: Till) => ({
   'db:orders:duplicate': (ask: { source_order_id: string; staff_id?: string | null }) =>
     duplicateOrder(till, ask),
   'db:orders:split-state': (orderId: string) => splitState(till.db, orderId),
-  'db:orders:reopen': async (
-    _orderId: string,
-    _staffId?: string | null,
-    _paper?: PaperReference | null,
-  ): Promise<Reopened> => {
-    throw new Error('not built: db:orders:reopen')
-  },
+  'db:orders:reopen': (orderId: string, staffId?: string | null, paper?: PaperReference | null) =>
+    reopenOrder(till, orderId, staffId, paper),
   'db:orders:adopt-peer': (order: PeerOrder) => adoptPeerOrder(till, order),
 
   'db:orders:fire-course': (orderId: string, course: number, options?: FireOptions | null) =>

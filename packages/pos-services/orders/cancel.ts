@@ -1,3 +1,4 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
 import {
   flushGiftHoldOutbox,
   holdIdsOf,
@@ -91,5 +92,5 @@ export function reportGivenBack(till: Till, orderId: string, { giftHolds, loyalt
     entity_id: loyalty.customerId,
     details: { order_id: orderId, points: loyalty.points },
   })
-  till.cloud.flush('customers')
+  scheduleCustomersPush(till)
 }

@@ -1,0 +1,135 @@
+import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { noFiscalDevices, type RtReference } from '@zoltpos/till/fiscal'
+import { expect, test } from 'vitest'
+import { openShop } from './testing'
+
+type Printed = Awaited<ReturnType<typeof noFiscalDevices.italian.voidReceipt>>
+
+/** A fiscal printer that answers when the test says so. */
+function openVoidPrinter() {
+  const asked: { receiptId: string; reference: RtReference | null }[] = []
+  let answer = (_printed: Printed) => {}
+  const voidReceipt = (receiptId: string, reference: RtReference | null) => {
+    asked.push({ receiptId, reference })
+    return new Promise<Printed>((done) => {
+      answer = done
+    })
+  }
+  const fiscal = { ...noFiscalDevices, italian: { ...noFiscalDevices.italian, voidReceipt } }
+  return { fiscal, asked, answer: (printed: Printed) => answer(printed) }
+}
+
+/** A closed order of three pizzas, cashed with two receipts. */
+function openClosedOrder(fiscal = noFiscalDevices) {
+  const shop = openShop({ fiscal })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  shop.orders['db:order-items:add']({
+    order_id: id,
+    product_id: 'pizza',
+    product_name: 'Pizza',
+    qty: 3,
+    unit_price: 10,
+  })
+  for (const [number, receipt] of ['first', 'second'].entries()) {
+    shop.run(
+      `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown)
+       VALUES (?, ?, ?, 'cash', 15, '{}')`,
+      receipt,
+      id,
+      number + 1,
+    )
+  }
+  shop.run(
+    `UPDATE orders SET paid_amount = 30, split_people = 2, split_paid_slices = 2, inventory_applied = 1,
+       inventory_applied_lines = '{"pizza":3}' WHERE id = ?`,
+    id,
+  )
+  shop.orders['db:orders:update'](id, { status: 'closed' })
+  const voided = () =>
+    shop.till.db
+      .prepare<{ id: string }>('SELECT id FROM receipts WHERE voided = 1 ORDER BY id')
+      .all()
+      .map((receipt) => receipt.id)
+  return { ...shop, id, voided }
+}
+
+test('a reopened order is in service again, with nothing paid and its stock back', async () => {
+  const { orders, id, voided, version, row, told } = openClosedOrder()
+  const before = version(id) ?? 0
+  expect(await orders['db:orders:reopen'](id, 'ada')).toEqual({ ok: true })
+  expect(orders['db:orders:get'](id)).toMatchObject({
+    status: 'in-progress',
+    closed_at: null,
+    paid_amount: 0,
+    split_people: null,
+    split_paid_slices: 0,
+    inventory_applied: 0,
+    inventory_applied_lines: null,
+    version: before + 1,
+  })
+  expect(voided()).toEqual(['first', 'second'])
+  expect(row('SELECT qty FROM inventory')).toEqual({ qty: 53 })
+  expect(told.at(-1)?.state?.payload).toMatchObject({ occupied: true, order_id: id })
+  expect(await orders['db:orders:reopen'](id, 'ada')).toEqual({ ok: false, reason: 'order is not closed' })
+})
+
+test('a refusal of the fiscal printer stops there; the next call goes on with the rest', async () => {
+  const printer = openVoidPrinter()
+  const { till, orders, id, voided } = openClosedOrder(printer.fiscal)
+  const refused = orders['db:orders:reopen'](id, 'ada', { z: 7, doc: 12 })
+  expect(await orders['db:orders:reopen'](id)).toEqual({ ok: false, reason: 'reopen_in_progress' })
+  printer.answer({ ok: true })
+  await till.clock.advance(0)
+  printer.answer({ ok: false, fiscal_error: true, reason: 'rt_ref_required', need: { z: true, doc: true } })
+  expect(await refused).toMatchObject({ ok: false, reason: 'rt_ref_required', receipt_id: 'second' })
+  expect([orders['db:orders:get'](id).status, voided()]).toEqual(['closed', ['first']])
+
+  const again = orders['db:orders:reopen'](id, 'ada', { receipt_id: 'second', z: 8, doc: 13 })
+  printer.answer({ ok: true, already_voided: true })
+  expect(await again).toEqual({ ok: true })
+  expect(printer.asked).toEqual([
+    { receiptId: 'first', reference: { z: 7, doc: 12 } },
+    { receiptId: 'second', reference: null },
+    { receiptId: 'second', reference: { z: 8, doc: 13 } },
+  ])
+  expect(voided()).toEqual(['first', 'second'])
+})
+
+test.each([
+  [
+    'has_refunds',
+    (shop: ReturnType<typeof openClosedOrder>) =>
+      shop.run(
+        `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown, refund_of)
+         VALUES ('refund', ?, 3, 'cash', -10, '{}', 'second')`,
+        shop.id,
+      ),
+  ],
+  [
+    'paid_elsewhere',
+    (shop: ReturnType<typeof openClosedOrder>) => {
+      shop.run(`UPDATE orders SET status = 'in-progress'`)
+      closePeerEndedOrders(shop.till, [{ order_id: shop.id, status: 'closed' }])
+    },
+  ],
+  [
+    'fdm_use_refund',
+    (shop: ReturnType<typeof openClosedOrder>) =>
+      shop.run(
+        `INSERT INTO fdm_events (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time,
+           booking_date, booking_period_id, employee_id, fdm_id, fdm_date_time, event_counter, total_counter, input,
+           result, receipt_id)
+         VALUES ('e', 'SALE', '', 1, '', '', '', '', '', '', '', '', 1, 1, '{}', '{}', 'second')`,
+      ),
+  ],
+])('%s: nothing is voided', async (reason, happens) => {
+  const printer = openVoidPrinter()
+  const shop = openClosedOrder(printer.fiscal)
+  happens(shop)
+  expect(await shop.orders['db:orders:reopen'](shop.id)).toMatchObject({ ok: false, reason })
+  expect([printer.asked, shop.voided(), shop.orders['db:orders:get'](shop.id).status]).toEqual([
+    [],
+    [],
+    'closed',
+  ])
+})
