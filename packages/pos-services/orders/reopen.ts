@@ -50,7 +50,6 @@ async function reopen(
   { receipt_id, z, doc }: PaperReference,
 ): Promise<Reopened> {
   const onPaper = receipt_id ?? validSales(till.db, orderId)[0]
-  let voided = false
   // Read again for each receipt: while the printer works, the order may change hands.
   for (;;) {
     const refusal = refusalOf(till.db, orderId)
@@ -60,14 +59,9 @@ async function reopen(
     const reference = receiptId === onPaper ? { z, doc } : null
     const answer = await voidSale(till, orderId, receiptId, staffId, reference)
     if (!answer.ok) return { ...answer, receipt_id: receiptId }
-    voided = true
   }
 
   putBackIntoService(till, orderId)
-  if (voided) {
-    till.cloud.flush('loyalty')
-    scheduleCustomersPush(till)
-  }
   logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
   bcastTable(till, orderById(till.db, orderId)?.table_id)
   return { ok: true }
@@ -128,6 +122,8 @@ async function voidSale(
     applyVoidEffects(tx, orderId)
   })
   propagateVoid(till, receiptId, REASON)
+  till.cloud.flush('loyalty')
+  scheduleCustomersPush(till)
   return printed
 }
 
