@@ -9,6 +9,7 @@ import { flushClosures } from './closures'
 import { getFloorDirty, pushLocalFloor } from './floor'
 import { flushGiftHoldOutbox } from './gift-holds'
 import { flushIntegrityEvents } from './integrity-events'
+import { flushPaymentCorrections } from './payment-corrections'
 import { getOutboundPending, type OutboundPending } from './pending'
 import { retryPendingReceipts } from './receipt-upload'
 import { retryPendingVoids } from './receipt-voids'
@@ -31,6 +32,7 @@ const QUEUES: Queue[] = [
   { name: 'catalog', outbox: 'catalog', send: (till, immediate) => retryCatalogOutbox(till, { immediate }) },
   { name: 'cancellations', outbox: 'cancellations', send: flushCancellations },
   { name: 'closures', outbox: 'closures', send: flushClosures },
+  { name: 'payment corrections', send: flushPaymentCorrections },
   { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
   { name: 'activity', send: sendActivity },
 ]
