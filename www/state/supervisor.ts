@@ -18,6 +18,8 @@ export const DEFAULT_SUPERVISOR_ACTIONS = [
 type Check = (code: string, pin: string) => Promise<boolean>
 
 interface Request {
+  /** Tells two requests for the same action apart. */
+  id: number
   action: string
   resolve: (allowed: boolean) => void
   /** Takes the place of the usual check. */
@@ -38,10 +40,11 @@ interface Supervisor {
 
 /** The gate before an action that not everybody may do: a supervisor's code and PIN open it. */
 export const useSupervisorStore = create<Supervisor>((set, get) => {
+  let asked = 0
   const ask = (action: string, verify?: Check) => {
     // The newest request is the one on screen; whoever asked before must not wait for ever.
     get().cancel()
-    return new Promise<boolean>((resolve) => set({ pending: { action, resolve, verify } }))
+    return new Promise<boolean>((resolve) => set({ pending: { id: ++asked, action, resolve, verify } }))
   }
   return {
     pending: null,

@@ -71,7 +71,7 @@ function Panel(props: DialogProps) {
       aria-labelledby={titleId}
       tabIndex={-1}
       className={mergeClassNames(
-        'panel flex max-h-full w-full animate-rise flex-col overflow-hidden rounded-2xl bg-card-solid shadow-lg',
+        'panel border flex max-h-full w-full animate-rise flex-col overflow-hidden rounded-2xl bg-card-solid shadow-lg',
         WIDTHS[width],
         props.className,
       )}

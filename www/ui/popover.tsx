@@ -75,7 +75,7 @@ function OpenPopover(props: Omit<PopoverProps, 'open'>) {
         aria-label={label}
         style={{ maxHeight: place?.maxHeight }}
         className={mergeClassNames(
-          'panel animate-fade overflow-y-auto overscroll-contain rounded-xl bg-card-solid p-1 shadow-lg',
+          'panel border animate-fade overflow-y-auto overscroll-contain rounded-xl bg-card-solid p-1 shadow-lg',
           className,
         )}
       >

@@ -36,7 +36,7 @@ export function ToastHost() {
       <div
         key={toast.text}
         role={toast.kind === 'err' ? 'alert' : 'status'}
-        className="panel flex max-w-lg animate-slide-down items-center gap-3 rounded-xl bg-card-solid px-4 py-3 text-sm font-medium shadow-lg"
+        className="panel border flex max-w-lg animate-slide-down items-center gap-3 rounded-xl bg-card-solid px-4 py-3 text-sm font-medium shadow-lg"
       >
         <Icon className={mergeClassNames('size-5 shrink-0', tint)} />
         {toast.text}

@@ -1,0 +1,69 @@
+import { Suspense, useEffect } from 'react'
+import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { AppLayout } from '../frame/app-layout'
+import { LoginScreen } from '../login/login-screen'
+import { customerDisplayWindow } from '../shell/customer-display-window'
+import { useConfigStore } from '../state/config'
+import { useDeviceModeStore } from '../state/device-mode'
+import { LoadingScreen } from '../ui/loading-screen'
+import { ErrorBoundary } from './error-boundary'
+import { AuthGuard, FlagGuard, HomeRedirect } from './guards'
+import { KDS_OVERLAYS, TILL_OVERLAYS } from './overlays'
+import { CustomerDisplay, Kds, Onboarding, PAGES } from './pages'
+import { wireInterface } from './wiring'
+
+export default function App() {
+  const { mode, loaded } = useDeviceModeStore()
+  useEffect(() => wireInterface(), [])
+  if (!loaded && !customerDisplayWindow) return null
+  const overlays = mode === 'kds' ? KDS_OVERLAYS : TILL_OVERLAYS
+  return (
+    <ErrorBoundary>
+      <HashRouter>
+        <Suspense fallback={<LoadingScreen />}>{mode === 'kds' ? <KdsModeRoute /> : <TillRoutes />}</Suspense>
+        {overlays.map((Overlay) => (
+          <Suspense key={Overlay.displayName ?? Overlay.name} fallback={null}>
+            <Overlay />
+          </Suspense>
+        ))}
+      </HashRouter>
+    </ErrorBoundary>
+  )
+}
+
+const TillRoutes = () => (
+  <Routes>
+    <Route path="/onboarding" element={<Onboarding />} />
+    <Route path="/customer-display" element={<CustomerDisplay />} />
+    <Route path="/login" element={<LoginScreen />} />
+    <Route
+      path="/"
+      element={
+        <AuthGuard>
+          <AppLayout />
+        </AuthGuard>
+      }
+    >
+      <Route index element={<HomeRedirect />} />
+      {PAGES.map(({ path, flag, orFlag, element }) => (
+        <Route
+          key={path}
+          path={path}
+          element={
+            flag ? (
+              <FlagGuard flag={flag} orFlag={orFlag}>
+                {element}
+              </FlagGuard>
+            ) : (
+              element
+            )
+          }
+        />
+      ))}
+    </Route>
+    <Route path="*" element={<Navigate to="/" replace />} />
+  </Routes>
+)
+
+/** On a kitchen display every address shows the board. */
+const KdsModeRoute = () => (useConfigStore((state) => state.loaded) ? <Kds /> : null)

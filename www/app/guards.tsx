@@ -1,0 +1,34 @@
+import type { ReactNode } from 'react'
+import { Navigate } from 'react-router'
+import { useAuthStore } from '../state/auth'
+import { useConfigStore } from '../state/config'
+
+/** Shows nothing while the configuration loads, so that a start never flashes a wrong page. */
+export function AuthGuard({ children }: { children: ReactNode }) {
+  const { loaded, onboardingCompleted } = useConfigStore()
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
+  if (!loaded) return null
+  if (!onboardingCompleted) return <Navigate to="/onboarding" replace />
+  return isAuthenticated ? children : <Navigate to="/login" replace />
+}
+
+interface FlagGuardProps {
+  flag: string
+  /** Opens the page as well. */
+  orFlag?: string
+  children: ReactNode
+}
+
+export function FlagGuard({ flag, orFlag, children }: FlagGuardProps) {
+  const { loaded, flags } = useConfigStore()
+  if (!loaded) return null
+  return flags.has(flag) || (orFlag && flags.has(orFlag)) ? children : <Navigate to="/" replace />
+}
+
+export function homePath(flags: ReadonlySet<string>) {
+  if (flags.has('module.retail_ui')) return '/pos'
+  if (flags.has('module.tables')) return '/tables'
+  return flags.has('module.takeaway') ? '/takeaway' : '/pos'
+}
+
+export const HomeRedirect = () => <Navigate to={homePath(useConfigStore((state) => state.flags))} replace />

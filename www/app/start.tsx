@@ -1,0 +1,35 @@
+import '../ui/design.css'
+import { lazy, type ReactNode, StrictMode, Suspense } from 'react'
+import { createRoot } from 'react-dom/client'
+import { api } from '../shell/api'
+import { customerDisplayWindow } from '../shell/customer-display-window'
+import { installClickSound } from '../shell/i18n/sounds'
+import { applyLiteFx, storedTheme } from './lite-fx'
+
+const App = lazy(() => import('./app'))
+// Neither the customer's window nor a till that cannot open its database loads the till itself.
+const CustomerDisplay = lazy(() => import('./pages').then((pages) => ({ default: pages.CustomerDisplay })))
+const DbRecoveryScreen = lazy(() => import('./pages').then((pages) => ({ default: pages.DbRecoveryScreen })))
+
+document.documentElement.classList.toggle('dark', storedTheme(localStorage) !== 'light')
+applyLiteFx()
+
+const root = createRoot(document.getElementById('root')!)
+
+const show = (content: ReactNode) =>
+  root.render(
+    <StrictMode>
+      <Suspense fallback={null}>{content}</Suspense>
+    </StrictMode>,
+  )
+
+function mountInterface() {
+  if (customerDisplayWindow) return show(<CustomerDisplay />)
+  installClickSound()
+  show(<App />)
+}
+
+// The customer's window needs no database of its own; a till whose database cannot be opened can do nothing else.
+const recovery = customerDisplayWindow ? null : await api.invoke('db-recovery:status').catch(() => null)
+if (recovery?.needed) show(<DbRecoveryScreen state={recovery} />)
+else mountInterface()

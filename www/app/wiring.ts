@@ -1,0 +1,97 @@
+import { setCurrency } from '../format/money'
+import { api } from '../shell/api'
+import { pushCustomerDisplay, readBranding, updateCustomerDisplay } from '../shell/customer-display'
+import { customerDisplayWindow } from '../shell/customer-display-window'
+import { translator } from '../shell/i18n/translator'
+import { useAppStore } from '../state/appearance'
+import { useAuthStore } from '../state/auth'
+import { useConfigStore } from '../state/config'
+import { useDeviceModeStore } from '../state/device-mode'
+
+/** Fills the stores and keeps them in step with the main process. Answers the function that ends it. */
+export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) {
+  const { hydrateAppearance } = useAppStore.getState()
+  const { refreshCurrentStaff } = useAuthStore.getState()
+  const { hydrate } = useConfigStore.getState()
+  const look = () => hydrateAppearance().catch(ignore)
+
+  void hydrate()
+  void look().then(restoreLogin)
+  void api.fiscalProfileGet().then((profile) => setCurrency(profile?.currency), ignore)
+
+  const ends = [
+    api.onCloudSyncApplied(() => void look()),
+    api.onCloudSyncApplied(() => void refreshCurrentStaff()),
+    api.onFlagsChanged(() => void hydrate()),
+  ]
+  let ended = false
+  void useDeviceModeStore
+    .getState()
+    .load()
+    .then(() => {
+      if (!customerDisplay && !ended)
+        ends.push(useDeviceModeStore.getState().mode === 'kds' ? tellLanguage() : wireTill())
+    })
+  return () => {
+    ended = true
+    for (const end of ends) end()
+  }
+}
+
+/** Somebody who stayed logged in over the restart. */
+async function restoreLogin() {
+  const { currentStaff, isAuthenticated, refreshCurrentStaff } = useAuthStore.getState()
+  if (!isAuthenticated || !currentStaff?.id) return
+  await refreshCurrentStaff()
+  const { applyCashierPrefs } = await import('../state/cashier-prefs')
+  if (useAuthStore.getState().isAuthenticated) await applyCashierPrefs(currentStaff.id)
+}
+
+/** The main process writes its own texts in the language of the interface. */
+function tellLanguage() {
+  const tell = () => void api.setSetting('app_language', translator.resolvedLanguage ?? 'fr').catch(ignore)
+  tell()
+  return onLanguage(tell)
+}
+
+function wireTill() {
+  const speak = () => updateCustomerDisplay({ lang: translator.resolvedLanguage })
+  const close = () => {
+    if (!useAuthStore.getState().isAuthenticated)
+      pushCustomerDisplay({ mode: 'closed', pole: { closed: translator.t('pos.pole_closed') } })
+  }
+  speak()
+  close()
+  void showBranding()
+  const ends = [
+    tellLanguage(),
+    onLanguage(() => {
+      speak()
+      close()
+      void import('../state/cashier-prefs').then((prefs) => prefs.pushCashierPrefs(), ignore)
+    }),
+    useAuthStore.subscribe((now, before) => {
+      if (now.isAuthenticated !== before.isAuthenticated) close()
+    }),
+  ]
+  return () => {
+    for (const end of ends) end()
+  }
+}
+
+/** Before the first set-up is done the till has no name to show. */
+async function showBranding() {
+  try {
+    const [branding, onboarding] = await Promise.all([readBranding(), api.getSetting('onboarding_completed')])
+    updateCustomerDisplay(onboarding === '1' ? branding : { ...branding, business_name: '' })
+  } catch {
+    // The display keeps what it shows.
+  }
+}
+
+function onLanguage(heard: () => void) {
+  translator.on('languageChanged', heard)
+  return () => translator.off('languageChanged', heard)
+}
+
+const ignore = () => {}

@@ -1,0 +1,147 @@
+import { Suspense, useEffect, useState } from 'react'
+import { Outlet, useLocation, useNavigate } from 'react-router'
+import { PosSettingsModal } from '../app/pages'
+import { isAndroid } from '../shell/android'
+import { api } from '../shell/api'
+import { pushCustomerDisplay, readBranding } from '../shell/customer-display'
+import { imageSource, useAppStore } from '../state/appearance'
+import { showGlobalStatusBar } from '../state/appearance-options'
+import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
+import { useFlag } from '../state/config'
+import { subscribePeerEvents, usePeerTablesStore } from '../state/peer-tables'
+import { useStatusBarStore } from '../state/status-bar'
+import { requireSupervisorAlways } from '../state/supervisor'
+import { TIME_CLOCK_BLOCKED_PAGES, useTimeClockGate } from '../state/time-clock-gate'
+import { Layer } from '../ui/layer'
+import { LoadingScreen } from '../ui/loading-screen'
+import { useCloudState } from './cloud-state'
+import { useCollapsed } from './collapsed'
+import { NetworkInfoDialog } from './network-info-dialog'
+import { watchPendingOrders } from './pending-orders'
+import { Sidebar } from './sidebar'
+import { StatusBar } from './status-bar'
+import { TimeClockBlockPanel } from './time-clock-block-panel'
+
+/** The frame around every page behind the login. */
+export function AppLayout() {
+  const { currentStaff, logout } = useAuthStore()
+  const navigate = useNavigate()
+  const { pathname } = useLocation()
+  const cloud = useCloudState()
+  const [collapsed, toggleCollapsed] = useCollapsed()
+  const [open, setOpen] = useState<'settings' | 'network' | null>(null)
+  const { shop, version } = useIdentity()
+  const gate = useTimeClockGate(currentStaff?.id, useFlag('module.zolttydle'), pathname)
+  const blocked = gate.blocked && TIME_CLOCK_BLOCKED_PAGES.includes(pathname)
+  // The shop layout of the register brings its own controls.
+  const fullScreen = useFlag('module.retail_ui') && pathname === '/pos' && !blocked
+  const placement = useAppStore((state) => state.appearance.statusBar)
+  const pageBars = useStatusBarStore((state) => state.pageBars)
+
+  useEffect(() => watchPendingOrders(), [])
+  useEffect(subscribePeerEvents, [])
+  if (!currentStaff) return null
+
+  return (
+    <div className="flex h-full">
+      {!fullScreen && (
+        <Sidebar
+          android={isAndroid()}
+          collapsed={collapsed}
+          onCollapse={toggleCollapsed}
+          shop={shop}
+          version={version}
+          staff={currentStaff}
+          privileged={isCurrentStaffPrivileged()}
+          cloud={cloud}
+          onNetworkInfo={() => setOpen('network')}
+          onSettings={() => setOpen('settings')}
+          onLogout={() => {
+            logout()
+            void navigate('/login')
+          }}
+          onQuit={() => void quit()}
+        />
+      )}
+      <main className="flex min-w-0 flex-1 flex-col">
+        <div className="min-h-0 flex-1 overflow-y-auto">
+          {blocked ? (
+            <TimeClockBlockPanel onBreak={gate.on_break} />
+          ) : (
+            <Suspense fallback={<LoadingScreen />}>
+              <Outlet />
+            </Suspense>
+          )}
+        </div>
+        {showGlobalStatusBar(placement, pageBars) && <StatusBar global />}
+      </main>
+      <PeerNotice />
+      {open === 'network' && <NetworkInfoDialog online={cloud.online} onClose={() => setOpen(null)} />}
+      {open === 'settings' && (
+        <Suspense fallback={null}>
+          <PosSettingsModal onClose={() => setOpen(null)} />
+        </Suspense>
+      )}
+    </div>
+  )
+}
+
+async function quit() {
+  if (await requireSupervisorAlways('quit_app')) await api.quitApp().catch(() => {})
+}
+
+/** The shop's name and logo, which the customer's screen gets as well. */
+function useIdentity() {
+  const [identity, setIdentity] = useState({ shop: { name: 'ZoltPos' } as Shop, version: '' })
+  useEffect(() => {
+    let gone = false
+    readBranding().then(
+      (branding) => {
+        if (gone) return
+        const shop = { name: branding.business_name, logo: imageSource(branding.logo_base64) }
+        setIdentity((known) => ({ ...known, shop }))
+        pushCustomerDisplay(branding)
+      },
+      () => {},
+    )
+    api.invoke('app:version').then(
+      (version) => {
+        if (!gone) setIdentity((known) => ({ ...known, version: String(version ?? '') }))
+      },
+      () => {},
+    )
+    return () => {
+      gone = true
+    }
+  }, [])
+  return identity
+}
+
+interface Shop {
+  name: string
+  logo?: string
+}
+
+const NOTICE_MS = 4500
+
+/** A table that another till just took or freed. */
+function PeerNotice() {
+  const { lastNotice, pulse } = usePeerTablesStore()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every message starts the time again.
+  useEffect(() => {
+    if (!lastNotice) return
+    const timer = setTimeout(() => usePeerTablesStore.setState({ lastNotice: null }), NOTICE_MS)
+    return () => clearTimeout(timer)
+  }, [lastNotice, pulse])
+  if (!lastNotice) return null
+  return (
+    <Layer on="notice" className="pointer-events-none inset-x-0 top-4 flex justify-center px-4">
+      <p
+        role="status"
+        className="panel border animate-slide-down rounded-xl bg-card-solid px-4 py-3 text-sm font-medium shadow-lg"
+      >
+        {lastNotice}
+      </p>
+    </Layer>
+  )
+}

@@ -1,0 +1,45 @@
+import {
+  Bike,
+  CalendarDays,
+  ChefHat,
+  Clock,
+  LayoutGrid,
+  type LucideIcon,
+  MonitorSmartphone,
+  PackageCheck,
+  QrCode,
+  ShoppingBag,
+  UtensilsCrossed,
+} from 'lucide-react'
+import type { TextKey } from '../shell/i18n/keys'
+
+export interface NavItem {
+  path: string
+  icon: LucideIcon
+  label: TextKey
+  /** The modules that show it; without one it is always there. */
+  flag?: string
+  orFlag?: string
+}
+
+export const NAV_ITEMS: NavItem[] = [
+  { path: '/tables', icon: UtensilsCrossed, label: 'nav.tables', flag: 'module.tables' },
+  { path: '/reservations', icon: CalendarDays, label: 'nav.reservations', flag: 'module.zoltbook' },
+  { path: '/pos', icon: LayoutGrid, label: 'nav.pos' },
+  { path: '/takeaway', icon: ShoppingBag, label: 'nav.takeaway', flag: 'module.takeaway' },
+  { path: '/kitchen', icon: ChefHat, label: 'nav.kitchen', flag: 'module.kitchen' },
+  { path: '/self-orders', icon: QrCode, label: 'nav.self_orders', flag: 'module.self_order' },
+  { path: '/kiosk-orders', icon: MonitorSmartphone, label: 'nav.kiosk', flag: 'module.kiosk' },
+  { path: '/online-pickup', icon: PackageCheck, label: 'nav.online_pickup', flag: 'module.online_pickup' },
+  { path: '/delivery', icon: Bike, label: 'nav.delivery', flag: 'module.delivery_integrations' },
+  {
+    path: '/pointeuse',
+    icon: Clock,
+    label: 'nav.pointeuse',
+    flag: 'module.staff_shifts',
+    orFlag: 'module.zolttydle',
+  },
+]
+
+export const navItemsFor = (flags: ReadonlySet<string>) =>
+  NAV_ITEMS.filter(({ flag, orFlag }) => !flag || flags.has(flag) || (orFlag && flags.has(orFlag)))

@@ -1,0 +1,81 @@
+import { create } from 'zustand'
+import { playAlertBeep } from '../shell/alert-beep'
+import { api } from '../shell/api'
+import { useConfigStore } from '../state/config'
+
+const POLL_MS = 12_000
+
+interface Source {
+  path: string
+  flag: string
+  channel: 'selforder:pending' | 'online:pending' | 'kiosk:pending' | 'delivery:orders'
+  /** New orders are announced with a beep. */
+  beeps?: boolean
+  /** Work on a fresh list that goes on while its page is closed; the count comes after it. */
+  settle?: (orders: unknown[]) => Promise<unknown>
+}
+
+const SOURCES: Source[] = [
+  { path: '/self-orders', flag: 'module.self_order', channel: 'selforder:pending' },
+  { path: '/online-pickup', flag: 'module.online_pickup', channel: 'online:pending' },
+  { path: '/kiosk-orders', flag: 'module.kiosk', channel: 'kiosk:pending', beeps: true },
+  { path: '/delivery', flag: 'module.delivery_integrations', channel: 'delivery:orders', beeps: true },
+]
+
+/** How many remote orders wait on each page. */
+export const usePendingOrders = create<Record<string, number>>(() => ({}))
+
+/** Counts the waiting orders of the modules that are on, until the answered function is called. */
+export function watchPendingOrders(beep = playAlertBeep) {
+  const running = new Map<Source, () => void>()
+  const follow = (flags: ReadonlySet<string>) => {
+    for (const source of SOURCES) {
+      const end = running.get(source)
+      if (flags.has(source.flag) === Boolean(end)) continue
+      end?.()
+      if (end) running.delete(source)
+      else running.set(source, watch(source, beep))
+    }
+  }
+  follow(useConfigStore.getState().flags)
+  const unsubscribe = useConfigStore.subscribe(({ flags }) => follow(flags))
+  return () => {
+    unsubscribe()
+    follow(new Set())
+  }
+}
+
+function watch({ path, channel, beeps, settle }: Source, beep: () => void) {
+  let before = 0
+  let busy = false
+  let ended = false
+  const poll = async () => {
+    if (busy) return
+    busy = true
+    try {
+      const answer = (await api.invoke(channel)) as {
+        ok?: boolean
+        count?: number
+        orders?: unknown[]
+      } | null
+      if (!answer?.ok || ended) return
+      await settle?.(answer.orders ?? [])
+      if (ended) return
+      const count = answer.count ?? 0
+      if (beeps && count > before) beep()
+      before = count
+      usePendingOrders.setState({ [path]: count })
+    } catch {
+      // The counter stays as it was.
+    } finally {
+      busy = false
+    }
+  }
+  void poll()
+  const timer = setInterval(poll, POLL_MS)
+  return () => {
+    ended = true
+    clearInterval(timer)
+    usePendingOrders.setState({ [path]: 0 })
+  }
+}

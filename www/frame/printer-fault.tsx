@@ -1,0 +1,71 @@
+import { TriangleAlert } from 'lucide-react'
+import { useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { hasPaymentTerminalHold, useIdleHoldStore } from '../state/idle-holds'
+import { printerDisplayName, usePrinterHealthStore } from '../state/printer-health'
+import { Layer } from '../ui/layer'
+import { useKeys } from '../ui/use-keys'
+
+/** Tells the cashier of a printer fault, once and over everything else, but never during a card payment. */
+export function PrinterHealthChip() {
+  const fault = usePrinterHealthStore((state) => state.queue[0])
+  const paying = useIdleHoldStore((state) => hasPaymentTerminalHold(state.holds))
+  if (!fault || paying) return null
+  return (
+    <Layer
+      on="printerFault"
+      className="inset-0 flex animate-fade items-center justify-center bg-shade/60 p-4"
+    >
+      <Announcement key={`${fault.key} ${fault.fault}`} printer={fault} />
+    </Layer>
+  )
+}
+
+type Fault = ReturnType<typeof usePrinterHealthStore.getState>['queue'][number]
+
+function Announcement({ printer }: { printer: Fault }) {
+  const { t } = useTranslation()
+  const dismiss = usePrinterHealthStore((state) => state.dismiss)
+  const button = useRef<HTMLButtonElement>(null)
+
+  useEffect(() => {
+    const timer = setTimeout(() => button.current?.focus(), 30)
+    return () => clearTimeout(timer)
+  }, [])
+  useKeys(
+    ({ key }) => {
+      if (key !== 'Enter' && key !== 'Escape') return
+      dismiss()
+      return true
+    },
+    { covers: true },
+  )
+
+  return (
+    <div
+      role="alertdialog"
+      aria-modal
+      aria-labelledby="printer-fault"
+      className="flex w-full max-w-lg animate-rise flex-col items-center gap-3 rounded-2xl bg-[#ef4444] p-8 text-center text-[#450a0a] shadow-lg"
+    >
+      <TriangleAlert className="size-14" />
+      <h2 id="printer-fault" className="text-2xl font-bold">
+        {t(`pos.printer_health.title_${printer.fault}`)}
+      </h2>
+      <p className="font-semibold">
+        {printer.name
+          ? t('pos.printer_health.printer_label', { name: printer.name })
+          : printerDisplayName(t, printer)}
+      </p>
+      <p className="whitespace-pre-line text-base">{t(`pos.printer_health.action_${printer.fault}`)}</p>
+      <button
+        ref={button}
+        type="button"
+        onClick={dismiss}
+        className="mt-3 min-h-14 w-full rounded-xl bg-[#450a0a] text-lg font-bold text-white"
+      >
+        {t('pos.printer_health.ok')}
+      </button>
+    </div>
+  )
+}

@@ -1,0 +1,298 @@
+import {
+  CircleAlert,
+  Cloud,
+  CloudAlert,
+  CloudOff,
+  LogOut,
+  type LucideIcon,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Power,
+  Settings,
+} from 'lucide-react'
+import type { ComponentProps, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { NavLink } from 'react-router'
+import { isTextKey } from '../shell/i18n/translator'
+import type { Staff } from '../state/auth'
+import { BUSINESS_TYPES } from '../state/business-types'
+import { useConfigStore } from '../state/config'
+import { useStaffPhoto } from '../state/staff-photo'
+import { AppLogo } from '../ui/app-logo'
+import { Badge } from '../ui/badge'
+import { mergeClassNames } from '../ui/class-names'
+import { ModuleIcon } from '../ui/module-icon'
+import type { CloudState } from './cloud-state'
+import { type NavItem, navItemsFor } from './nav-items'
+import { usePendingOrders } from './pending-orders'
+import { StaffAvatar } from './staff-avatar'
+import { useCriticalUpdate } from './use-critical-update'
+import { UserMenu } from './user-menu'
+
+export interface SidebarProps {
+  android: boolean
+  collapsed: boolean
+  onCollapse: () => void
+  shop: { name: string; logo?: string }
+  version: string
+  staff: Staff
+  privileged: boolean
+  cloud: CloudState
+  onNetworkInfo: () => void
+  onSettings: () => void
+  onLogout: () => void
+  onQuit: () => void
+}
+
+export function Sidebar(props: SidebarProps) {
+  const { t } = useTranslation()
+  const { android, collapsed, version } = props
+  const items = navItemsFor(useConfigStore((state) => state.flags))
+  return (
+    <aside
+      className={mergeClassNames(
+        'panel flex w-60 shrink-0 flex-col border-r transition-[width] duration-200 ease-calm',
+        collapsed && 'w-[4.75rem]',
+      )}
+    >
+      <Identity {...props} />
+      <nav className="no-scrollbar flex min-h-0 flex-1 flex-col gap-1 overflow-y-auto px-3 py-2 short:gap-0">
+        {!collapsed && (
+          <h2 className="px-3 pt-1 pb-1.5 text-2xs font-semibold uppercase tracking-widest text-muted-foreground">
+            {t('nav.pos')}
+          </h2>
+        )}
+        {items.map((item) => (
+          <Item key={item.path} item={item} collapsed={collapsed} />
+        ))}
+      </nav>
+      <footer
+        className={mergeClassNames('flex flex-col gap-2 border-t p-3', collapsed && 'items-center px-2')}
+      >
+        <UpdateChip collapsed={collapsed} />
+        <CloudChip {...props} />
+        {android ? (
+          <UserMenu
+            staff={props.staff}
+            cloud={props.cloud}
+            onSettings={props.onSettings}
+            onLogout={props.onLogout}
+            onNetworkInfo={props.privileged ? props.onNetworkInfo : undefined}
+          />
+        ) : (
+          <>
+            <Cashier {...props} />
+            <div className={mergeClassNames('flex gap-1 *:flex-1', collapsed && 'flex-col gap-0')}>
+              <Tool icon={Settings} title={t('pos.settings.title')} onClick={props.onSettings} />
+              <CollapseTool {...props} />
+              <Tool icon={Power} title={t('nav.quit')} onClick={props.onQuit} />
+            </div>
+          </>
+        )}
+        {version && !collapsed && <p className="text-center text-2xs text-muted-foreground">v{version}</p>}
+      </footer>
+    </aside>
+  )
+}
+
+function Identity(props: SidebarProps) {
+  const { t } = useTranslation()
+  const { android, collapsed, shop } = props
+  const businessType = useConfigStore((state) => state.businessType)
+  const trade = BUSINESS_TYPES.find((type) => type.key === businessType)
+  const name = `business.${businessType}`
+  return (
+    <header
+      className={mergeClassNames(
+        'flex items-center gap-3 p-4',
+        collapsed && 'flex-col justify-center px-2 pb-2',
+      )}
+    >
+      {shop.logo ? (
+        <img src={shop.logo} alt="" className="size-10 shrink-0 rounded-lg bg-white object-contain" />
+      ) : (
+        <AppLogo className="size-10" />
+      )}
+      {!collapsed && (
+        <div className="min-w-0 flex-1">
+          <p className="truncate font-semibold leading-tight">{shop.name}</p>
+          <p className="mt-0.5 flex items-center gap-1.5 text-xs text-muted-foreground">
+            {trade && <ModuleIcon name={trade.icon} className="size-3.5 shrink-0" />}
+            <span className="truncate">{trade ? (isTextKey(name) ? t(name) : trade.label) : 'ZoltPOS'}</span>
+          </p>
+        </div>
+      )}
+      {android && <CollapseTool {...props} className="w-8" />}
+    </header>
+  )
+}
+
+function Item({ item, collapsed }: { item: NavItem; collapsed: boolean }) {
+  const { t } = useTranslation()
+  const waiting = usePendingOrders((counts) => counts[item.path] ?? 0)
+  const Icon = item.icon
+  return (
+    <NavLink
+      to={item.path}
+      title={collapsed ? t(item.label) : undefined}
+      draggable={false}
+      className={({ isActive }) =>
+        mergeClassNames(
+          'flex min-h-touch shrink-0 items-center gap-3 rounded-lg px-3 text-sm font-medium transition-colors',
+          'text-muted-foreground hover:bg-accent hover:text-foreground',
+          collapsed && 'justify-center px-0',
+          isActive && 'bg-primary-soft text-primary-ink hover:bg-primary-soft hover:text-primary-ink',
+        )
+      }
+    >
+      <span className="relative">
+        <Icon className="size-5" />
+        {waiting > 0 && collapsed && (
+          <Badge
+            variant="destructive"
+            className="absolute -top-2.5 -right-3 justify-center px-1.5 py-0 text-2xs"
+          >
+            {waiting}
+          </Badge>
+        )}
+        {waiting > 0 && !collapsed && (
+          <span className="absolute -top-1 -right-1 size-2.5 rounded-full border-2 border-card-solid bg-destructive" />
+        )}
+      </span>
+      {!collapsed && <span className="min-w-0 flex-1 leading-tight">{t(item.label)}</span>}
+      {!collapsed && waiting > 0 && <Badge variant="destructive">{waiting}</Badge>}
+    </NavLink>
+  )
+}
+
+/** An update that somebody put off, or planned. */
+function UpdateChip({ collapsed }: { collapsed: boolean }) {
+  const { t } = useTranslation()
+  const { view, reopen } = useCriticalUpdate()
+  if (view !== 'badge') return null
+  return (
+    <Chip
+      icon={CircleAlert}
+      tint="bg-primary-soft text-primary-ink"
+      text={t('update.critical.badge')}
+      hint={t('update.critical.badge_hint')}
+      collapsed={collapsed}
+      onClick={reopen}
+    />
+  )
+}
+
+function CloudChip({ cloud, collapsed, privileged, onNetworkInfo }: SidebarProps) {
+  const { t } = useTranslation()
+  const state = cloud.busy ? 'busy' : cloud.online ? 'online' : 'offline'
+  const look = {
+    online: { icon: Cloud, tint: 'bg-success-soft text-success-ink', text: t('nav.online') },
+    busy: { icon: CloudAlert, tint: 'bg-warning-soft text-warning-ink', text: t('nav.cloud_busy') },
+    offline: { icon: CloudOff, tint: 'bg-warning-soft text-warning-ink', text: t('nav.offline') },
+  }[state]
+  return (
+    <Chip
+      {...look}
+      collapsed={collapsed}
+      hint={privileged ? t('net.open_hint') : t(`nav.cloud_${state}_hint`)}
+      onClick={privileged ? onNetworkInfo : undefined}
+    />
+  )
+}
+
+interface ChipProps {
+  icon: LucideIcon
+  text: string
+  hint: string
+  tint: string
+  collapsed: boolean
+  onClick?: () => void
+}
+
+function Chip({ icon: Icon, text, hint, tint, collapsed, onClick }: ChipProps) {
+  const look = mergeClassNames(
+    'flex min-h-9 w-full items-center gap-2.5 rounded-lg px-3 text-left text-xs font-semibold',
+    onClick && 'touch:min-h-touch',
+    collapsed && 'justify-center px-0',
+    tint,
+  )
+  const content = (
+    <>
+      <Icon className="size-4 shrink-0" />
+      <span className={collapsed ? 'sr-only' : 'min-w-0 truncate'}>{text}</span>
+    </>
+  )
+  if (!onClick)
+    return (
+      <p title={hint} className={look}>
+        {content}
+      </p>
+    )
+  return (
+    <button type="button" title={hint} onClick={onClick} className={look}>
+      {content}
+    </button>
+  )
+}
+
+function Cashier({ staff, collapsed, onLogout }: SidebarProps) {
+  const { t } = useTranslation()
+  const [photo] = useStaffPhoto(staff.id)
+  const role = `backoffice.staff.role_${staff.role}`
+  const logout = (
+    <Tool icon={LogOut} title={t('common.close')} className="w-touch flex-none" onClick={onLogout} />
+  )
+  if (collapsed)
+    return (
+      <div className="flex flex-col items-center" title={staff.name}>
+        <StaffAvatar {...staff} photo={photo} size={40} />
+        {logout}
+      </div>
+    )
+  return (
+    <div className="flex items-center gap-2.5 pl-1">
+      <StaffAvatar {...staff} photo={photo} size={36} />
+      <p className="min-w-0 flex-1 truncate text-sm font-semibold leading-tight">
+        {staff.name}
+        <span className="block truncate text-xs font-normal text-muted-foreground">
+          {isTextKey(role) ? t(role) : staff.role}
+        </span>
+      </p>
+      {logout}
+    </div>
+  )
+}
+
+function CollapseTool({ collapsed, onCollapse, className }: SidebarProps & { className?: string }) {
+  const { t } = useTranslation()
+  return (
+    <Tool
+      icon={collapsed ? PanelLeftOpen : PanelLeftClose}
+      title={t(collapsed ? 'nav.expand' : 'nav.collapse')}
+      className={className}
+      onClick={onCollapse}
+    />
+  )
+}
+
+interface ToolProps extends ComponentProps<'button'> {
+  icon: LucideIcon
+  title: string
+  children?: ReactNode
+}
+
+const Tool = ({ icon: Icon, title, className, ...rest }: ToolProps) => (
+  <button
+    type="button"
+    title={title}
+    aria-label={title}
+    {...rest}
+    className={mergeClassNames(
+      'flex min-h-touch min-w-touch items-center justify-center rounded-lg text-muted-foreground',
+      'transition-colors hover:bg-accent hover:text-foreground',
+      className,
+    )}
+  >
+    <Icon className="size-5" />
+  </button>
+)

@@ -1,0 +1,21 @@
+interface StaffAvatarProps {
+  name: string
+  color?: string | null
+  photo?: string | null
+  size?: number
+}
+
+/** A staff member's photo, or the first letter on their colour. */
+export function StaffAvatar({ name, color, photo, size = 40 }: StaffAvatarProps) {
+  const box = { width: size, height: size }
+  if (photo) return <img src={photo} alt="" style={box} className="shrink-0 rounded-full object-cover" />
+  return (
+    <span
+      aria-hidden
+      style={{ ...box, background: color || '#F97316', fontSize: size * 0.42 }}
+      className="flex shrink-0 items-center justify-center rounded-full font-bold text-white"
+    >
+      {[...name][0]?.toUpperCase()}
+    </span>
+  )
+}

@@ -1,0 +1,23 @@
+const QUALITY = 0.85
+
+/** The centred square of a picture, small enough to be kept with the settings. */
+export async function cropStaffPhoto(file: Blob, size = 128): Promise<string> {
+  const address = URL.createObjectURL(file)
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode().catch(() => {
+      throw new Error('image')
+    })
+    const canvas = document.createElement('canvas')
+    canvas.width = canvas.height = size
+    const context = canvas.getContext('2d')
+    if (!context) throw new Error('canvas')
+    const { naturalWidth: width, naturalHeight: height } = image
+    const side = Math.min(width, height)
+    context.drawImage(image, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size)
+    return canvas.toDataURL('image/jpeg', QUALITY)
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}

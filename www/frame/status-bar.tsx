@@ -1,0 +1,196 @@
+import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '../shell/api'
+import { useAuthStore } from '../state/auth'
+import {
+  type PrinterBadge,
+  printerBadgeDetails,
+  printerBadges,
+  subscribePrinterHealth,
+  usePrinterHealthStore,
+} from '../state/printer-health'
+import { NEXT_TICKET_POLL_MS, nextTicketNumber, useStatusBarStore } from '../state/status-bar'
+import { mergeClassNames } from '../ui/class-names'
+import { useNow } from '../ui/use-now'
+import { PrinterHealthChip } from './printer-fault'
+
+type ModeBadge = 'refund' | 'vidange' | 'loyalty'
+
+const NETWORK_POLL_MS = 10_000
+const CLOCK_MS = 30_000
+
+const STATUS_BADGE_STYLES: Record<ModeBadge | PrinterBadge, string> = {
+  refund: 'bg-destructive text-white',
+  printer: 'bg-destructive text-white',
+  vidange: 'bg-success text-white',
+  loyalty: 'bg-warning text-warning-foreground',
+  paper_low: 'bg-warning-soft text-warning-ink',
+}
+
+interface StatusBarProps {
+  badges?: ModeBadge[]
+  /** The frame's own bar; a page's takes its place. */
+  global?: boolean
+}
+
+/** One quiet line at the foot of the screen: who sells where, the next ticket, and what needs attention. */
+export function StatusBar({ badges = [], global = false }: StatusBarProps) {
+  const { t } = useTranslation()
+  const nextTicket = useStatusBarStore((state) => state.nextTicket)
+  const { register, cashier, version } = useTillNames()
+  const connection = useConnection()
+  useNextTicket()
+  useEffect(subscribePrinterHealth, [])
+  useEffect(() => (global ? undefined : useStatusBarStore.getState().addPageBar()), [global])
+
+  return (
+    <footer className="panel flex h-8 shrink-0 items-center gap-4 border-t px-4 text-xs tabular-nums text-muted-foreground">
+      <div className="flex min-w-0 flex-1 gap-4 font-medium">
+        <Fact name={t('pos.statusbar.register_title', { n: register })}>
+          {t('pos.statusbar.register_abbr', { n: register })}
+        </Fact>
+        <Fact name={t('pos.statusbar.cashier_title', { n: cashier })}>
+          {t('pos.statusbar.cashier_abbr', { n: cashier })}
+        </Fact>
+        {nextTicket !== null && (
+          <Fact name={t('pos.statusbar.ticket_title', { n: nextTicket })}>
+            {t('pos.statusbar.ticket_abbr', { n: nextTicket })}
+          </Fact>
+        )}
+      </div>
+      <StatusBadges modes={badges} />
+      <div className="flex flex-1 items-center justify-end gap-4">
+        {connection === 'backup' && <b className="text-destructive-ink">{t('pos.status_backup')}</b>}
+        {connection === 'offline' && <b className="text-warning-ink">{t('pos.status_offline')}</b>}
+        {version && <span>v{version}</span>}
+        <Clock />
+      </div>
+      <PrinterHealthChip />
+    </footer>
+  )
+}
+
+const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
+  // biome-ignore lint/a11y/useSemanticElements: a fact, no group of form fields.
+  <span role="group" title={name} aria-label={name} className="truncate">
+    {children}
+  </span>
+)
+
+function StatusBadges({ modes }: { modes: ModeBadge[] }) {
+  const { t } = useTranslation()
+  const printers = usePrinterHealthStore((state) => state.list)
+  const ofPrinters = printerBadges(printers)
+  if (modes.length + ofPrinters.length === 0) return null
+  const titleOf = (badge: ModeBadge | PrinterBadge) => t(`pos.statusbar.badge_${badge}_title`)
+  return (
+    <div role="status" className="flex gap-1.5">
+      {[...modes, ...ofPrinters].map((badge) => (
+        <span
+          key={badge}
+          title={
+            badge === 'printer' || badge === 'paper_low'
+              ? `${titleOf(badge)}\n${printerBadgeDetails(t, printers, badge)}`
+              : titleOf(badge)
+          }
+          className={mergeClassNames(
+            'whitespace-nowrap rounded-full px-2.5 py-0.5 font-semibold',
+            STATUS_BADGE_STYLES[badge],
+          )}
+        >
+          {t(`pos.statusbar.badge_${badge}`)}
+        </span>
+      ))}
+    </div>
+  )
+}
+
+function Clock() {
+  const now = new Date(useNow(CLOCK_MS))
+  const two = (n: number) => String(n).padStart(2, '0')
+  const date = `${two(now.getDate())}/${two(now.getMonth() + 1)}/${now.getFullYear()}`
+  return <span>{`${date} ${two(now.getHours())}:${two(now.getMinutes())}`}</span>
+}
+
+/** The register's number, whoever sells, and the version; a dash until they are known. */
+function useTillNames() {
+  const name = useAuthStore((state) => state.currentStaff?.name)
+  const [names, setNames] = useState({ register: '-', cashier: name || '-', version: '' })
+  useEffect(() => {
+    let gone = false
+    const read = (asked: Promise<unknown>, put: (text: string) => Partial<typeof names>) =>
+      asked.then(
+        (answer) => {
+          if (!gone) setNames((known) => ({ ...known, ...put(String(answer ?? '').trim()) }))
+        },
+        () => {},
+      )
+    void read(api.getSetting('register_number'), (text) => ({ register: text || '-' }))
+    void read(api.getSetting('pos.cashier_code'), (text) => ({ cashier: text || name || '-' }))
+    void read(api.invoke('app:version'), (version) => ({ version }))
+    return () => {
+      gone = true
+    }
+  }, [name])
+  return names
+}
+
+function useConnection(): 'online' | 'backup' | 'offline' {
+  const [state, setState] = useState({ online: true, onBackup: false })
+  useEffect(() => {
+    let gone = false
+    const change = (part: Partial<typeof state>) => {
+      if (!gone) setState((known) => ({ ...known, ...part }))
+    }
+    const ask = () =>
+      api.invoke('net:info').then(
+        (info: { online?: unknown; onBackup?: unknown } | null) => {
+          if (typeof info?.online === 'boolean')
+            change({ online: info.online, onBackup: Boolean(info.onBackup) })
+        },
+        () => {},
+      )
+    api.cloudOnlineStatus().then(
+      (online) => change({ online: online !== false }),
+      () => {},
+    )
+    const stop = api.onCloudOnlineChange((online) => change({ online: Boolean(online) }))
+    void ask()
+    const timer = setInterval(ask, NETWORK_POLL_MS)
+    return () => {
+      gone = true
+      stop()
+      clearInterval(timer)
+    }
+  }, [])
+  if (!state.online) return 'offline'
+  return state.onBackup ? 'backup' : 'online'
+}
+
+function useNextTicket() {
+  useEffect(() => {
+    let gone = false
+    const ask = async () => {
+      const [answer, counter] = await Promise.all([
+        api.invoke('db:receipts:next-number').catch(() => null),
+        api.getSetting('receipt_counter').catch(() => null),
+      ])
+      const { nextTicket, setNextTicket } = useStatusBarStore.getState()
+      const next = nextTicketNumber(answer, counter, nextTicket)
+      if (next !== null && !gone) setNextTicket(next)
+    }
+    const seen = () => {
+      if (!document.hidden) void ask()
+    }
+    void ask()
+    const timer = setInterval(ask, NEXT_TICKET_POLL_MS)
+    document.addEventListener('visibilitychange', seen)
+    window.addEventListener('focus', seen)
+    return () => {
+      gone = true
+      clearInterval(timer)
+      document.removeEventListener('visibilitychange', seen)
+      window.removeEventListener('focus', seen)
+    }
+  }, [])
+}

@@ -1,0 +1,43 @@
+import { useTranslation } from 'react-i18next'
+import { uiLocale } from '../format/locale'
+import { useConfigStore } from '../state/config'
+import { AppLogo } from '../ui/app-logo'
+import { useNow } from '../ui/use-now'
+
+const CLOCK_MS = 30_000
+
+/** The quiet half of the login page: what this till is, and what time it is. */
+export function SidePanel({ version }: { version: string }) {
+  const { t } = useTranslation()
+  const companyName = useConfigStore((state) => state.companyName)
+  const now = useNow(CLOCK_MS)
+  const show = (form: Intl.DateTimeFormatOptions) => new Date(now).toLocaleString(uiLocale(), form)
+
+  return (
+    <aside className="relative hidden w-[46%] max-w-[56rem] flex-col overflow-hidden border-r bg-primary-soft p-10 lg:flex">
+      <header className="flex items-center gap-4">
+        <span className="rounded-xl bg-white p-2.5 shadow-md">
+          <AppLogo className="size-9" />
+        </span>
+        <div>
+          <p className="text-xl font-bold tracking-tight">{t('login.title')}</p>
+          <p className="text-sm text-muted-foreground">{t('login.subtitle')}</p>
+        </div>
+        {version && <p className="ml-auto self-start text-xs text-muted-foreground">ZoltPOS v{version}</p>}
+      </header>
+      <div className="flex min-h-0 flex-1 items-center justify-center py-6" />
+      <footer>
+        <p className="text-7xl font-light tabular-nums tracking-tighter">
+          {show({ hour: '2-digit', minute: '2-digit' })}
+        </p>
+        <p className="mt-2 text-lg first-letter:uppercase">
+          {show({ weekday: 'long', day: 'numeric', month: 'long' })}
+        </p>
+        <p className="mt-6 flex flex-wrap gap-x-3 text-sm text-muted-foreground">
+          {companyName && <b className="font-semibold text-foreground">{companyName}</b>}
+          <span>ZoltPOS · {t('login.subtitle')}</span>
+        </p>
+      </footer>
+    </aside>
+  )
+}

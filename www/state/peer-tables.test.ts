@@ -1,0 +1,52 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { shell } from '../shell/testing'
+import { subscribePeerEvents, usePeerTablesStore } from './peer-tables'
+
+const store = usePeerTablesStore
+const table = (id: string, payload?: object) => ({ entity_type: 'table', entity_id: id, payload })
+const held = () => Object.fromEntries([...store.getState().tables].map(([id, entry]) => [id, entry.order_id]))
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  store.setState(store.getInitialState())
+  subscribePeerEvents()
+})
+
+test('the local network names what changed; the cloud names everything', () => {
+  const at = '2026-05-04T10:00:00Z'
+  shell.emit('peer:events', { states: [table('t1', { occupied: true, order_id: 'o1' })] })
+  shell.emit('peer:events', {
+    complete: true,
+    states: [table('t2', { occupied: true, order_id: 'o2', at })],
+  })
+  expect(held()).toEqual({ t1: 'o1', t2: 'o2' })
+  shell.emit('peer:events', { states: [table('t2', { occupied: true, order_id: 'o2' })] })
+  expect(store.getState().tables.get('t2')?.at).toBe(at)
+  vi.advanceTimersByTime(12_000)
+  shell.emit('peer:events', { complete: true, states: [] })
+  expect(held()).toEqual({})
+})
+
+test('a freed table gives a notice and goes, unless the same message still holds it', () => {
+  const freed = {
+    event_type: 'table.changed',
+    payload: { table_id: 't1', occupied: false, by: 'Bar', ended_order_id: 'o1' },
+  }
+  shell.emit('peer:events', { states: [table('t1', { occupied: true, order_id: 'o1' })] })
+  shell.emit('peer:events', { events: [freed], states: [table('t1', { occupied: true, order_id: 'o3' })] })
+  expect(held()).toEqual({ t1: 'o3' })
+  shell.emit('peer:events', { events: [freed], states: [] })
+  expect(held()).toEqual({})
+  expect(store.getState()).toMatchObject({
+    endedOrders: ['o1'],
+    pulse: 3,
+    lastNotice: expect.stringContaining('Bar'),
+  })
+})
+
+test('switched off, the till knows nothing of the others until the next message', () => {
+  shell.emit('peer:events', { states: [table('t1', { occupied: true, order_id: 'o1' })] })
+  store.getState().setSyncEnabled(false)
+  shell.emit('peer:events', { states: [table('t2', { occupied: true, order_id: 'o2' })] })
+  expect([held(), store.getState().pulse]).toEqual([{}, 1])
+})

@@ -1,0 +1,181 @@
+import { create } from 'zustand'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+
+/** A table that another till holds, with its order. */
+export interface PeerTable {
+  occupied: boolean
+  order_id?: string
+  /** The other till's name. */
+  by?: string
+  table_name?: string
+  total?: number
+  guests?: number
+  items?: Record<string, unknown>[]
+  /** When it changed; only the cloud says so. */
+  at?: string
+  deleted_ids?: string[]
+  [field: string]: unknown
+}
+
+interface PeerEvent {
+  event_type: string
+  payload?: {
+    order_id?: string
+    table_id?: string
+    occupied?: boolean
+    by?: string
+    table_name?: string
+    ended_order_id?: string
+  }
+}
+
+interface PeerState {
+  entity_type: string
+  entity_id: string
+  payload?: PeerTable | null
+}
+
+/** `complete`: the states are all that the shop has now; otherwise what isn't named stays as it was. */
+export interface PeerMessage {
+  events?: PeerEvent[]
+  states?: PeerState[]
+  complete?: boolean
+}
+
+export const LAN_FRESHNESS_MS = 12_000
+const ENDED_KEPT = 200
+
+interface Known {
+  tables: ReadonlyMap<string, PeerTable>
+  /** Where the entry came from, and when the local network last saw the table occupied. */
+  source: ReadonlyMap<string, 'lan' | 'cloud'>
+  lanSeenAt: ReadonlyMap<string, number>
+}
+
+interface PeerTables extends Known {
+  /** Counts the messages that were applied. */
+  pulse: number
+  lastNotice: string | null
+  syncEnabled: boolean
+  /** Orders that other tills closed, oldest first. */
+  endedOrders: string[]
+  setSyncEnabled(on: boolean): void
+  applyFromPeer(message: PeerMessage): void
+}
+
+export const usePeerTablesStore = create<PeerTables>((set, get) => ({
+  tables: new Map(),
+  source: new Map(),
+  lanSeenAt: new Map(),
+  pulse: 0,
+  lastNotice: null,
+  syncEnabled: true,
+  endedOrders: [],
+  setSyncEnabled: (syncEnabled) => set(syncEnabled ? { syncEnabled } : { syncEnabled, tables: new Map() }),
+  applyFromPeer(message) {
+    const { syncEnabled, endedOrders, pulse, lastNotice } = get()
+    if (!syncEnabled) return
+    const { known, notice, ended } = mergePeerTables(get(), message, Date.now())
+    set({
+      ...known,
+      pulse: pulse + 1,
+      lastNotice: notice ?? lastNotice,
+      endedOrders: ended.length
+        ? [...endedOrders.filter((id) => !ended.includes(id)), ...ended].slice(-ENDED_KEPT)
+        : endedOrders,
+    })
+  },
+}))
+
+export function mergePeerTables(before: Known, message: PeerMessage, now: number) {
+  const tables = new Map(before.tables)
+  const source = new Map(before.source)
+  const lanSeenAt = new Map(before.lanSeenAt)
+  const from = message.complete ? 'cloud' : 'lan'
+  const states = (message.states ?? []).filter((state) => state.entity_type === 'table')
+  const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
+  const ended = new Set<string>()
+  let notice: string | null = null
+
+  for (const { event_type, payload } of message.events ?? []) {
+    if (event_type === 'order.ended' && payload?.order_id) ended.add(payload.order_id)
+    if (event_type !== 'table.changed' || !payload) continue
+    if (payload.ended_order_id) ended.add(payload.ended_order_id)
+    const id = payload.table_id
+    if (!id) continue
+    const names = {
+      who: payload.by || translator.t('tables.peer_notice_someone'),
+      table: payload.table_name || id,
+    }
+    if (payload.occupied) {
+      notice = translator.t('tables.peer_notice_opened', names)
+    } else {
+      notice = translator.t('tables.peer_notice_released', names)
+      if (!occupied.has(id)) {
+        tables.delete(id)
+        source.delete(id)
+      }
+    }
+  }
+
+  const forget = (id: string) => {
+    tables.delete(id)
+    source.delete(id)
+    lanSeenAt.delete(id)
+  }
+  for (const { entity_id: id, payload } of states) {
+    if (!payload) {
+      forget(id)
+      continue
+    }
+    if (from === 'lan') {
+      lanSeenAt.set(id, now)
+      const present = tables.get(id)
+      // The cloud's entry of the same order also knows when it changed.
+      const better = present?.at && !payload.at && present.order_id === payload.order_id
+      if (better && source.get(id) === 'cloud') continue
+    }
+    tables.set(id, payload)
+    source.set(id, from)
+  }
+  if (message.complete) {
+    for (const id of tables.keys())
+      if (!occupied.has(id) && now - (lanSeenAt.get(id) ?? 0) >= LAN_FRESHNESS_MS) forget(id)
+  }
+  return { known: { tables, source, lanSeenAt }, notice, ended: [...ended] }
+}
+
+let unsubscribe: (() => void) | undefined
+
+/** Once for the life of the interface. Answers the function that ends it. */
+export function subscribePeerEvents() {
+  unsubscribe ??= api.onPeerEvents((message: PeerMessage | null) =>
+    usePeerTablesStore.getState().applyFromPeer({ ...message, complete: message?.complete === true }),
+  )
+  return () => {
+    unsubscribe?.()
+    unsubscribe = undefined
+  }
+}
+
+const TAKEN_OVER = [
+  'paid_amount',
+  'paid_qty',
+  'prepaid_total',
+  'discount_type',
+  'discount_value',
+  'loyalty_redeemed',
+]
+
+/** What the main process needs to take another till's order over. */
+export function buildAdoptPeerPayload(peer: PeerTable, tableId: string) {
+  return {
+    order_id: String(peer.order_id ?? ''),
+    table_id: tableId,
+    guests: peer.guests,
+    items: peer.items,
+    deleted_ids: peer.deleted_ids,
+    ...Object.fromEntries(TAKEN_OVER.filter((field) => field in peer).map((field) => [field, peer[field]])),
+  }
+}

@@ -1,0 +1,13 @@
+import { useEffect, useState } from 'react'
+
+/** The time, renewed at this pace; 0 stops it. */
+export function useNow(everyMs: number) {
+  const [now, setNow] = useState(Date.now)
+  useEffect(() => {
+    if (!everyMs) return
+    setNow(Date.now())
+    const timer = setInterval(() => setNow(Date.now()), everyMs)
+    return () => clearInterval(timer)
+  }, [everyMs])
+  return now
+}
