@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
+import { buffer } from 'node:stream/consumers'
 
 export interface HttpAsk {
   method?: string
@@ -35,10 +36,8 @@ export async function netFetch(url: string, ask: HttpAsk = {}): Promise<HttpAnsw
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     send(url, { method, headers, signal }).on('response', resolve).on('error', reject).end(body)
   })
-  const parts: Buffer[] = []
-  for await (const part of response) parts.push(part as Buffer)
+  const bytes = await buffer(response)
   if (!response.complete) throw new Error('response_incomplete')
-  const bytes = Buffer.concat(parts)
   const received = namesAndTexts(response.headers)
   const flaw = integrityFailure(received, bytes)
   if (flaw) throw new PayloadIntegrityError(flaw)

@@ -1,3 +1,15 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import { createServer as createSecureServer } from 'node:https'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+import { throwAwayAuthority } from '../certificates'
+import { type Answer, OPEN_PATHS, PATHS } from './paths'
+import { DEMO_STAFF, demoShop, type Shop } from './shop'
+
+export const DEMO_TOKEN = 'demo-till'
+
 /** A small back office for development and tests: a demo shop behind the same paths as the real one. */
 export interface BackOffice {
   /** Plain HTTP. */
@@ -6,7 +18,11 @@ export interface BackOffice {
   secureUrl: string
   authority: string
   token: string
+  shop: Shop
+  /** Edits the shop as somebody in the back office would. */
+  change(edit: (shop: Shop) => void): void
   requests: ReceivedRequest[]
+  /** Answers badly from now on; the answer takes it back. */
   fault(fault: Fault): () => void
   close(): Promise<void>
 }
@@ -27,13 +43,204 @@ export interface Fault {
   method?: string
   /** How many requests it hits; all until it is taken back when absent. */
   times?: number
+  /** Refuses with this status before anything is written. */
   status?: number
   json?: unknown
+  headers?: Record<string, string>
   delayMs?: number
-  /** "drop": the line closes without an answer; "cut": in the middle of one; "falsify": a changed body. */
+  /** What becomes of an answer whose request was carried out: none at all, half of it, or a changed one. */
   line?: 'drop' | 'cut' | 'falsify'
 }
 
-export async function startBackOffice(_options: { port?: number } = {}): Promise<BackOffice> {
-  throw new Error('not built: startBackOffice')
+export interface BackOfficeOptions {
+  /** 0 takes any free port. */
+  port?: number
+  token?: string
+  /** Keeps the shop between two runs. */
+  file?: string
+  onRequest?: (request: ReceivedRequest) => void
+}
+
+const LOCAL = '127.0.0.1'
+const MOST_KEPT = 5000
+
+export async function startBackOffice(options: BackOfficeOptions = {}): Promise<BackOffice> {
+  const { token = DEMO_TOKEN, file } = options
+  const shop: Shop = file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : demoShop()
+  const requests: ReceivedRequest[] = []
+  const faults: Fault[] = []
+  let seq = 1
+
+  const revision = () =>
+    sha256(
+      JSON.stringify([
+        shop.categories,
+        shop.products,
+        shop.variants,
+        shop.additions,
+        shop.promotions,
+        shop.pricingRules,
+        shop.productPrices,
+        shop.stock,
+        shop.employees,
+        shop.settings,
+        shop.modules,
+      ]),
+    ).slice(0, 12)
+
+  function save() {
+    seq++
+    if (file) writeFileSync(file, JSON.stringify(shop))
+  }
+
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://back-office')
+    const { method = 'GET' } = request
+    const bytes = await buffer(request)
+    const received: ReceivedRequest = {
+      method,
+      path: pathname,
+      query: Object.fromEntries(searchParams),
+      headers: request.headers as Record<string, string>,
+      body: parse(bytes),
+      status: 0,
+    }
+    requests.push(received)
+    if (requests.length > MOST_KEPT) requests.shift()
+
+    const fault = faults.find((each) => hits(each, received))
+    if (fault?.times && --fault.times === 0) faults.splice(faults.indexOf(fault), 1)
+    if (fault?.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
+
+    const answer = fault?.status
+      ? { status: fault.status, json: fault.json ?? { ok: false }, headers: fault.headers }
+      : carryOut(received, bytes)
+    received.status = answer.status ?? 200
+    options.onRequest?.(received)
+    if (method !== 'GET' && received.status < 300) save()
+    send(response, answer, fault?.line)
+  }
+
+  function carryOut(received: ReceivedRequest, bytes: Buffer): Answer {
+    const { method, path, query, headers, body } = received
+    const found = findPath(method, path)
+    if (!found) return { status: 404, json: { ok: false, reason: 'not_found' } }
+    if (!OPEN_PATHS.has(found.name) && headers['x-pos-token'] !== token) {
+      return { status: 401, json: { ok: false, reason: 'bad_token' } }
+    }
+    const flaw = bytes.length > 0 && payloadFlaw(headers, bytes)
+    if (flaw) return { status: 422, json: { ok: false, reason: flaw } }
+    const ask = {
+      params: found.params,
+      query,
+      headers,
+      body: (body ?? {}) as Record<string, unknown>,
+      shop,
+      rev: revision(),
+      base: `http://${headers.host}`,
+    }
+    return PATHS[found.name]!(ask)
+  }
+
+  function send(response: ServerResponse, { status = 200, json, headers }: Answer, line: Fault['line']) {
+    if (line === 'drop') return response.destroy()
+    const body = Buffer.from(json === undefined ? '' : JSON.stringify(json))
+    response.writeHead(status, {
+      'Content-Type': 'application/json',
+      'Content-Length': body.length,
+      'X-Payload-Bytes': body.length,
+      'X-Payload-Sha256': sha256(body),
+      'X-Zolt-Seq': seq,
+      ...headers,
+    })
+    if (line === 'cut') return response.write(body.subarray(0, body.length / 2), () => response.destroy())
+    response.end(line === 'falsify' ? body.map((byte) => (byte === 0x31 ? 0x32 : byte)) : body)
+  }
+
+  const handler = (request: IncomingMessage, response: ServerResponse) => {
+    serve(request, response).catch((error) => {
+      console.error('[back office]', error)
+      response.destroy()
+    })
+  }
+  const authority = throwAwayAuthority('ZoltPOS demo back office')
+  const servers = [createServer(handler), createSecureServer(authority.issue('localhost', LOCAL), handler)]
+  const [url, secureUrl] = await Promise.all([
+    listen(servers[0]!, options.port ?? 0),
+    listen(servers[1]!, options.port ? options.port + 1 : 0),
+  ])
+
+  return {
+    url: `http://${LOCAL}:${url}`,
+    secureUrl: `https://${LOCAL}:${secureUrl}`,
+    authority: authority.certificate,
+    token,
+    shop,
+    change(edit) {
+      edit(shop)
+      save()
+    },
+    requests,
+    fault(fault) {
+      const kept = { ...fault }
+      faults.unshift(kept)
+      return () => void (faults.includes(kept) && faults.splice(faults.indexOf(kept), 1))
+    },
+    async close() {
+      await Promise.all(
+        servers.map((server) => {
+          const closed = new Promise((done) => server.close(done))
+          server.closeAllConnections()
+          return closed
+        }),
+      )
+    },
+  }
+}
+
+const listen = (server: Server, port: number) =>
+  new Promise<number>((done, fail) => {
+    server.once('error', fail)
+    server.listen(port, LOCAL, () => done((server.address() as AddressInfo).port))
+  })
+
+const sha256 = (data: string | Buffer) => createHash('sha256').update(data).digest('hex')
+
+function parse(bytes: Buffer): unknown {
+  try {
+    return JSON.parse(bytes.toString('utf8'))
+  } catch {
+    return bytes.length ? bytes.toString('utf8') : null
+  }
+}
+
+function payloadFlaw(headers: Record<string, string>, bytes: Buffer): string | null {
+  if (headers['x-payload-bytes'] !== String(bytes.length)) return 'payload_incomplete'
+  return headers['x-payload-sha256'] === sha256(bytes) ? null : 'payload_corrupt'
+}
+
+const hits = ({ path = '', method }: Fault, received: ReceivedRequest) =>
+  (!method || method === received.method) &&
+  (typeof path === 'string' ? received.path.startsWith(path) : path.test(received.path))
+
+const patterns = Object.keys(PATHS).map((name) => {
+  const [method, path = ''] = name.split(' ')
+  return { name, method, expression: new RegExp(`^${path.replace(/:\w+/g, '([^/]+)')}$`) }
+})
+
+function findPath(method: string, path: string) {
+  for (const { name, method: wanted, expression } of patterns) {
+    const match = method === wanted && expression.exec(path)
+    if (match) return { name, params: match.slice(1).map(decodeURIComponent) }
+  }
+  return null
+}
+
+if (process.argv[1]?.endsWith('back-office.ts')) {
+  const office = await startBackOffice({
+    port: Number(process.argv[2] ?? 8790),
+    onRequest: ({ method, path, status }) => console.log(status, method, path),
+  })
+  console.log(`Back office of "${office.shop.company.business_name}" at ${office.url}, token ${office.token}`)
+  for (const { name, role, code, pin } of DEMO_STAFF) console.log(`  ${code} / ${pin}  ${name}, ${role}`)
 }
