@@ -1,17 +1,21 @@
+import { pullEmployeePrefs, pushEmployeePrefs } from '@zoltpos/cloud-sync/preferences'
 import {
   type ClockInNotes,
-  clockGate,
   clockInWithPin,
   clockOutWithPin,
-  clockState,
-  currentPeriod,
   takeBreak,
 } from '@zoltpos/pos-services/timeclock/clock'
-import { listPeriods, type PeriodFilter, summarisePeriods } from '@zoltpos/pos-services/timeclock/periods'
+import {
+  currentPeriod,
+  listPeriods,
+  type PeriodFilter,
+  summarisePeriods,
+} from '@zoltpos/pos-services/timeclock/periods'
+import { clockGate, clockState } from '@zoltpos/pos-services/timeclock/state'
 import type { Till } from '@zoltpos/till/till'
 
 export const timeclockChannels = (till: Till) => ({
-  'timeclock:current': (staffId: string) => currentPeriod(till, staffId),
+  'timeclock:current': (staffId: string) => currentPeriod(till.db, staffId),
   'timeclock:clock-in': (staffId: string, notes?: ClockInNotes, pin?: string) =>
     clockInWithPin(till, staffId, notes, pin),
   'timeclock:clock-out': (staffId: string, pin?: string | { pin?: string }) =>
@@ -22,10 +26,10 @@ export const timeclockChannels = (till: Till) => ({
   'timeclock:gate': (staffId: string) => clockGate(till, staffId),
   'timeclock:list': (filter?: PeriodFilter | null) => listPeriods(till.db, filter),
   'timeclock:summary': (range?: string) => summarisePeriods(till.db, till.clock.now(), range),
-  'emp-prefs:push': (_employeeId: string, _prefs: unknown): { ok: true } => {
-    throw new Error('not built: pushEmployeePrefs')
+
+  'emp-prefs:push': (employeeId: string, prefs: unknown) => {
+    pushEmployeePrefs(till, employeeId, prefs)
+    return { ok: true } as const
   },
-  'emp-prefs:pull': (_employeeId: string): Promise<unknown> => {
-    throw new Error('not built: pullEmployeePrefs')
-  },
+  'emp-prefs:pull': (employeeId: string) => pullEmployeePrefs(till, employeeId),
 })

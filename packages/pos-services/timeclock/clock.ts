@@ -1,53 +1,169 @@
+import { randomUUID } from 'node:crypto'
+import { openPeriod, refreshZolttydleClock, zolttydleLinked } from '@zoltpos/cloud-sync/timeclock'
+import type { Tx } from '@zoltpos/local-db/store'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import { type FdmWorkEvent, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { BreakAnswer, ClockInAnswer, ClockOutAnswer, PinRefusal } from './answers'
-import type { WorkPeriod } from './periods'
+import { timeclockPin } from './pin'
+import { clockPushNow, tellZolttydle } from './service'
+import { fdmCatchUpWork, proofOf, whileClocking } from './work-events'
 
-export interface ShiftState {
-  /** The shop lets linked staff sell only while they are clocked in. */
-  required: boolean
-  linked: boolean
-  open: Pick<WorkPeriod, 'id' | 'clock_in' | 'on_break_since' | 'external_source'> | null
-  on_break: boolean
-  blocked: boolean
-}
+const ZOLTTYDLE = 'zolttydle'
 
-export type ClockState = ShiftState & { entries: WorkPeriod[]; synced: boolean }
 export type ClockInNotes = string | null | { notes?: string | null; pin?: string }
 
-export function currentPeriod(_till: Till, _staffId: string): WorkPeriod | null {
-  throw new Error('not built: currentPeriod')
-}
-
 export async function clockInWithPin(
-  _till: Till,
-  _staffId: string,
-  _notes?: ClockInNotes,
-  _pin?: string,
+  till: Till,
+  staffId: string,
+  given?: ClockInNotes,
+  givenPin?: string,
 ): Promise<ClockInAnswer | PinRefusal> {
-  throw new Error('not built: clockInWithPin')
+  const { notes, pin } = given && typeof given === 'object' ? given : { notes: given, pin: undefined }
+  const allowed = timeclockPin(till, staffId, givenPin || pin)
+  return allowed.ok ? clockIn(till, staffId, notes) : allowed
 }
 
 export async function clockOutWithPin(
-  _till: Till,
-  _staffId: string,
-  _pin?: string | { pin?: string },
+  till: Till,
+  staffId: string,
+  given?: string | { pin?: string },
 ): Promise<ClockOutAnswer | PinRefusal> {
-  throw new Error('not built: clockOutWithPin')
+  const allowed = timeclockPin(till, staffId, given && typeof given === 'object' ? given.pin : given)
+  return allowed.ok ? clockOut(till, staffId) : allowed
+}
+
+/** `strict`, for who asks from afar: refuses what is so already, and a start that nobody signs. */
+export async function clockIn(
+  till: Till,
+  staffId: string,
+  notes?: string | null,
+  strict = false,
+): Promise<ClockInAnswer> {
+  const { db } = till
+  if (zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
+  const open = openPeriod(db, staffId)
+  if (open?.external_source) return { ok: false, reason: 'open_elsewhere', source: open.external_source }
+  if (strict && open) return { ok: false, reason: 'already_clocked_in' }
+
+  return whileClocking(till, staffId, async () => {
+    const signed = await sign(till, staffId, 'IN')
+    if (!signed.ok) return signed
+    if (strict && !signed.event) return { ok: false, reason: 'fdm_inactive' }
+    const fdm = proofOf(signed.event)
+    db.write((tx) => closeOpenSession(tx, staffId, till.clock.now()))
+
+    const told = await tellZolttydle(till, staffId, 'start')
+    if (told !== 'queue') {
+      const brought = openPeriod(db, staffId)
+      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_in_signed = 1 WHERE id = ?').run(brought?.id))
+      return told === 'told'
+        ? { ok: true, ...fdm }
+        : { ok: false, reason: 'open_elsewhere', source: ZOLTTYDLE }
+    }
+    const id = randomUUID()
+    db.write((tx) =>
+      tx
+        .prepare(
+          'INSERT INTO time_clock (id, staff_id, notes, clock_in, fdm_in_signed, fdm_out_signed) VALUES (?, ?, ?, ?, 1, 0)',
+        )
+        .run(id, staffId, notes || null, utcStamp(till.clock.now())),
+    )
+    clockPushNow(till)
+    return { ok: true, id, ...fdm }
+  })
+}
+
+export async function clockOut(till: Till, staffId: string, strict = false): Promise<ClockOutAnswer> {
+  const { db } = till
+  if (strict && zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
+  const open = openPeriod(db, staffId)
+  if (strict && !open) return { ok: false, reason: 'not_clocked_in' }
+  const source = open?.external_source
+  if (source && !(source === ZOLTTYDLE && zolttydleLinked(db, staffId))) {
+    return { ok: false, reason: 'open_elsewhere', source }
+  }
+  try {
+    await fdmCatchUpWork(till, staffId)
+  } catch (error) {
+    return fdmFailure(error)
+  }
+
+  return whileClocking(till, staffId, async () => {
+    const noted = openPeriod(db, staffId)
+    const signed = await sign(till, staffId, 'OUT')
+    if (!signed.ok) return signed
+    if (strict && !signed.event) return { ok: false, reason: 'fdm_inactive' }
+    const fdm = proofOf(signed.event)
+    if ((await tellZolttydle(till, staffId, 'stop')) !== 'queue') {
+      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_out_signed = 1 WHERE id = ?').run(noted?.id))
+      return { ok: true, ...fdm }
+    }
+    db.write((tx) => closeOpenSession(tx, staffId, till.clock.now()))
+    clockPushNow(till)
+    return { ok: true, ...fdm }
+  })
+}
+
+async function sign(
+  { fiscal }: Till,
+  staffId: string,
+  kind: 'IN' | 'OUT',
+): Promise<{ ok: true; event: FdmWorkEvent | null } | FiscalFailure> {
+  try {
+    return { ok: true, event: await fiscal.belgian.signWork(staffId, kind) }
+  } catch (error) {
+    return fdmFailure(error)
+  }
+}
+
+/** Minutes of the running break, to the nearest. */
+const RUNNING_BREAK = `COALESCE(MAX(0, CAST(ROUND((julianday(?) - julianday(on_break_since)) * 1440) AS INTEGER)), 0)`
+
+/** Only what this till may end: its own periods, and the service's while the member is linked to it. */
+function closeOpenSession(tx: Tx, staffId: string, nowMs: number) {
+  const now = utcStamp(nowMs)
+  tx.prepare(
+    `UPDATE time_clock SET clock_out = ?, break_minutes = break_minutes + ${RUNNING_BREAK}, on_break_since = NULL,
+       fdm_out_signed = 1, cloud_pushed_at = NULL, push_rev = push_rev + 1
+     WHERE staff_id = ? AND clock_out IS NULL AND (external_source IS NULL OR (external_source = ? AND ?))`,
+  ).run(now, now, staffId, ZOLTTYDLE, Number(zolttydleLinked(tx, staffId)))
 }
 
 export async function takeBreak(
-  _till: Till,
-  _staffId: string,
-  _action: 'start' | 'end',
-  _pin?: string,
+  till: Till,
+  staffId: string,
+  action: 'start' | 'end',
+  pin?: string,
 ): Promise<BreakAnswer> {
-  throw new Error('not built: takeBreak')
-}
+  const allowed = timeclockPin(till, staffId, pin)
+  if (!allowed.ok) return allowed
+  const { db } = till
+  if (!zolttydleLinked(db, staffId)) return { ok: false, reason: 'not_linked' }
+  const starts = action === 'start'
+  const open = openPeriod(db, staffId)
+  if (!open) return { ok: false, reason: 'not_clocked_in' }
+  if (Boolean(open.on_break_since) === starts) return { ok: true }
+  if ((await tellZolttydle(till, staffId, starts ? 'break_start' : 'break_end')) !== 'queue')
+    return { ok: true }
 
-export async function clockState(_till: Till, _staffId: string): Promise<ClockState> {
-  throw new Error('not built: clockState')
-}
-
-export function clockGate(_till: Till, _staffId: string): { blocked: boolean; on_break: boolean } {
-  throw new Error('not built: clockGate')
+  const now = utcStamp(till.clock.now())
+  db.write((tx) =>
+    starts
+      ? tx
+          .prepare(
+            `UPDATE time_clock SET on_break_since = ?, cloud_pushed_at = NULL, push_rev = push_rev + 1
+             WHERE id = ? AND clock_out IS NULL AND on_break_since IS NULL`,
+          )
+          .run(now, open.id)
+      : tx
+          .prepare(
+            `UPDATE time_clock SET break_minutes = break_minutes + ${RUNNING_BREAK}, on_break_since = NULL,
+               cloud_pushed_at = NULL, push_rev = push_rev + 1
+             WHERE id = ? AND on_break_since IS NOT NULL`,
+          )
+          .run(now, open.id),
+  )
+  clockPushNow(till)
+  return { ok: true }
 }

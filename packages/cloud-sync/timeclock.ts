@@ -1,0 +1,187 @@
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
+
+// Work periods on their way to the back office, and the staff-shift service behind it, which keeps the clock of the
+// staff that are linked to it.
+
+type ClockTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
+
+const REQUIRED = 'cloud.zolttydle.require_clock'
+const LINKED = 'cloud.zolttydle.linked_staff'
+
+/** Never pushed, or closed after its last push. */
+const UNSENT = `(cloud_pushed_at IS NULL OR
+  (clock_out IS NOT NULL AND cloud_pushed_at < datetime(clock_out, '-1 second')))`
+
+export const zolttydleLinked = (db: Db, staffId: string): boolean =>
+  storedList(readSetting(db, LINKED)).includes(staffId)
+
+export interface OpenPeriod {
+  id: string
+  clock_in: string
+  on_break_since: string | null
+  /** Who opened it; null for a till. */
+  external_source: string | null
+}
+
+export interface ShiftState {
+  /** The shop lets linked staff sell only while they are clocked in. */
+  required: boolean
+  linked: boolean
+  open: OpenPeriod | null
+  on_break: boolean
+  blocked: boolean
+}
+
+export function zolttydleClockState(db: Db, staffId: string): ShiftState {
+  const required = readSetting(db, REQUIRED) === '1'
+  const linked = zolttydleLinked(db, staffId)
+  const open = openPeriod(db, staffId)
+  const onBreak = Boolean(open?.on_break_since)
+  return { required, linked, open, on_break: onBreak, blocked: required && linked && (!open || onBreak) }
+}
+
+/** The one with the latest start, should there be several. */
+export const openPeriod = (db: Db, staffId: string): OpenPeriod | null =>
+  db
+    .prepare<OpenPeriod>(
+      `SELECT id, clock_in, on_break_since, external_source FROM time_clock
+       WHERE staff_id = ? AND clock_out IS NULL ORDER BY datetime(clock_in) DESC, rowid DESC LIMIT 1`,
+    )
+    .get(staffId) ?? null
+
+/** A work period as the back office sends it. */
+export interface CloudPeriod {
+  id?: unknown
+  pos_employee_id?: unknown
+  clock_in_at?: unknown
+  clock_out_at?: unknown
+  notes?: unknown
+  origin?: unknown
+  break_minutes?: unknown
+  on_break_since?: unknown
+}
+
+/** False when the till still has a change of it to send: that one counts. */
+export function applyTimeclockRow(tx: Tx, entry: CloudPeriod, nowMs: number): boolean {
+  const id = String(entry.id)
+  if (tx.prepare(`SELECT 1 FROM time_clock WHERE id = ? AND ${UNSENT}`).get(id)) return false
+  const origin = text(entry.origin)
+  const out = text(entry.clock_out_at)
+  // The service can't sign: the till does it for a period that still runs.
+  const signed = origin === 'zolttydle' && !out ? 0 : 1
+  tx.prepare(
+    `INSERT INTO time_clock (id, staff_id, clock_in, clock_out, notes, external_source, break_minutes, on_break_since,
+       cloud_pushed_at, fdm_in_signed, fdm_out_signed)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
+     ON CONFLICT(id) DO UPDATE SET clock_in = excluded.clock_in, clock_out = excluded.clock_out,
+       notes = excluded.notes, external_source = excluded.external_source, break_minutes = excluded.break_minutes,
+       on_break_since = excluded.on_break_since, cloud_pushed_at = excluded.cloud_pushed_at`,
+  ).run(
+    id,
+    String(entry.pos_employee_id),
+    String(entry.clock_in_at),
+    out,
+    text(entry.notes),
+    origin,
+    numberOf(entry.break_minutes),
+    text(entry.on_break_since),
+    utcStamp(nowMs),
+    signed,
+    signed,
+  )
+  return true
+}
+
+const text = (value: unknown) => (value === null || value === undefined ? null : String(value))
+
+interface ServiceAnswer {
+  require_clock?: unknown
+  linked_staff?: unknown
+  entries?: unknown
+  remote_ok?: unknown
+  conflict?: unknown
+}
+
+function applyServiceAnswer({ db, clock }: ClockTill, json: unknown): ServiceAnswer {
+  const answer: ServiceAnswer = json && typeof json === 'object' ? json : {}
+  const { require_clock, linked_staff, entries } = answer
+  db.write((tx) => {
+    writeSetting(tx, REQUIRED, require_clock === true)
+    writeSetting(tx, LINKED, JSON.stringify(linked_staff ?? []))
+    for (const entry of Array.isArray(entries) ? entries : []) {
+      tx.attempt(() => applyTimeclockRow(tx, entry, clock.now()))
+    }
+  })
+  return answer
+}
+
+export async function refreshZolttydleClock(till: ClockTill, staffId: string, days = 14) {
+  const unreached = { reached: false, remote_ok: false }
+  if (!till.cloud.token()) return unreached
+  const query = new URLSearchParams({ pos_employee_id: staffId, days: String(days) })
+  const answer = await till.cloud.request({ path: `/api/pos/zolttydle/clock?${query}`, timeoutMs: 8000 })
+  if (!answer.ok) return unreached
+  return { reached: true, remote_ok: Boolean(applyServiceAnswer(till, answer.json).remote_ok) }
+}
+
+export type ClockAction = 'start' | 'stop' | 'break_start' | 'break_end'
+
+export async function sendZolttydleClock(
+  till: ClockTill,
+  staffId: string,
+  action: ClockAction,
+): Promise<'sent' | 'conflict' | 'unreachable'> {
+  if (!till.cloud.token()) return 'unreachable'
+  const answer = await till.cloud.request({
+    method: 'POST',
+    path: '/api/pos/zolttydle/clock',
+    body: { pos_employee_id: staffId, action },
+    timeoutMs: 10_000,
+  })
+  if (!answer.ok) return 'unreachable'
+  return applyServiceAnswer(till, answer.json).conflict === true ? 'conflict' : 'sent'
+}
+
+export const hasUnsentPeriod = (db: Db, staffId: string): boolean =>
+  db
+    .prepare('SELECT 1 FROM time_clock WHERE staff_id = ? AND cloud_pushed_at IS NULL LIMIT 1')
+    .get(staffId) !== undefined
+
+const BATCH = 100
+
+/** Sends the oldest periods that wait. One that changes on the way keeps waiting. */
+export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: number }> {
+  if (!till.cloud.token()) return { pushed: 0 }
+  const waiting = till.db
+    .prepare<{ id: string; push_rev: number }>(
+      `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
+       FROM time_clock WHERE ${UNSENT} ORDER BY datetime(clock_in) LIMIT ?`,
+    )
+    .all(BATCH)
+  if (!waiting.length) return { pushed: 0 }
+  const entries = waiting.map(
+    ({ push_rev: _, staff_id, clock_in, clock_out, ...period }: Record<string, unknown>) => ({
+      ...period,
+      pos_employee_id: staff_id,
+      clock_in_at: clock_in,
+      clock_out_at: clock_out,
+    }),
+  )
+  const answer = await till.cloud.request({
+    method: 'POST',
+    path: '/api/pos/timeclock',
+    body: { entries },
+    timeoutMs: 15_000,
+  })
+  if (!answer.ok) return { pushed: 0 }
+  till.db.write((tx) => {
+    const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')
+    for (const { id, push_rev } of waiting) mark.run(utcStamp(till.clock.now()), id, push_rev)
+  })
+  return { pushed: waiting.length }
+}
