@@ -1,0 +1,268 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { create } from 'zustand'
+import type { Answer } from '../shell/api'
+import { newUuid } from '../state/uuid'
+
+type OrderRow = Answer<'db:orders:get'>['items'][number]
+
+/** What the order knows of a line, and the register may change. */
+export interface LineFields {
+  product_name: string
+  /** A fraction for goods sold by weight. */
+  qty: number
+  /** VAT included; negative on returns and vouchers. */
+  unit_price: number
+  vat_rate: number
+  notes?: string | null
+  /** Missing counts as 1. */
+  course?: number | null
+  /** "percent", or anything else for euros off the whole line. */
+  discount_type?: string | null
+  discount_value?: number | null
+  parent_item_id?: string | null
+}
+
+export interface CartLine extends LineFields {
+  /** Lasts until the next reload; `db_id` is the line's lasting name. */
+  id: string
+  /** The stored order line; missing while only the register knows the line. */
+  db_id?: string
+  product_id?: string | null
+  /** "pending": stored, and the kitchen doesn't have it yet. */
+  status?: string
+  variant_id?: string | null
+  variant_name?: string | null
+  combo_id?: string | null
+  gift_card_code?: string | null
+  /** The line as the order has it. Where they differ, the register still has to write. */
+  stored?: LineFields
+}
+
+export type NewCartLine = Omit<CartLine, 'id' | 'stored'>
+
+/** A line whose order the register left before it was written. */
+export interface LeftLine extends CartLine {
+  /** Null: it was rung up before there was an order. */
+  order_id: string | null
+}
+
+type LinePatch = { id: string } & Partial<Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name'>>
+
+export interface CartState {
+  orderId: string | null
+  tableId: string | null
+  tableName: string | null
+  orderType: string
+  priceList: number
+  items: CartLine[]
+  guests: number
+}
+
+export const EMPTY_CART_STATE: CartState = {
+  orderId: null,
+  tableId: null,
+  tableName: null,
+  orderType: 'dine-in',
+  priceList: 1,
+  items: [],
+  guests: 1,
+}
+
+interface Cart extends CartState {
+  left: LeftLine[]
+  /** Opens an order. Lines of another one stay with that one, whether they are written yet or not. */
+  setOrder(orderId: string, tableId?: string | null, tableName?: string | null): void
+  /** Gives the lines that are already rung up the order they were waiting for. */
+  startOrder(orderId: string): void
+  setOrderType(type: string): void
+  setPriceList(list: number): void
+  setGuests(guests: number): void
+  /** The order's lines. What was rung up or changed while they were read is kept. */
+  loadItems(rows: readonly OrderRow[]): void
+  addItem(line: NewCartLine): void
+  /** 0 or less removes the line. */
+  updateItemQty(id: string, qty: number): void
+  setItemPrice(id: string, price: number): void
+  setItemDiscount(id: string, type: string | null, value: number | null): void
+  setItemNotes(id: string, notes: string | null): void
+  setItemCourse(id: string, course: number): void
+  patchItems(patches: readonly LinePatch[]): void
+  /** The line is written: under this id, and as `stored` where it has changed since. */
+  markPersisted(id: string, dbId: string, stored?: LineFields): void
+  removeItem(id: string): void
+  forgetLeft(id: string): void
+  clearOrder(): void
+  total(): number
+  vatTotal(): number
+  subtotal(): number
+  itemCount(): number
+}
+
+/** The open order as the register sees it. */
+export const useCartStore = create<Cart>((set, get) => {
+  const change = (id: string, changed: (line: CartLine) => Partial<CartLine>) =>
+    set((cart) => {
+      const edit = <Line extends CartLine>(lines: Line[]) =>
+        lines.some((line) => line.id === id)
+          ? lines.map((line) => (line.id === id ? { ...line, ...changed(line) } : line))
+          : lines
+      const [items, left] = [edit(cart.items), edit(cart.left)]
+      return items === cart.items && left === cart.left ? cart : { items, left }
+    })
+  const remove = (id: string) =>
+    set((cart) =>
+      cart.items.some((line) => line.id === id)
+        ? { items: cart.items.filter((line) => line.id !== id) }
+        : cart,
+    )
+  const sum = (of: (amount: number, rate: number) => number) =>
+    r2(get().items.reduce((total, line) => total + of(lineNet(line), numberOf(line.vat_rate)), 0))
+
+  return {
+    ...EMPTY_CART_STATE,
+    left: [],
+    setOrder: (orderId, tableId = null, tableName = null) =>
+      set((cart) => ({
+        orderId,
+        tableId,
+        tableName,
+        ...(orderId !== cart.orderId && { items: [], left: [...cart.left, ...unwritten(cart)] }),
+      })),
+    startOrder: (orderId) => set({ orderId, tableId: null, tableName: null }),
+    setOrderType: (orderType) => set({ orderType }),
+    setPriceList: (priceList) => set({ priceList }),
+    setGuests: (guests) => set({ guests }),
+    loadItems: (rows) =>
+      set(({ items }) => {
+        const known = new Map(items.map((line) => [line.db_id, line]))
+        return {
+          items: [
+            ...rows.map((row) => withOwnChanges(lineOf(row), known.get(row.id))),
+            ...items.filter((line) => !line.db_id),
+          ],
+        }
+      }),
+    addItem: (line) =>
+      set(({ items }) => {
+        const twin = items.find((present) => canMergeCartLine(present, line))
+        if (twin)
+          return { items: items.map((one) => (one === twin ? { ...one, qty: one.qty + line.qty } : one)) }
+        return {
+          items: [...items, { ...line, id: newUuid(), stored: line.db_id ? fieldsOf(line) : undefined }],
+        }
+      }),
+    updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, () => ({ qty }))),
+    setItemPrice: (id, unit_price) => change(id, () => ({ unit_price })),
+    setItemDiscount: (id, discount_type, discount_value) =>
+      change(id, () => ({ discount_type, discount_value })),
+    setItemNotes: (id, notes) => change(id, () => ({ notes })),
+    setItemCourse: (id, course) => change(id, () => ({ course })),
+    patchItems(patches) {
+      if (!patches.length) return
+      const byId = new Map(patches.map(({ id, ...fields }) => [id, given(fields)]))
+      set(({ items }) => ({
+        items: items.map((line) => (byId.has(line.id) ? { ...line, ...byId.get(line.id) } : line)),
+      }))
+    },
+    markPersisted: (id, db_id, stored) =>
+      change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? fieldsOf(line) })),
+    removeItem: remove,
+    forgetLeft: (id) => set(({ left }) => ({ left: left.filter((line) => line.id !== id) })),
+    clearOrder: () => set(EMPTY_CART_STATE),
+    total: () => sum((amount) => amount),
+    vatTotal: () => sum((amount, rate) => amount - amount / (1 + rate / 100)),
+    subtotal: () => sum((amount, rate) => amount / (1 + rate / 100)),
+    itemCount: () => countCartItems(get().items),
+  }
+})
+
+const lineOf = (row: OrderRow): CartLine => ({
+  id: newUuid(),
+  db_id: row.id,
+  product_id: row.product_id,
+  status: row.status,
+  variant_id: row.variant_id ?? null,
+  variant_name: row.variant_name ?? null,
+  combo_id: row.combo_id ?? null,
+  gift_card_code: row.gift_card_code ?? null,
+  ...fieldsOf(row),
+  stored: fieldsOf(row),
+})
+
+export const fieldsOf = (line: LineFields): LineFields => ({
+  product_name: line.product_name,
+  qty: line.qty,
+  unit_price: line.unit_price,
+  vat_rate: line.vat_rate,
+  notes: line.notes,
+  course: line.course,
+  discount_type: line.discount_type ?? null,
+  discount_value: line.discount_value ?? null,
+  parent_item_id: line.parent_item_id ?? null,
+})
+
+const given = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
+
+/** The fields in which a stored line differs from its order; nothing while they agree. */
+export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFields> | null {
+  if (!stored) return null
+  const now = fieldsOf(line)
+  const changed = (Object.keys(now) as (keyof LineFields)[]).filter(
+    (field) => (now[field] ?? null) !== (stored[field] ?? null),
+  )
+  return changed.length ? Object.fromEntries(changed.map((field) => [field, now[field]])) : null
+}
+
+const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
+  items.filter((line) => !line.db_id || unwrittenFields(line)).map((line) => ({ ...line, order_id: orderId }))
+
+/** A unit that was added while the order was read comes on top of what the order says now. */
+function withOwnChanges(fresh: CartLine, known: CartLine | undefined): CartLine {
+  const own = known && unwrittenFields(known)
+  if (!own) return fresh
+  const added = known.qty - (known.stored?.qty ?? known.qty)
+  return { ...fresh, ...own, qty: fresh.qty + added }
+}
+
+/** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */
+export function canMergeCartLine(existing: CartLine, added: NewCartLine): boolean {
+  return !existing.db_id && !added.db_id && isSameGoods(existing, added)
+}
+
+export function isSameGoods(existing: CartLine, added: NewCartLine): boolean {
+  return (
+    Boolean(existing.product_id) &&
+    existing.product_id === added.product_id &&
+    existing.product_name === added.product_name &&
+    (existing.notes ?? '') === (added.notes ?? '') &&
+    existing.course === added.course &&
+    Math.abs(existing.unit_price - added.unit_price) < 0.0001 &&
+    !existing.discount_value &&
+    !added.discount_value &&
+    (existing.variant_id ?? null) === (added.variant_id ?? null) &&
+    !existing.parent_item_id &&
+    !added.parent_item_id
+  )
+}
+
+/** Weighed goods count as one article. */
+export const countCartItems = (lines: readonly Pick<CartLine, 'qty'>[]): number =>
+  lines.reduce((count, { qty }) => count + (Number.isInteger(qty) ? qty : 1), 0)
+
+/** Units of a variant to take from stock, or (negative) to give back. A stored line's stock follows its order. */
+export function variantStockDelta(line: CartLine, newQty: number): number {
+  if (line.db_id || !line.variant_id) return 0
+  const delta = Math.max(0, numberOf(newQty)) - line.qty
+  return Math.abs(delta) < 1e-9 ? 0 : delta
+}
+
+/** The line as it is now, also when a reload gave it another id since. */
+export const lineNow = (line: Pick<CartLine, 'id' | 'db_id'>): CartLine | undefined => {
+  const { items } = useCartStore.getState()
+  return (
+    items.find((present) => present.id === line.id) ??
+    items.find((present) => present.db_id && present.db_id === line.db_id)
+  )
+}

@@ -1,0 +1,229 @@
+import type { SortMode } from '@zoltpos/pos-core/catalog'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import type { Promotion } from '@zoltpos/pos-core/promotions'
+import { create } from 'zustand'
+import type { Answer } from '../shell/api'
+import type { CartLine } from './cart'
+import { type CourseDef, getCourseDefs } from './courses'
+
+export type Product = Answer<'db:products:list'>[number]
+export type Category = Answer<'db:categories:list'>[number]
+export type Combo = Answer<'db:combos:list'>[number]
+export type Addition = Answer<'db:additions:list'>[number]
+export type Variant = Answer<'db:variants:list'>[number]
+export type Customer = NonNullable<Answer<'db:customers:get'>>
+
+/** What belongs to the whole order, not to a line. */
+export interface OrderMeta {
+  discount_type: 'percent' | 'fixed' | null
+  discount_value: number
+  /** Settled before the payment: a coupon, redeemed points. Already off the bill's total. */
+  prepaid_total: number
+  /** What earlier receipts of the order took in. */
+  paid_amount: number
+  split_people: number | null
+  split_paid_slices: number
+  notes: string
+  customer: Customer | null
+  coupon_code: string | null
+}
+
+export interface PaidReceipt {
+  id: string
+  receiptNumber: number | string
+  total: number
+  /** Cash was taken. */
+  cash: boolean
+  /** The fiscal printer printed it. */
+  rtPrinted: boolean
+}
+
+export interface SplitState {
+  paid_amount: number
+  split_people: number | null
+  split_paid_slices: number
+  /** Cart line id → quantity already paid. */
+  paid_qty: Record<string, number>
+}
+
+/** A course that the kitchen already has. */
+export interface FiredCourse {
+  course: number
+  count: number
+  label: string
+}
+
+export const emptyOrderMeta: OrderMeta = {
+  discount_type: null,
+  discount_value: 0,
+  prepaid_total: 0,
+  paid_amount: 0,
+  split_people: null,
+  split_paid_slices: 0,
+  notes: '',
+  customer: null,
+  coupon_code: null,
+}
+
+type MetaOfOrder = Omit<OrderMeta, 'notes' | 'customer' | 'coupon_code'>
+
+/** Without notes, customer and coupon: whoever merges it over the present record keeps those. */
+export const orderMetaFromOrder = (order: { [Field in keyof MetaOfOrder]?: unknown }): MetaOfOrder => ({
+  discount_type: (order.discount_type as OrderMeta['discount_type']) ?? null,
+  discount_value: Number(order.discount_value ?? 0),
+  prepaid_total: Number(order.prepaid_total ?? 0),
+  paid_amount: Number(order.paid_amount ?? 0),
+  split_people: (order.split_people as number | null) ?? null,
+  split_paid_slices: Number(order.split_paid_slices ?? 0),
+})
+
+/** The catalogue as it was last read. It outlives a visit, so that the next one has its articles at once. */
+const emptyCatalogue = () => ({
+  categories: [] as Category[],
+  products: [] as Product[],
+  catalogReady: false,
+  combos: [] as Combo[],
+  additionsCatalog: [] as Addition[],
+  /** Product id → quantity in stock, and the least there should be. */
+  stock: new Map<string, number>(),
+  stockMin: new Map<string, number>(),
+  promotions: [] as Promotion[],
+})
+
+const newVisit = () => ({
+  // Catalogue
+  /** A category's id, `UNCATEGORIZED`, or nothing before there is a catalogue. */
+  activeCategory: '',
+  /** The back office is sending its catalogue. */
+  catalogSyncing: false,
+  sortMode: 'manual' as SortMode,
+  sortMenuOpen: false,
+  /** The order under the finger while tiles or chips are dragged, and until it is written. */
+  dragOrder: null as Product[] | null,
+  catOrder: null as Category[] | null,
+  search: '',
+  searchOpen: false,
+  editMode: false,
+  catIcons: false,
+  catListOpen: false,
+  selectMode: false,
+  selectedProductIds: new Set<string>(),
+  showProductTrash: false,
+  bulkBusy: false,
+  editingProduct: null as Product | 'new' | null,
+  editingCategory: null as Category | 'new' | null,
+  syncing: false,
+
+  // Order and bill
+  orderMeta: emptyOrderMeta,
+  /** Payments taken before the last one, such as a gift card. */
+  prepaidLines: [] as PaymentLine[],
+  paymentPreset: undefined as string | undefined,
+  showPayment: false,
+  showPreconto: false,
+  precontoBusy: false,
+  closingTicket: false,
+  /** The receipt just written: its dialog is open. */
+  paidReceipt: null as PaidReceipt | null,
+  showSplit: false,
+  splitState: null as SplitState | null,
+  showTransfer: false,
+  editingGuests: false,
+  editingDiscount: false,
+  editingNotes: false,
+  pickingCustomer: false,
+  modifierItem: null as CartLine | null,
+  variantPicker: null as { product: Product; variants: Variant[] } | null,
+  weighingProduct: null as Product | null,
+  plNames: [] as string[],
+  showPlPicker: false,
+  /** The smallest coin in euros; 0 for no rounding. */
+  cashRounding: 0,
+  courtesyOn: true,
+  askCardType: true,
+  rtOn: false,
+  removedLines: [] as Answer<'fdm:order-removed'>,
+
+  // Customer display
+  cdQr: null as { qr: string; url: string } | null,
+  cdCash: null as { given: number; change: number } | null,
+  cdFeedback: null as { kind: 'found' | 'card_not_found'; name?: string } | null,
+
+  // Kitchen
+  /** The course that new lines enter. */
+  defaultCourse: 1,
+  courseDefs: getCourseDefs() as CourseDef[],
+  /** The order is served course by course. */
+  suiteMode: false,
+  /** The course on its way to the kitchen; -1 while lines are sent again. */
+  busyFire: null as number | null,
+  resendConfirm: null as { options: FiredCourse[]; preselected: number[] } | null,
+  kitchenBusy: false,
+  kitchenDialogOpen: false,
+
+  // Special functions, tenders and modes
+  specialOpen: false,
+  quickAmount: false,
+  couponEntryOpen: false,
+  redeemingLoyalty: false,
+  redeemingGiftCard: false,
+  creatingGiftCard: false,
+  giftScanCode: null as string | null,
+  holdsOpen: false,
+  holding: false,
+  cancelling: false,
+  langPickerOpen: false,
+  pluPrintOpen: false,
+  oldTicketOpen: false,
+  posSettingsTab: null as string | null,
+  /** Scans take deposits back. */
+  vidangeMode: false,
+  /** Articles that are rung up are returned goods. */
+  refundMode: false,
+  cloudBusy: false,
+
+  // Cart panel and input
+  numpadOpen: false,
+  cartActionsOpen: false,
+  totalsOpen: false,
+  scannerEnabled: true,
+  /** Digits typed on the keypad. */
+  entry: '',
+  /** The quantity of the next article. */
+  pendingQty: null as number | null,
+  /** How labels of the shop's scales are read. */
+  scaleMode: 'off' as 'off' | 'price' | 'weight',
+})
+
+export const createPosScreenState = () => ({ ...emptyCatalogue(), ...newVisit() })
+
+export type PosScreenState = ReturnType<typeof createPosScreenState>
+
+/** What the register shows and which dialog is open. A dialog opens when its field is set. */
+export const usePosScreenStore = create<PosScreenState>(createPosScreenState)
+
+/** Every visit starts with closed dialogs, and with the catalogue of the visit before. */
+export const resetPosScreen = () => usePosScreenStore.setState(newVisit())
+
+type Field = keyof PosScreenState
+type Setter<F extends Field> = (
+  value: PosScreenState[F] | ((present: PosScreenState[F]) => PosScreenState[F]),
+) => void
+
+const setters = new Map<Field, Setter<never>>()
+
+/** Sets one field; a function gets the value of that moment. The same function at every call. */
+export function posFieldSetter<F extends Field>(field: F): Setter<F> {
+  const known = setters.get(field) as Setter<F> | undefined
+  if (known) return known
+  const setter: Setter<F> = (value) =>
+    usePosScreenStore.setState((state) => ({
+      [field]: typeof value === 'function' ? value(state[field]) : value,
+    }))
+  setters.set(field, setter as unknown as Setter<never>)
+  return setter
+}
+
+/** A field with its setter, for a component that shows it. */
+export const usePosField = <F extends Field>(field: F) =>
+  [usePosScreenStore((state) => state[field]), posFieldSetter(field)] as const
