@@ -1,6 +1,7 @@
+import { testCloud } from '@zoltpos/cloud-sync/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
-import { openCloud, openShop } from './testing'
+import { openShop } from './testing'
 
 /** A table order that holds ten points, two shirts and two gift cards of others. */
 function openHeldOrder(shop = openShop()) {
@@ -93,7 +94,7 @@ test('what the fiscal module refuses to take back stays on the table', async () 
     throw new Error('module is away')
   }
   const fiscal = { ...noFiscalDevices, belgian: { ...noFiscalDevices.belgian, cancelOrder: refuse } }
-  const { cloud, asked } = openCloud()
+  const cloud = testCloud()
   const { orders, id, held } = openHeldOrder(openShop({ fiscal, cloud }))
   expect(await orders['db:orders:delete'](id)).toEqual({
     ok: false,
@@ -103,5 +104,5 @@ test('what the fiscal module refuses to take back stays on the table', async () 
   })
   expect(orders['db:orders:get'](id).status).toBe('open')
   expect(held()).toEqual(nothingBack)
-  expect(asked).toEqual([])
+  expect(cloud.asked).toEqual([])
 })

@@ -1,5 +1,6 @@
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
 import { expect, test } from 'vitest'
-import { openCloud, openShop } from './testing'
+import { openShop } from './testing'
 
 const items = [{ product_name: 'Soup', qty: 2, unit_price: 5 }]
 
@@ -31,21 +32,16 @@ const states = [
   { entity_type: 'hold', entity_id: 'HOLDX', payload: { items, total: '10' } },
   { entity_type: 'hold', entity_id: 'HOLDGONE', payload: null },
 ]
-const answered = { ok: true, status: 200, json: { states } }
+const answered = accepted({ states })
 
 test.each([
   ['found on another till', answered, 'HOLDX', { ok: true, source: 'peer', id: null, items, total: 10 }],
   ['taken up there', answered, 'HOLDGONE', { ok: false, reason: 'not_found' }],
-  [
-    'the back office is away',
-    { ok: false, status: 0, reason: 'network_error' },
-    'HOLDX',
-    { reason: 'offline' },
-  ],
-  ['an answer that is no JSON', { ok: true, status: 200, json: undefined }, 'HOLDX', { reason: 'offline' }],
+  ['the back office is away', unreachable, 'HOLDX', { reason: 'offline' }],
+  ['an answer that is no JSON', accepted(null), 'HOLDX', { reason: 'offline' }],
   ['no code at all', answered, '  ', { reason: 'empty' }],
 ])('a code that is not here: %s', async (_case, answer, code, found) => {
-  const { cloud } = openCloud({ '/api/pos/peers': answer })
+  const cloud = testCloud(() => answer)
   expect(await openShop({ cloud }).orders['hold:lookup'](code)).toMatchObject(found)
 })
 

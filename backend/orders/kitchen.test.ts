@@ -1,6 +1,7 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
-import { openCloud, openPrinters, openShop } from './testing'
+import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
 
@@ -102,7 +103,7 @@ test('without a station nothing is printed, unless the shop wants it on the main
 })
 
 test('a burst of changes becomes one ticket for each station on the shop’s kitchen list', async () => {
-  const { cloud, asked } = openCloud()
+  const cloud = testCloud()
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4', staff_id: 'ada' })
   const pizza = line(shop, id, { product_id: 'pizza', notes: 'hot' })
@@ -111,9 +112,9 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   await shop.till.clock.advance(500)
   shop.orders['db:order-items:update'](pizza, { qty: 3 })
   await shop.till.clock.advance(899)
-  expect(asked).toEqual([])
+  expect(cloud.asked).toEqual([])
   await shop.till.clock.advance(1)
-  expect(asked).toEqual([
+  expect(cloud.asked).toEqual([
     {
       method: 'POST',
       path: '/api/pos/kds/push',
@@ -133,14 +134,12 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   ])
   shop.orders['db:order-items:update'](pizza, { notes: 'cold' })
   await shop.till.clock.advance(1000)
-  expect(asked.length).toBe(1)
+  expect(cloud.asked.length).toBe(1)
 })
 
 test('tickets on the kitchen list end with their lines', async () => {
   const tickets: object[] = []
-  const { cloud, asked } = openCloud({
-    '/api/pos/kds/list': { ok: true, status: 200, json: { tickets } },
-  })
+  const cloud = testCloud(() => accepted({ tickets }))
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
   const pizza = line(shop, id, { product_id: 'pizza' })
@@ -153,11 +152,11 @@ test('tickets on the kitchen list end with their lines', async () => {
     { id: 'b2', local_ref: `${id}:bar#2`, status: 'ready' },
     { id: 'other', local_ref: `${id}:barbecue`, status: 'new' },
   )
-  asked.length = 0
+  cloud.asked.length = 0
   shop.orders['db:order-items:update'](pizza, { status: 'ready' })
   shop.orders['db:order-items:remove'](beer)
   await shop.till.clock.advance(900)
-  expect(asked.map(({ path, body }) => [path, body])).toEqual([
+  expect(cloud.asked.map(({ path, body }) => [path, body])).toEqual([
     ['/api/pos/kds/list', undefined],
     ['/api/pos/kds/k/status', { status: 'ready' }],
     ['/api/pos/kds/b%2F1/status', { status: 'cancelled' }],
@@ -166,12 +165,12 @@ test('tickets on the kitchen list end with their lines', async () => {
 })
 
 test('an order that is cancelled before its ticket was listed is not cooked', async () => {
-  const { cloud, asked } = openCloud()
+  const cloud = testCloud()
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({})
   line(shop, id, { product_id: 'pizza' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.orders['db:orders:delete'](id)
   await shop.till.clock.advance(900)
-  expect(asked.map((ask) => ask.path)).toEqual(['/api/pos/kds/close-by-ref'])
+  expect(cloud.asked.map((ask) => ask.path)).toEqual(['/api/pos/kds/close-by-ref'])
 })

@@ -1,6 +1,7 @@
+import { testCloud } from '@zoltpos/cloud-sync/testing'
 import { localDateISO } from '@zoltpos/pos-core/time'
 import { expect, test } from 'vitest'
-import { openCloud, openShop } from './testing'
+import { openShop } from './testing'
 
 const pizza = { product_id: 'pizza', product_name: 'Pizza', unit_price: 10, vat_rate: 12 }
 
@@ -46,7 +47,7 @@ test('a writer who knows an older version changes nothing', () => {
 })
 
 test('closing tells the other tills which order ended, and clears its kitchen tickets', () => {
-  const { cloud, asked } = openCloud()
+  const cloud = testCloud()
   const { orders, told, row } = openShop({ cloud })
   const { id } = orders['db:orders:create']({ table_id: 't4' })
   orders['db:orders:update'](id, { status: 'closed' })
@@ -63,7 +64,7 @@ test('closing tells the other tills which order ended, and clears its kitchen ti
     },
     state: { entity_type: 'table', entity_id: 't4', payload: null },
   })
-  expect(asked).toMatchObject([{ path: '/api/pos/kds/close-by-ref', body: { ref: id } }])
+  expect(cloud.asked).toMatchObject([{ path: '/api/pos/kds/close-by-ref', body: { ref: id } }])
   expect(row<{ closed_at: string }>('SELECT closed_at FROM orders')?.closed_at).toBe(
     '2027-01-04T09:00:00.000Z',
   )

@@ -1,6 +1,4 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
-import type { CloudAnswer, CloudDoor, CloudRequest } from '@zoltpos/till/cloud'
-import { noCloud } from '@zoltpos/till/cloud'
 import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import { noPeers } from '@zoltpos/till/peers'
 import { closedPrinter } from '@zoltpos/till/printer'
@@ -54,22 +52,6 @@ export function openShop(doors: Partial<Till> = {}) {
     version: (orderId: string) =>
       row<{ version: number }>('SELECT version FROM orders WHERE id = ?', orderId)?.version,
   }
-}
-
-/** A back office that answers as told, else just `ok`, and keeps what was asked. */
-export function openCloud(answers: Record<string, unknown> = {}) {
-  const asked: CloudRequest[] = []
-  const cloud: CloudDoor = {
-    ...noCloud,
-    token: () => 'till-token',
-    online: () => true,
-    async request(ask): Promise<CloudAnswer> {
-      asked.push(ask)
-      const answer = answers[ask.path] as CloudAnswer | undefined
-      return answer ?? { ok: true, status: 200, json: { ok: true } }
-    },
-  }
-  return { cloud, asked }
 }
 
 /** Printers at the given stations; `papers` holds what came out. */

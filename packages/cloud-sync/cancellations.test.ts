@@ -1,5 +1,5 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
-import { type CloudAnswer, type CloudRequest, noCloud } from '@zoltpos/till/cloud'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import {
@@ -8,29 +8,22 @@ import {
   recordCancelledTicket,
   recordCashMovement,
 } from './cancellations'
+import { accepted, refused, testCloud, unreachable } from './testing'
 
-const accepted: CloudAnswer = { ok: true, status: 200, json: null }
-const refused = (status: number, reason: string): CloudAnswer => ({ ok: false, status, reason })
-
-/** A till whose back office answers the given way, in turn; without an answer it accepts. */
-function openTill(answers: CloudAnswer[] = [], connected = true) {
-  const asked: CloudRequest[] = []
-  const request = async (ask: CloudRequest) => {
-    asked.push(ask)
-    return answers.shift() ?? accepted
-  }
-  const token = () => (connected ? 'token' : null)
-  const till = testTill(openTestStore(), { cloud: { ...noCloud, token, request } })
+/** A till whose back office gives these answers, in turn, and then accepts. */
+function openTill(answers: CloudAnswer[] = []) {
+  const cloud = testCloud(() => answers.shift() ?? accepted())
+  const till = testTill(openTestStore(), { cloud })
   const sent = () =>
     till.db
       .prepare<{ sent: number }>('SELECT sent FROM cancellation_outbox ORDER BY rowid')
       .all()
       .map((row) => row.sent)
-  return { till, asked, sent }
+  return { till, cloud, sent }
 }
 
 test('each kind of event goes its own way, under an id of its own', async () => {
-  const { till, asked, sent } = openTill()
+  const { till, cloud, sent } = openTill()
   recordCashMovement(till, { id: 'move', type: 'in', amount: 20, staffId: 'gone' })
   await flushCancellations(till)
   recordCancelledTicket(till, { total: 9, items: [{ product_name: 'Soup' }] })
@@ -38,7 +31,7 @@ test('each kind of event goes its own way, under an id of its own', async () => 
   recordCancellation(till, { product_name: 'Beer', created_at: '2027-01-04T08:00:00Z' })
   await flushCancellations(till)
   recordCancelledTicket(till, { total: 9, items: [] })
-  expect(asked.map((ask) => [ask.path, ask.body])).toEqual([
+  expect(cloud.asked.map((ask) => [ask.path, ask.body])).toEqual([
     [
       '/api/pos/cash-movement',
       {
@@ -60,12 +53,12 @@ test('each kind of event goes its own way, under an id of its own', async () => 
 })
 
 test('what waits is sent in order until the network is gone; only a final refusal drops it', async () => {
-  const { till, asked, sent } = openTill([
-    accepted,
+  const { till, cloud, sent } = openTill([
+    accepted(),
     refused(404, 'route_not_found'),
     refused(404, 'route_not_found'),
-    refused(503, 'http_503'),
-    refused(0, 'network_error'),
+    refused(503),
+    unreachable,
   ])
   const rows: [string, string][] = [
     ['1', '{}'],
@@ -82,12 +75,13 @@ test('what waits is sent in order until the network is gone; only a final refusa
   })
   await Promise.all([flushCancellations(till), flushCancellations(till)])
   expect(sent()).toEqual([1, 0, -1, -1, 0, 0, 0])
-  expect(asked.length).toBe(5)
+  expect(cloud.asked.length).toBe(5)
 })
 
 test('a till that was never connected keeps its events', async () => {
-  const { till, asked, sent } = openTill([], false)
+  const { till, cloud, sent } = openTill()
+  cloud.token = () => null
   recordCancellation(till, null)
   await flushCancellations(till)
-  expect([asked, sent()]).toEqual([[], [0]])
+  expect([cloud.asked, sent()]).toEqual([[], [0]])
 })
