@@ -1,77 +1,52 @@
-import type { CatalogState, SaleIssue } from '@zoltpos/sale-flow/sale'
+import { fetchPosProfile } from '@zoltpos/cloud-sync/pos-profile'
+import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
+import {
+  loadCountryRules,
+  loadMerchantProfile,
+  type ProfilePatch,
+  saveMerchantProfile,
+} from '@zoltpos/fiscal-engine/merchant-profile'
+import { orderRemovedLines } from '@zoltpos/fiscal-engine/removed-lines'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { verifySupervisor } from '@zoltpos/pos-services/staff/staff'
+import { authorizeOverride, checkOrder } from '@zoltpos/sale-flow/integrity/gate'
+import { integrityStatus } from '@zoltpos/sale-flow/integrity/status'
 import type { Till } from '@zoltpos/till/till'
 
-const notBuilt = (name: string): never => {
-  throw new Error(`not built: ${name}`)
-}
+export const fiscalChannels = (till: Till) => ({
+  'fiscal:profile:get': () => loadMerchantProfile(till.db),
+  'fiscal:profile:update': (patch: ProfilePatch) => updateProfile(till, patch),
+  'fiscal:rules:get': (country: string) => loadCountryRules(till.db, country),
+  'fiscal:document:by-receipt': (receiptId: string) => findDocumentByReceipt(till.db, receiptId) ?? null,
 
-export interface MerchantProfile {
-  id: 'default'
-  country: string
-  vatNumber?: string | null
-  currency: string
-  timezone?: string | null
-  fiscalRequired: boolean
-  fiscalConfig: Record<string, unknown>
-}
+  'fdm:order-removed': (orderId: string) => orderRemovedLines(till.db, orderId),
+  // No till is the main one of others before the Belgian module is there.
+  'fdm:terminals:check': () => ({ ok: true, main: false, terminals: [] as unknown[] }) as const,
+  'fdm:profile:get': async () => ({
+    profileId: till.settings.text('fdm.profile_id'),
+    profileLabel: till.settings.text('fdm.profile_label'),
+    cloud: await fetchPosProfile(till),
+  }),
 
-export const fiscalChannels = (_till: Till) => ({
-  'fiscal:profile:get': (): MerchantProfile => notBuilt('fiscal:profile:get'),
-  'fiscal:profile:update': (_patch: {
-    country?: string | null
-    vat_number?: string | null
-    currency?: string | null
-    timezone?: string | null
-    fiscal_required?: boolean | number | null
-    fiscal_config?: Record<string, unknown> | null
-  }): { ok: true } => notBuilt('fiscal:profile:update'),
-  'fiscal:rules:get': (
-    _country: string,
-  ): ({ defaultVat?: number; vatRates?: number[] } & Record<string, unknown>) | undefined =>
-    notBuilt('fiscal:rules:get'),
-  'fiscal:document:by-receipt': (
-    _receiptId: string,
-  ): {
-    id: string
-    receipt_id: string
-    country: string
-    doc_type: string
-    status: string
-    external_id: string | null
-    signature: string | null
-    payload: string | null
-    response: string | null
-    error: string | null
-    retries: number
-    created_at: string
-    finalized_at: string | null
-  } | null => notBuilt('fiscal:document:by-receipt'),
-
-  'fdm:order-removed': (_orderId: string): { name: string; qty: number; amount: number }[] =>
-    notBuilt('fdm:order-removed'),
-  'fdm:terminals:check': async (): Promise<{ ok: true; main: boolean; terminals: unknown[] }> =>
-    notBuilt('fdm:terminals:check'),
-  'fdm:profile:get': async (): Promise<{
-    profileId: string
-    profileLabel: string
-    cloud: { status: string; profile: unknown; choices: unknown[] } | null
-  }> => notBuilt('fdm:profile:get'),
-
-  'integrity:authorize-override': async (_ask: {
-    order_id: string
-    code: string
-    pin: string
-  }): Promise<{ ok: true; grant: string } | { ok: false; reason: 'order_required' | 'not_authorized' }> =>
-    notBuilt('integrity:authorize-override'),
-  'integrity:check': (
-    _orderId: string,
-  ): { catalog_state: CatalogState; ok: boolean; blocked: boolean; issues: SaleIssue[] } =>
-    notBuilt('integrity:check'),
-  'integrity:status': (): {
-    catalog_state: CatalogState
-    catalog_issued_at: string | null
-    chain_id: string | null
-    seq: number
-    log: { ok: true; rows: number } | { ok: false; rows: number; broken_at: number }
-  } => notBuilt('integrity:status'),
+  'integrity:authorize-override': async ({ order_id, code, pin }: OverrideAsk) =>
+    authorizeOverride(till, order_id, await verifySupervisor(till, code, pin)),
+  'integrity:check': (orderId: string) => checkOrder(till, orderId),
+  'integrity:status': () => integrityStatus(till),
 })
+
+interface OverrideAsk {
+  order_id: string
+  code: string
+  pin: string
+}
+
+function updateProfile(till: Till, patch: ProfilePatch) {
+  const details = till.db.write((tx) => saveMerchantProfile(tx, patch))
+  logActivity(till, {
+    action: 'fiscal.profile.update',
+    entity: 'merchant_tax_profile',
+    entity_id: 'default',
+    details,
+  })
+  return { ok: true } as const
+}

@@ -29,12 +29,8 @@ interface StoredReceipt extends ReceiptRow {
   cashier_name: string | null
 }
 
-/** A receipt as the back office keeps it. `ticket` is given by who has just rendered it. */
-export function receiptUploadRecord(
-  till: RecordTill,
-  receiptId: string,
-  ticket = tryRender(till, receiptId),
-) {
+/** A receipt as the back office keeps it, with the ticket that the customer got. */
+export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket: ReceiptTicket | null) {
   const { db } = till
   const receipt = db
     .prepare<StoredReceipt>(
@@ -48,9 +44,10 @@ export function receiptUploadRecord(
        WHERE r.id = ?`,
     )
     .get(receiptId)
-  if (!receipt) return null
+  if (!receipt) throw new Error(`no receipt ${receiptId}`)
   const soldAt = readStamp(receipt.created_at)
   const payments = paymentsOf(db, receiptId)
+  const redeemed = db.write((tx) => loyaltyRedeemFor(tx, receiptId))
   return {
     local_receipt_id: receipt.id,
     sold_at: soldAt === null ? undefined : localStamp(soldAt),
@@ -74,11 +71,11 @@ export function receiptUploadRecord(
     is_refund: receipt.refund_of !== null,
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
     integrity: integrityUploadBlock(db, receiptId) ?? undefined,
+    loyalty_redeem: redeemed > 0 ? redeemed : undefined,
   }
 }
 
-export type UploadRecord = NonNullable<ReturnType<typeof receiptUploadRecord>> & {
-  loyalty_redeem?: number
+export type UploadRecord = ReturnType<typeof receiptUploadRecord> & {
   promo_total?: number
   discount_total?: number
   coupon_code?: string | null
@@ -86,7 +83,7 @@ export type UploadRecord = NonNullable<ReturnType<typeof receiptUploadRecord>> &
 }
 
 /** A ticket that can't be laid out doesn't keep its receipt from the back office. */
-function tryRender(till: RecordTill, receiptId: string): ReceiptTicket | null {
+export function ticketFor(till: RecordTill, receiptId: string): ReceiptTicket | null {
   try {
     return renderReceiptTicket(till, receiptId)
   } catch (error) {

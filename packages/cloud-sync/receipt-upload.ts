@@ -1,9 +1,11 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { loyaltyRedeemFor, receiptUploadRecord, type UploadRecord } from './receipt-record'
+import { ensureCustomerOnCloud } from './customers'
+import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
 import { isClusterRetry } from './refusals'
 
 type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
@@ -17,7 +19,7 @@ type Refusal = Extract<CloudAnswer, { ok: false }>
 
 export async function uploadReceipt(
   { cloud, log }: Pick<Till, 'cloud' | 'log'>,
-  record: UploadRecord | Record<string, unknown>,
+  record: object,
 ): Promise<UploadAnswer> {
   const answer = await cloud.request({
     method: 'POST',
@@ -37,33 +39,53 @@ export async function uploadReceipt(
   return answer.ok ? { ok: false, status, reason: body?.reason ?? 'no_url' } : answer
 }
 
+interface Sending {
+  /** What only the sale itself knows. */
+  extra?: Pick<UploadRecord, 'promo_total' | 'discount_total' | 'coupon_code'> &
+    Partial<Pick<UploadRecord, 'items'>>
+  /** The paper as a PDF: sent afterwards, so that nobody waits for it. */
+  renderPdf?: (ticket: ReceiptTicket | null) => Promise<Buffer>
+}
+
 /** Sends a receipt that was just written and keeps what the back office answers. Never fails. */
 export async function uploadReceiptAsync(
   till: UploadTill,
   receiptId: string,
-  record: UploadRecord,
-  /** The paper as a PDF: sent afterwards, so that nobody waits for it. */
-  renderPdf?: () => Promise<Buffer>,
+  { extra, renderPdf }: Sending = {},
 ): Promise<{ ok: true; url: string } | { ok: false }> {
-  const { db, log } = till
   try {
-    const loyalty_redeem = db.write((tx) => loyaltyRedeemFor(tx, receiptId))
-    const full = loyalty_redeem > 0 ? { ...record, loyalty_redeem } : record
-    const answer = await uploadReceipt(till, full)
-    db.write((tx) => noteUpload(tx, receiptId, answer))
+    const { answer, record, ticket } = await send(till, receiptId, extra)
     if (!answer.ok) return { ok: false }
-    if (renderPdf) void sendPdf(till, full, renderPdf)
+    if (renderPdf) void sendPdf(till, record, () => renderPdf(ticket))
     return { ok: true, url: answer.url }
   } catch (error) {
-    log.error('[cloud] receipt upload failed:', error)
+    till.log.error('[cloud] receipt upload failed:', error)
     return { ok: false }
   }
 }
 
+async function send(till: UploadTill, receiptId: string, extra: Sending['extra']) {
+  const order = till.db
+    .prepare<{ customer_id: string | null }>(
+      'SELECT o.customer_id FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?',
+    )
+    .get(receiptId)
+  await ensureCustomerOnCloud(till, order?.customer_id)
+  const ticket = ticketFor(till, receiptId)
+  const record = { ...receiptUploadRecord(till, receiptId, ticket), ...extra }
+  const answer = await uploadReceipt(till, record)
+  till.db.write((tx) => noteUpload(tx, receiptId, answer))
+  return { answer, record, ticket }
+}
+
 async function sendPdf(till: UploadTill, record: UploadRecord, renderPdf: () => Promise<Buffer>) {
   try {
-    const pdf = await renderPdf()
-    await uploadReceipt(till, { ...record, pdf_base64: pdf.toString('base64') })
+    const pdf_base64 = (await renderPdf()).toString('base64')
+    // The receipt may have been voided since; its paper must not bring it back.
+    const now = till.db
+      .prepare<{ voided: number }>('SELECT voided FROM receipts WHERE id = ?')
+      .get(record.local_receipt_id)
+    await uploadReceipt(till, { ...record, voided: now?.voided === 1, pdf_base64 })
   } catch (error) {
     till.log.warn('[cloud] receipt PDF:', error)
   }
@@ -115,11 +137,7 @@ export async function retryPendingReceipts(
   const waiting = pendingReceipts(db, utcStamp(immediate ? now : now - 10_000), limit)
   let ok = 0
   for (const { id } of waiting) {
-    const record = receiptUploadRecord(till, id)
-    if (!record) continue
-    const loyalty_redeem = db.write((tx) => loyaltyRedeemFor(tx, id))
-    const answer = await uploadReceipt(till, loyalty_redeem > 0 ? { ...record, loyalty_redeem } : record)
-    db.write((tx) => noteUpload(tx, id, answer))
+    const { answer } = await send(till, id, undefined)
     if (answer.ok) ok++
     else if (answer.status === 0 || isClusterRetry(answer)) break
   }

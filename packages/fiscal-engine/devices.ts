@@ -9,6 +9,9 @@ export const beSceActive = (db: Db) => isOn(db, 'fdm.sce_enabled') || isOn(db, '
 /** Sales go through the Italian fiscal printer. */
 export const rtIsEnabled = (db: Db) => isOn(db, 'rt.enabled')
 
+/** Some device will sign the next sale. */
+export const salesAreSigned = (db: Db) => beSceActive(db) || rtIsEnabled(db)
+
 /** The Belgian module really signed this sale, so it can only be refunded, never voided. */
 export const fdmReceiptIsSigned = (db: Db, receiptId: string) =>
   db

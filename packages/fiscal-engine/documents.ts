@@ -30,7 +30,12 @@ export function fiscalize(merchant: MerchantProfile, signed: SaleSignature | nul
 
 export function persistFiscalResult(
   tx: Tx,
-  { receiptId, country, result }: { receiptId: string; country: string; result: FiscalResult },
+  {
+    receiptId,
+    country,
+    result,
+    now,
+  }: { receiptId: string; country: string; result: FiscalResult; now: number },
 ): { documentId: string; status: FiscalResult['status'] } {
   const docType = DOC_TYPES[country]
   if (!docType) throw new Error(`FiscalEngine: no strategy registered for country=${country}`)
@@ -52,7 +57,7 @@ export function persistFiscalResult(
     response,
     error,
     // Somebody still has to look at a manual one.
-    status === 'manual' ? null : new Date().toISOString(),
+    status === 'manual' ? null : new Date(now).toISOString(),
   )
   tx.prepare('INSERT INTO fiscal_events (id, document_id, event, payload) VALUES (?, ?, ?, ?)').run(
     randomUUID(),

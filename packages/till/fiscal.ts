@@ -1,4 +1,5 @@
 import { FdmError, fdmErrorDetail } from '@zoltpos/fiscal-engine/fdm-error'
+import type { SaleRequest } from '@zoltpos/sale-flow/sale'
 import type { TicketLine } from './ticket-line'
 
 /**
@@ -63,7 +64,8 @@ export interface FdmWorkEvent {
 type Signed<T = FdmOutcome> = Promise<T | null>
 
 export interface BelgianModule {
-  signSale(sale: Record<string, unknown>): Signed
+  /** `total` and the amounts are checked; the lines are those of the order, or of a part of a split bill. */
+  signSale(sale: SaleRequest): Signed
   signRefund(refund: FdmRefund): Signed
   signPaymentCorrection(correction: FdmPaymentCorrection): Signed
   signCashMovement(movement: {
@@ -113,10 +115,23 @@ export interface RtReference {
   doc?: string | number | null
 }
 
+export interface RtRefund {
+  /** `rt_ref` of the receipt that is refunded. */
+  rtRef: string | null
+  /** Local date of that receipt. */
+  createdAt: string
+  /** Closure and document number, read off the customer's paper. */
+  rtZ: number | null
+  rtDoc: number | null
+  items: { name: string; qty: number; unitPrice: number; vatRate: number }[]
+  method: string
+  refundTotal: number
+}
+
 export interface ItalianPrinter {
-  signSale(sale: Record<string, unknown>): Signed<RtOutcome>
+  signSale(sale: SaleRequest): Signed<RtOutcome>
   /** `ok` true also when no fiscal printer is in use. */
-  refund(refund: Record<string, unknown>): Promise<{ ok: true } | RtRefusal>
+  refund(refund: RtRefund): Promise<{ ok: true } | RtRefusal>
   voidReceipt(
     receiptId: string,
     fallback: RtReference | null,

@@ -1,0 +1,119 @@
+import { uploadReceipt } from '@zoltpos/cloud-sync/receipt-upload'
+import { r2, toCents } from '@zoltpos/pos-core/money'
+import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
+import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
+import { receiptPdf, shopOf } from '@zoltpos/sale-flow/receipt-pdf'
+import { receiptById } from '@zoltpos/sale-flow/receipt-queries'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { Till } from '@zoltpos/till/till'
+import { within } from '@zoltpos/till/within'
+import QRCode from 'qrcode'
+
+/** A ticket for the screen: its QR codes come as images. */
+export type PaperLine = TicketLine & { png?: string }
+
+export async function receiptPaper(till: Till, receiptId: string): Promise<PaperLine[] | null> {
+  const lines = renderReceiptSnapshot(till, receiptId)
+  return lines && Promise.all(lines.map(withPng))
+}
+
+async function withPng(line: TicketLine): Promise<PaperLine> {
+  if (line.kind !== 'qrcode' || !line.data) return { ...line }
+  // A code too long for an image is left out of the picture; it is still on the paper.
+  const png = await qrOf(line.data, 240).catch(() => undefined)
+  return { ...line, png }
+}
+
+const qrOf = (text: string, width = 256) => QRCode.toDataURL(text, { margin: 1, width })
+
+interface OrderHead {
+  id: string
+  customer_name: string | null
+  table_name: string | null
+}
+
+const orderHead = (till: Till, orderId: string) =>
+  till.db
+    .prepare<OrderHead>(
+      `SELECT o.id, o.customer_name, t.name AS table_name
+       FROM orders o LEFT JOIN tables t ON t.id = o.table_id WHERE o.id = ?`,
+    )
+    .get(orderId)
+
+/** The bill before payment, for the guest's phone: from the back office when it answers, else from this till. */
+export async function precontoPdf(till: Till, orderId: string): Promise<{ url: string; qr: string }> {
+  const order = orderHead(till, orderId)
+  if (!order) throw new Error('Ordine non trovato')
+  const bill = computeBillTotals(till.db, orderId, till.clock.now())
+  const pdf = await renderPrecontoPDF({
+    ...shopOf(till.settings),
+    tableName: order.table_name,
+    customerName: order.customer_name,
+    items: bill.lines,
+    subtotal: bill.subtotal,
+    vat: bill.vat,
+    total: bill.total,
+    grossTotal: bill.gross,
+    discount: r2(bill.lineDiscount + bill.orderDiscount),
+    promoTotal: bill.promoTotal,
+    prepaid: bill.prepaid,
+    createdAt: new Date(till.clock.now()).toISOString(),
+  })
+  const local = till.peers.publishPdf(pdf, `preconto-${orderId.slice(-6)}.pdf`)
+  const online = till.cloud.token() ? await uploadPreconto(till, order, bill, pdf) : null
+  return published(online ?? local?.url)
+}
+
+const LONGEST_WAIT_MS = 4_000
+
+async function uploadPreconto(
+  till: Till,
+  order: OrderHead,
+  { total, lines }: ReturnType<typeof computeBillTotals>,
+  pdf: Buffer,
+): Promise<string | null> {
+  const upload = uploadReceipt(till, {
+    local_receipt_id: `preconto-${order.id}-${toCents(total)}`,
+    receipt_number: null,
+    receipt_year: null,
+    total,
+    amount_cash: 0,
+    amount_card: 0,
+    amount_change: 0,
+    payment_method: 'preconto',
+    table_name: order.table_name,
+    customer_name: order.customer_name,
+    vat_breakdown: {},
+    items: lines.map(({ product_name, qty, unit_price, vat_rate }) => ({
+      product_name,
+      qty,
+      unit_price,
+      vat_rate,
+    })),
+    voided: false,
+    pdf_base64: pdf.toString('base64'),
+  })
+  const answer = await within(till.clock, LONGEST_WAIT_MS, upload)
+  return answer?.ok ? answer.url : null
+}
+
+export async function receiptDocument(
+  till: Till,
+  receiptId: string,
+): Promise<{ url: string; qr: string; source: 'cloud' | 'lan' }> {
+  const receipt = receiptById(till.db, receiptId)
+  if (!receipt) throw new Error('Scontrino non trovato')
+  if (receipt.cloud_status === 'uploaded' && receipt.cloud_url) {
+    return { ...(await published(receipt.cloud_url)), source: 'cloud' }
+  }
+  if (!orderHead(till, receipt.order_id)) throw new Error('Ordine collegato non trovato')
+  const pdf = await receiptPdf(till, receiptId)
+  const local = till.peers.publishPdf(pdf, `scontrino-${receipt.receipt_number}.pdf`)
+  return { ...(await published(local?.url)), source: 'lan' }
+}
+
+async function published(url: string | undefined) {
+  if (!url) throw new Error('Server locale non attivo')
+  return { url, qr: await qrOf(url) }
+}

@@ -1,0 +1,63 @@
+import type { SaleRequest } from '@zoltpos/sale-flow/sale'
+import type { Till } from '@zoltpos/till/till'
+import { openShop } from '../orders/testing'
+import { receiptChannels } from './channels'
+
+interface SoldLine {
+  id?: string
+  product_id?: string | null
+  product_name?: string
+  qty?: number
+  unit_price?: number
+  vat_rate?: number
+  variant_id?: string
+  variant_stock_taken?: number
+  discount_type?: string
+  discount_value?: number
+}
+
+/** The small shop behind its receipt channels. `order` puts an order on the till, `pay` pays one in cash. */
+export function openCounter(doors: Partial<Till> = {}) {
+  const shop = openShop(doors)
+  const receipts = receiptChannels(shop.till)
+
+  function order(id: string, lines: SoldLine[] = [{}], fields: Record<string, string | number> = {}) {
+    shop.run("INSERT INTO orders (id, type, status) VALUES (?, 'counter', 'open')", id)
+    for (const [field, value] of Object.entries(fields)) {
+      shop.run(`UPDATE orders SET ${field} = ? WHERE id = ?`, value, id)
+    }
+    lines.forEach((line, at) => {
+      const sold = {
+        product_id: 'pizza',
+        product_name: 'Pizza',
+        qty: 1,
+        unit_price: 10,
+        vat_rate: 12,
+        ...line,
+      }
+      const row = { id: `${id}-${at + 1}`, order_id: id, ...sold }
+      const columns = Object.keys(row)
+      shop.run(
+        `INSERT INTO order_items (${columns}) VALUES (${columns.map(() => '?')})`,
+        ...Object.values(row),
+      )
+    })
+    return id
+  }
+
+  const pay = (orderId: string, total: number, more: Partial<SaleRequest> = {}) =>
+    receipts['db:receipts:create']({
+      order_id: orderId,
+      total,
+      payments: [{ media: 'cash', amount: total }],
+      ...more,
+    })
+
+  return { ...shop, receipts, order, pay, rows: (sql: string) => shop.till.db.prepare(sql).all() }
+}
+
+/** The answer as a written receipt; a refusal fails the test with its reason. */
+export function written<T extends { ok?: unknown; id?: string }>(answer: T) {
+  if (answer.ok === false) throw new Error(`refused: ${JSON.stringify(answer)}`)
+  return answer as Exclude<T, { ok: false }>
+}

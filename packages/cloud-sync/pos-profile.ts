@@ -1,0 +1,17 @@
+import type { Till } from '@zoltpos/till/till'
+
+/** What the back office has for this till: its fiscal profile, or several to choose from. */
+export interface PosProfileAnswer {
+  status: string
+  profile: Record<string, unknown> | null
+  choices: unknown[]
+}
+
+/** Null when the back office could not be asked. */
+export async function fetchPosProfile({ cloud }: Pick<Till, 'cloud'>): Promise<PosProfileAnswer | null> {
+  if (!cloud.token()) return null
+  const answer = await cloud.request({ path: '/api/pos/profile', timeoutMs: 10_000 })
+  const body = (answer.json ?? {}) as Partial<PosProfileAnswer> & { ok?: unknown }
+  if (!answer.ok || body.ok !== true) return null
+  return { status: String(body.status ?? ''), profile: body.profile ?? null, choices: body.choices ?? [] }
+}

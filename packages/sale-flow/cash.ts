@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
+import { recordCashMovement } from '@zoltpos/cloud-sync/cancellations'
+import { r2 } from '@zoltpos/pos-core/money'
+import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+
+const TYPES = ['opening', 'in', 'out'] as const
+export type MovementType = (typeof TYPES)[number]
+
+export interface NewMovement {
+  type: MovementType
+  amount: number
+  reason?: string | null
+  staffId?: string | null
+}
+
+const LARGEST = 1_000_000
+
+export function checkCashMovement(
+  type: unknown,
+  amount: unknown,
+): { ok: true; type: MovementType; amount: number } | { ok: false; reason: 'invalid' | 'amount_too_large' } {
+  const known = TYPES.find((each) => each === type)
+  const euros = r2(Math.abs(Number(amount ?? Number.NaN)))
+  if (!known || !Number.isFinite(euros) || euros === 0) return { ok: false, reason: 'invalid' }
+  return euros > LARGEST
+    ? { ok: false, reason: 'amount_too_large' }
+    : { ok: true, type: known, amount: euros }
+}
+
+export async function addCashMovement(
+  till: Till,
+  movement: NewMovement,
+): Promise<{ ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' } | FiscalFailure> {
+  const checked = checkCashMovement(movement?.type, movement?.amount)
+  if (!checked.ok) return checked
+  const { type, amount } = checked
+  const { reason = null, staffId = null } = movement
+  let signed: FdmOutcome | null
+  try {
+    signed = await till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId })
+  } catch (error) {
+    return fdmFailure(error)
+  }
+
+  const id = randomUUID()
+  const training = signed?.training === true || till.settings.flag('fdm.training')
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO cash_movements (id, type, amount, reason, staff_id, training, created_at)
+         VALUES (?, ?, ?, ?, ?, ?, ?)`,
+      )
+      .run(id, type, amount, reason, staffId, training ? 1 : 0, utcStamp(till.clock.now())),
+  )
+  if (!training) recordCashMovement(till, { id, type, amount, reason, staffId })
+  logActivity(till, {
+    staff_id: staffId,
+    action: `cash.${type}`,
+    entity: 'cash',
+    details: { amount, reason },
+  })
+  return { ok: true }
+}
+
+export interface CashSummary {
+  date: string
+  opening: number
+  cash_in: number
+  cash_out: number
+  /** Cash of today's receipts that stayed in the drawer. */
+  cash_sales: number
+  /** What the drawer should hold. */
+  expected: number
+  movements: ListedMovement[]
+  media: MediaRow[]
+}
+
+interface ListedMovement {
+  id: string
+  type: MovementType
+  amount: number
+  reason: string | null
+  created_at: string
+  staff_name: string | null
+  training: number
+}
+
+export function cashSummary({ db, clock }: Pick<Till, 'db' | 'clock'>): CashSummary {
+  const date = localDateISO(clock.now())
+  const { from, until } = localDayBounds(date)
+  const movements = db
+    .prepare<ListedMovement>(
+      `SELECT m.id, m.type, m.amount, m.reason, m.created_at, s.name AS staff_name, m.training
+       FROM cash_movements m LEFT JOIN staff s ON s.id = m.staff_id
+       WHERE m.created_at >= ? AND m.created_at < ? ORDER BY m.created_at DESC, m.rowid DESC`,
+    )
+    .all(from, until)
+  const sumOf = (type: MovementType) =>
+    r2(movements.reduce((sum, m) => (m.type === type && !m.training ? sum + m.amount : sum), 0))
+
+  const media = paymentMediaReport(db, date, date).rows
+  const cash_sales = r2(media.find((row) => row.media === 'cash')?.funds ?? 0)
+  const [opening, cash_in, cash_out] = [sumOf('opening'), sumOf('in'), sumOf('out')]
+  return {
+    date,
+    opening,
+    cash_in,
+    cash_out,
+    cash_sales,
+    expected: r2(opening + cash_in - cash_out + cash_sales),
+    movements,
+    media,
+  }
+}

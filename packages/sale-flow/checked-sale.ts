@@ -1,0 +1,46 @@
+import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { legacyTotalsFromLines, type PaymentLine, validatePaymentLines } from '@zoltpos/pos-core/payments'
+import type { SaleRefusal, SaleRequest, SplitLine } from './sale'
+
+/** A sale as it is checked, signed and written: nobody reads the screen's own totals after this. */
+export interface CheckedSale {
+  order_id: string
+  total: number
+  payments: PaymentLine[]
+  split_lines: SplitLine[] | null
+  /** What the fiscal devices get. */
+  request: SaleRequest & ReturnType<typeof legacyTotalsFromLines> & { total: number }
+}
+
+export function checkSale(request: SaleRequest): ({ ok: true } & CheckedSale) | SaleRefusal {
+  const total = numberOf(request.total)
+  const payments = sanitizePaymentLines(request.payments, request)
+  const valid = validatePaymentLines(total, payments)
+  // Money that doesn't match the total exactly was taken all the same: it is recorded as it is.
+  if (!valid.ok && valid.reason !== 'insufficient' && valid.reason !== 'overpaid') {
+    return { ok: false, reason: 'invalid_payments', message: valid.reason }
+  }
+  const order_id = typeof request.order_id === 'string' ? request.order_id : ''
+  return {
+    ok: true,
+    order_id,
+    total,
+    payments,
+    split_lines: normalSplitLines(request.split_lines),
+    request: { ...request, order_id, total, ...legacyTotalsFromLines(payments) },
+  }
+}
+
+function normalSplitLines(lines: SaleRequest['split_lines']): SplitLine[] | null {
+  if (!Array.isArray(lines) || lines.length === 0) return null
+  return lines.map((line) => ({
+    order_item_id: line.order_item_id ?? null,
+    product_id: line.product_id ?? null,
+    product_name: String(line.product_name ?? ''),
+    qty: numberOf(line.qty ?? 1),
+    unit_price: numberOf(line.unit_price),
+    vat_rate: numberOf(line.vat_rate),
+    notes: line.notes ?? null,
+  }))
+}

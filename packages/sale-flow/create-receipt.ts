@@ -1,0 +1,108 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
+import { zolttydleClockState } from '@zoltpos/cloud-sync/timeclock'
+import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
+import { signSaleBeforeWrite } from '@zoltpos/fiscal-engine/sale-gate'
+import type { Db } from '@zoltpos/local-db/store'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
+import { fdmFailure } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { type CheckedSale, checkSale } from './checked-sale'
+import { inTurn } from './in-turn'
+import { type GateVerdict, integrityGate } from './integrity/gate'
+import { answerOfRepeat } from './repeated-sale'
+import type { CreatedReceipt, SaleRefusal, SaleRequest } from './sale'
+import { forgetSale, keepSale, keptSales, type SaleAtDevice } from './signed-sales'
+import { uploadSale } from './upload-sale'
+import { writeSale } from './write-sale'
+
+/**
+ * Turns a paid order, or the paid part of a split one, into a receipt. A refusal writes nothing and uses up no
+ * number. One order at a time: a second request waits and then finds what the first one left.
+ */
+export const createReceipt = (till: Till, request: SaleRequest): Promise<CreatedReceipt | SaleRefusal> =>
+  inTurn(till, request.order_id, () => recordSale(till, request))
+
+async function recordSale(till: Till, request: SaleRequest): Promise<CreatedReceipt | SaleRefusal> {
+  const sale = checkSale(request)
+  if (!sale.ok) return sale
+  const { db, clock } = till
+  const early = orderRefusal(db, sale) ?? answerOfRepeat(db, sale, clock.now())
+  if (early) return early
+
+  const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
+  if (staffId && zolttydleClockState(db, staffId).blocked) return { ok: false, reason: 'not_clocked_in' }
+  const gate = await integrityGate(till, sale.request, sale.payments)
+  if (!gate.ok) return gate
+  if (staffId) {
+    try {
+      await fdmCatchUpWork(till, staffId)
+    } catch (error) {
+      return fdmFailure(error)
+    }
+  }
+
+  // Another till may have closed the order while the price list was fetched.
+  const late = orderRefusal(db, sale)
+  if (late) return late
+  const signed = await sign(till, sale, gate.verdict)
+  if (!signed.ok) return signed
+
+  const written = writeSale(till, { sale, verdict: gate.verdict, signed })
+  if (written.hasGiftHolds) till.cloud.flush('giftHolds')
+  if (written.earnedPoints) scheduleCustomersPush(till)
+  if (!written.training && till.cloud.token()) await uploadSale(till, written.answer.id, sale.request)
+  return written.answer
+}
+
+function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
+  const exists = order_id && db.prepare('SELECT 1 FROM orders WHERE id = ?').get(order_id)
+  if (!exists) return { ok: false, reason: 'order_not_found' }
+  return isClosedByPeer(db, order_id) ? { ok: false, reason: 'paid_elsewhere' } : null
+}
+
+async function sign(till: Till, sale: CheckedSale, verdict: GateVerdict | null) {
+  const { db, fiscal } = till
+  if (!salesAreSigned(db)) return signSaleBeforeWrite(fiscal, sale.request)
+
+  // Signed a moment ago, but the receipt could not be written: the device isn't asked a second time.
+  const kept = keptSales(db).find((other) => other.signed && isSameSale(other.sale, sale))
+  if (kept) return { ok: true, ...kept.signed! } as const
+  db.write((tx) => keepSale(tx, { sale, verdict, signed: null }))
+  const answer = await signSaleBeforeWrite(fiscal, sale.request)
+  db.write((tx) =>
+    answer.ok
+      ? keepSale(tx, { sale, verdict, signed: { fdm: answer.fdm, rt: answer.rt } })
+      : forgetSale(tx, sale.order_id),
+  )
+  return answer
+}
+
+const isSameSale = (a: CheckedSale, b: CheckedSale) =>
+  JSON.stringify({ ...a.request, integrity_grant: null }) ===
+  JSON.stringify({ ...b.request, integrity_grant: null })
+
+/**
+ * For the start of the till, before anything sells: a sale that a device had signed when the till died gets its
+ * receipt. Where nobody knows whether the device signed, the activity log says that money may have been taken.
+ */
+export function finishSignedSales(till: Till) {
+  for (const kept of keptSales(till.db)) finish(till, kept)
+}
+
+function finish(till: Till, kept: SaleAtDevice) {
+  const { order_id, total } = kept.sale
+  if (!kept.signed) {
+    const details = { total, fiscal_footer: [], rt_ref: null, error: 'interrupted while signing' }
+    logActivity(till, { action: 'receipt.write_failed', entity: 'order', entity_id: order_id, details })
+    till.db.write((tx) => forgetSale(tx, order_id))
+    return
+  }
+  try {
+    writeSale(till, kept)
+  } catch (error) {
+    // Kept for the next start.
+    till.log.error('[fiscal] signed sale without receipt:', error)
+  }
+}

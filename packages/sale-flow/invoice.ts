@@ -1,0 +1,193 @@
+import { randomUUID } from 'node:crypto'
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { generateFatturaPAXml } from '@zoltpos/fiscal-engine/fatturapa'
+import {
+  computeInvoiceTotals,
+  type InvoiceLine,
+  invoiceLinesFromReceipt,
+} from '@zoltpos/fiscal-engine/invoice-lines'
+import {
+  type Emittente,
+  type InvoiceCustomer,
+  loadFatturaPAEmittente,
+  validateCustomer,
+  validateEmittente,
+} from '@zoltpos/fiscal-engine/invoice-parties'
+import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import type { Till } from '@zoltpos/till/till'
+import type { ReceiptRow } from './receipt-row'
+import { hasRefunds } from './void-receipt'
+
+export interface InvoiceRequest {
+  receipt_id: string
+  customer: InvoiceCustomer
+  customer_id?: string | null
+  notes?: string | null
+  staff_id?: string | null
+}
+
+export type InvoiceAnswer =
+  | { ok: true; id: string; number: number; year: number }
+  | {
+      ok: false
+      reason:
+        | 'invoicing_not_available'
+        | 'receipt not found'
+        | 'receipt voided'
+        | 'refund_receipt'
+        | 'partially_refunded'
+        | 'invoice already exists'
+        | 'no_items'
+        | 'emittente_incomplete'
+        | 'customer_incomplete'
+      /** The invoice that exists. */
+      id?: string
+      missing?: string[]
+    }
+
+export const posInvoicingAllowed = (db: Db) => loadMerchantProfile(db).country === 'IT' && !beSceActive(db)
+
+/** An invoice for the customer of a paid receipt, with the file that the shop hands to its intermediary. */
+export function createInvoice(till: Till, request: InvoiceRequest): InvoiceAnswer {
+  const { db } = till
+  const refuse = (reason: Extract<InvoiceAnswer, { ok: false }>['reason'], more = {}) =>
+    ({ ok: false, reason, ...more }) as const
+  if (!posInvoicingAllowed(db)) return refuse('invoicing_not_available')
+  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(request.receipt_id)
+  if (!receipt) return refuse('receipt not found')
+  if (receipt.voided === 1) return refuse('receipt voided')
+  if (receipt.refund_of || receipt.total <= 0) return refuse('refund_receipt')
+  if (hasRefunds(db, receipt.id)) return refuse('partially_refunded')
+  const made = db.prepare<{ id: string }>('SELECT id FROM invoices WHERE receipt_id = ?').get(receipt.id)
+  if (made) return refuse('invoice already exists', { id: made.id })
+
+  const lines = invoiceLinesFromReceipt(receipt, orderedLines(db, receipt.order_id))
+  if (lines.length === 0) return refuse('no_items')
+  const issuer = loadFatturaPAEmittente(db, till.settings)
+  const unnamed = validateEmittente(issuer)
+  if (unnamed.length > 0) return refuse('emittente_incomplete', { missing: unnamed })
+  const customer = request.customer ?? {}
+  const missing = validateCustomer(customer, issuer.country)
+  if (missing.length > 0) return refuse('customer_incomplete', { missing })
+
+  return write(till, { ...request, customer }, receipt, lines, issuer)
+}
+
+const orderedLines = (db: Db, orderId: string) =>
+  db
+    .prepare<InvoiceLine & { discount_value: number; discount_type: string | null }>(
+      `SELECT product_name, qty, unit_price, vat_rate, notes, COALESCE(discount_value, 0) AS discount_value,
+         discount_type
+       FROM order_items WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+function write(
+  till: Till,
+  { customer, customer_id, notes, staff_id }: InvoiceRequest,
+  receipt: ReceiptRow,
+  lines: InvoiceLine[],
+  emittente: Emittente,
+): InvoiceAnswer {
+  const now = till.clock.now()
+  const year = new Date(now).getFullYear()
+  const id = randomUUID()
+  const totals = computeInvoiceTotals(lines)
+  const card = Math.min(totals.total, r2(Math.max(0, numberOf(receipt.amount_card))))
+  const number = till.db.write((tx) => {
+    const number = takeInvoiceNumber(tx, year)
+    const progressivo = `Y${String(year).slice(-2)}N${number}`
+    const xml = generateFatturaPAXml({
+      emittente,
+      customer,
+      progressivo,
+      number,
+      year,
+      date: localDateISO(now),
+      totals,
+      payments: [
+        { mode: 'MP01', amount: r2(totals.total - card) },
+        { mode: 'MP08', amount: card },
+      ],
+    })
+    tx.prepare(
+      `INSERT INTO invoices (id, invoice_number, invoice_year, receipt_id, customer_id, customer_name, customer_vat,
+         customer_address, customer_email, customer_sdi_code, customer_pec, customer_street_number, customer_cap,
+         customer_city, customer_province, customer_country, subtotal, vat_total, total, vat_breakdown,
+         items_snapshot, notes, sdi_status, sdi_xml, merchant_snapshot, staff_id, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'manual', ?, ?, ?, ?)`,
+    ).run(
+      id,
+      number,
+      year,
+      receipt.id,
+      customer_id,
+      customer.name,
+      customer.vat || customer.cf,
+      customer.address,
+      customer.email,
+      customer.sdi_code,
+      customer.pec,
+      customer.street_number,
+      customer.cap,
+      customer.city,
+      customer.province,
+      customer.country || emittente.country || 'IT',
+      totals.subtotal,
+      totals.vatTotal,
+      totals.total,
+      JSON.stringify(totals.vatBreakdown),
+      JSON.stringify(lines),
+      notes,
+      xml,
+      JSON.stringify({ ...emittente, progressivo }),
+      staff_id,
+      utcStamp(now),
+    )
+    return number
+  })
+  logActivity(till, {
+    staff_id,
+    action: 'invoice.create',
+    entity: 'invoice',
+    entity_id: id,
+    details: { number, year, total: totals.total, receipt_id: receipt.id },
+  })
+  return { ok: true, id, number, year }
+}
+
+const takeInvoiceNumber = (tx: Tx, year: number) =>
+  tx
+    .prepare<{ counter: number }>(
+      `INSERT INTO invoice_counters (year, counter) VALUES (?, 1)
+       ON CONFLICT(year) DO UPDATE SET counter = counter + 1, updated_at = datetime('now') RETURNING counter`,
+    )
+    .get(year)!.counter
+
+export interface ListedInvoice {
+  id: string
+  invoice_number: number
+  invoice_year: number
+  customer_name: string
+  customer_vat: string | null
+  total: number
+  sdi_status: string
+  created_at: string
+  receipt_id: string | null
+}
+
+export const listInvoices = (
+  db: Db,
+  { from, to, limit }: { from?: string; to?: string; limit?: number } = {},
+): ListedInvoice[] =>
+  db
+    .prepare<ListedInvoice>(
+      `SELECT id, invoice_number, invoice_year, customer_name, customer_vat, total, sdi_status, created_at, receipt_id
+       FROM invoices WHERE created_at >= ? AND created_at <= ?
+       ORDER BY invoice_year DESC, invoice_number DESC LIMIT ?`,
+    )
+    .all(from || '', to ? `${to} 23:59:59` : '9999', limit ?? 100)

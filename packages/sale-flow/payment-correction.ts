@@ -1,0 +1,103 @@
+import { randomUUID } from 'node:crypto'
+import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import { toCents } from '@zoltpos/pos-core/money'
+import {
+  keptPayments,
+  legacyTotalsFromLines,
+  type PaymentLine,
+  sumPayments,
+} from '@zoltpos/pos-core/payments'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { inTurn } from './in-turn'
+import type { ReceiptRow } from './receipt-row'
+import type { SentPayment } from './sale'
+import { writePayments } from './write-receipt'
+
+export interface PaymentCorrection {
+  receiptId: string
+  payments: SentPayment[]
+  staffId?: string | null
+}
+
+export type PaymentCorrected =
+  | { ok: true; correction_id: string }
+  | { ok: false; reason: 'not_found' | 'voided' | 'refund' | 'amount_mismatch' | 'no_change' }
+  | FiscalFailure
+
+type StoredPayment = { media: PaymentLine['media']; label: string | null; amount: number; is_change: number }
+
+/** Changes how a receipt was paid, never how much. One at a time, so that each names what the last one left. */
+export const correctPayment = (till: Till, correction: PaymentCorrection): Promise<PaymentCorrected> =>
+  inTurn(till, correction.receiptId, () => correct(till, correction))
+
+async function correct(
+  till: Till,
+  { receiptId, payments, staffId = null }: PaymentCorrection,
+): Promise<PaymentCorrected> {
+  const { db } = till
+  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+  if (!receipt) return { ok: false, reason: 'not_found' }
+  if (receipt.voided === 1) return { ok: false, reason: 'voided' }
+  if (receipt.refund_of || receipt.total <= 0) return { ok: false, reason: 'refund' }
+
+  const before = keptPayments(
+    db
+      .prepare<StoredPayment>(
+        'SELECT media, label, amount, is_change FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
+      )
+      .all(receiptId),
+  )
+    .filter(({ amount }) => amount > 0)
+    .map(({ media, label, amount }) => ({ media, label, amount }))
+  const after = keptPayments(sanitizePaymentLines(payments)).map((line) => ({
+    ...line,
+    label: line.label ?? before.find(({ media, label }) => label && media === line.media)?.label ?? undefined,
+  }))
+  if (after.length === 0 || toCents(sumPayments(after)) !== toCents(receipt.total)) {
+    return { ok: false, reason: 'amount_mismatch' }
+  }
+  if (keyOf(before) === keyOf(after)) return { ok: false, reason: 'no_change' }
+
+  try {
+    const named = (lines: readonly Pick<PaymentLine, 'media' | 'label' | 'amount'>[]) =>
+      lines.map(({ media, label, amount }) => ({ media, name: label ?? '', amount }))
+    await till.fiscal.belgian.signPaymentCorrection({
+      receiptId,
+      before: named(before),
+      after: named(after),
+      staffId,
+    })
+  } catch (error) {
+    return fdmFailure(error)
+  }
+
+  const correction_id = randomUUID()
+  const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(after)
+  db.write((tx) => {
+    tx.prepare('DELETE FROM receipt_payments WHERE receipt_id = ?').run(receiptId)
+    writePayments(tx, receiptId, after)
+    tx.prepare(
+      `UPDATE receipts SET payment_method = ?, amount_cash = ?, amount_card = ?, amount_change = 0 WHERE id = ?`,
+    ).run(payment_method, amount_cash, amount_card, receiptId)
+    tx.prepare(
+      `INSERT INTO receipt_payment_corrections (id, receipt_id, before_json, after_json, staff_id)
+       VALUES (?, ?, ?, ?, ?)`,
+    ).run(correction_id, receiptId, JSON.stringify(before), JSON.stringify(after), staffId)
+  })
+  logActivity(till, {
+    staff_id: staffId,
+    action: 'receipt.payment_correction',
+    entity: 'receipt',
+    entity_id: receiptId,
+    details: { before, after },
+  })
+  return { ok: true, correction_id }
+}
+
+const keyOf = (lines: readonly Pick<PaymentLine, 'media' | 'amount'>[]) =>
+  lines
+    .map(({ media, amount }) => `${media}:${toCents(amount)}`)
+    .sort()
+    .join('|')

@@ -1,0 +1,104 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
+import type { ReceiptRow } from './receipt-row'
+import { refundedQtyByItem } from './refund-stock'
+import type { SplitLine } from './sale'
+
+export interface RefundRequest {
+  number: number
+  /** The running year when absent. */
+  year?: number
+  items: { order_item_id: string; qty: number }[]
+  /** How the money goes back. */
+  method?: string
+  reason?: string | null
+  staffId?: string | null
+  /** Closure and document number, read off the customer's paper. */
+  rtZ?: number | null
+  rtDoc?: number | null
+}
+
+export interface SoldItem {
+  id: string
+  product_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  discount_value: number
+  discount_type: string | null
+}
+
+export interface PreparedRefund {
+  ok: true
+  source: ReceiptRow
+  lines: RefundLine<SoldItem>[]
+  total: number
+}
+
+export type RefundRefusal = {
+  ok: false
+  reason: 'not_found' | 'qty_exceeds_sold' | 'no_items' | 'exceeds_original'
+  message?: string
+}
+
+/** Only a sale can be refunded: neither a credit receipt, a voided one nor one of the training mode. */
+export const findSale = (db: Db, { number, year }: { number: number; year?: number }, now: number) =>
+  db
+    .prepare<ReceiptRow>(
+      `SELECT * FROM receipts
+       WHERE receipt_number = ? AND receipt_year = ? AND voided = 0 AND total > 0 AND refund_of IS NULL
+         AND training = 0`,
+    )
+    .get(numberOf(number), numberOf(year) || new Date(now).getFullYear())
+
+export const soldItems = (db: Db, orderId: string) =>
+  db
+    .prepare<SoldItem>(
+      `SELECT id, product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,
+         discount_type
+       FROM order_items WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+/** What refunds of a receipt already gave back, in euros. */
+export const refundedTotal = (db: Db, receiptId: string): number =>
+  Math.abs(
+    numberOf(
+      db
+        .prepare<{ total: number | null }>(
+          'SELECT SUM(total) AS total FROM receipts WHERE refund_of = ? AND voided = 0',
+        )
+        .get(receiptId)?.total,
+    ),
+  )
+
+export function prepareRefund(db: Db, request: RefundRequest, now: number): PreparedRefund | RefundRefusal {
+  const source = findSale(db, request, now)
+  if (!source) return { ok: false, reason: 'not_found' }
+  const already = refundedTotal(db, source.id)
+  const refund = buildRefund(
+    soldItems(db, source.order_id),
+    request.items ?? [],
+    source.total,
+    soldByPart(source),
+    refundedQtyByItem(db, source.id),
+    already,
+  )
+  if (!refund.ok) return refund
+  if (already + refund.total > source.total + 0.005) {
+    return { ok: false, reason: 'exceeds_original', message: `già reso ${r2(already).toFixed(2)}` }
+  }
+  return { ok: true, source, lines: refund.lines, total: refund.total }
+}
+
+/** A part of a bill split by items can only give back what that part sold. */
+function soldByPart(source: ReceiptRow): Record<string, number> | null {
+  const lines = source.split_mode === 'items' ? storedList<SplitLine>(source.split_lines) : []
+  if (lines.length === 0) return null
+  const sold: Record<string, number> = {}
+  for (const { order_item_id: id, qty } of lines) if (id) sold[id] = (sold[id] ?? 0) + numberOf(qty)
+  return sold
+}

@@ -1,0 +1,87 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { r2 } from '@zoltpos/pos-core/money'
+import { readStamp } from '@zoltpos/pos-core/time'
+import type { VatBreakdown } from '@zoltpos/pos-core/vat'
+import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
+import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import type { Till } from '@zoltpos/till/till'
+import type { ReceiptRow } from './receipt-row'
+import type { SplitLine } from './sale'
+
+type PdfTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
+
+/** The shop's own ticket as a PDF, or a plain receipt when its template can't be laid out. */
+export async function receiptPdf(
+  till: PdfTill,
+  receiptId: string,
+  rendered?: ReceiptTicket | null,
+): Promise<Buffer> {
+  try {
+    const ticket = rendered ?? renderReceiptTicket(till, receiptId)
+    if (!ticket) throw new Error('receipt_context_unavailable')
+    return await renderTicketPDF(ticket.lines)
+  } catch (error) {
+    till.log.warn('[cloud] ticket-template PDF failed, fallback:', error)
+    return renderReceiptPDF(plainReceipt(till, receiptId))
+  }
+}
+
+type PdfLine = Pick<SplitLine, 'product_name' | 'qty' | 'unit_price' | 'vat_rate'>
+
+function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
+  const receipt = db
+    .prepare<ReceiptRow & { table_name: string | null; customer_name: string | null }>(
+      `SELECT r.*, t.name AS table_name, o.customer_name
+       FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
+       WHERE r.id = ?`,
+    )
+    .get(receiptId)!
+  const items = receiptLines(db, receipt)
+  return {
+    ...shopOf(settings),
+    createdAt: new Date(readStamp(receipt.created_at) ?? clock.now()).toISOString(),
+    tableName: receipt.table_name,
+    customerName: receipt.customer_name,
+    items,
+    ...computeVatFromTtc(items),
+    total: receipt.total,
+    receiptNumber: receipt.receipt_number,
+    vatBreakdown: (storedRecord(receipt.vat_breakdown) ?? {}) as VatBreakdown,
+    paymentMethod: receipt.payment_method,
+    amountCash: receipt.amount_cash,
+    amountCard: receipt.amount_card,
+    amountChange: receipt.amount_change,
+  }
+}
+
+/** How the plain documents name the shop. */
+export const shopOf = (settings: Till['settings']) => ({
+  restaurantName: settings.text('restaurant_name'),
+  restaurantAddress: settings.text('restaurant_address'),
+  restaurantVat: settings.text('restaurant_vat'),
+  receiptFooter: settings.get('receipt_footer'),
+  lang: settings.get('app_language'),
+})
+
+function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
+  const split = JSON.parse(receipt.split_lines ?? 'null') as PdfLine[] | null
+  if (split?.length) return split
+  return db
+    .prepare<PdfLine>(
+      `SELECT product_name, qty, unit_price, vat_rate FROM order_items
+       WHERE order_id = ? ORDER BY course, created_at, rowid`,
+    )
+    .all(receipt.order_id)
+}
+
+/** What prices with VAT contain; rounded only at the end. */
+export function computeVatFromTtc(lines: readonly Pick<PdfLine, 'qty' | 'unit_price' | 'vat_rate'>[]) {
+  let total = 0
+  let vat = 0
+  for (const { qty, unit_price, vat_rate } of lines) {
+    total += qty * unit_price
+    vat += (qty * unit_price * vat_rate) / (100 + vat_rate)
+  }
+  return { subtotal: r2(total - vat), vat: r2(vat), total: r2(total) }
+}

@@ -1,0 +1,135 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { localDayBounds } from '@zoltpos/pos-core/time'
+import type { SoldItem } from './prepare-refund'
+import type { ReceiptRow } from './receipt-row'
+
+export type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
+
+export const countForOrder = (db: Db, orderId: string): number =>
+  db
+    .prepare<{ count: number }>(
+      'SELECT COUNT(*) AS count FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL',
+    )
+    .get(orderId)!.count
+
+export const receiptById = (db: Db, receiptId: string) =>
+  db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+
+// Every time that a till can store lies between these two.
+const always = { from: '', until: '9999' }
+
+/** Newest first; with a local date, that day's. */
+export const listReceipts = (db: Db, filter?: { date?: string } | null): ListedReceipt[] => {
+  const { from, until } = filter?.date ? localDayBounds(filter.date) : always
+  return db
+    .prepare<ListedReceipt>(
+      `SELECT r.*, o.type, o.table_id FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
+       WHERE r.created_at >= ? AND r.created_at < ? ORDER BY r.created_at DESC, r.rowid DESC`,
+    )
+    .all(from, until)
+}
+
+export interface HistoryRow
+  extends Pick<
+    ListedReceipt,
+    | 'id'
+    | 'order_id'
+    | 'receipt_number'
+    | 'receipt_year'
+    | 'total'
+    | 'payment_method'
+    | 'voided'
+    | 'created_at'
+    | 'refund_of'
+    | 'type'
+    | 'table_id'
+  > {
+  order_status: string | null
+  table_name: string | null
+  item_count: number
+}
+
+export interface HistoryFilter {
+  number?: number
+  /** A local date. */
+  date?: string
+  limit?: number
+}
+
+export function receiptHistory(db: Db, { number, date, limit }: HistoryFilter = {}): HistoryRow[] {
+  const { from, until } = date ? localDayBounds(date) : always
+  const wanted = Number.isFinite(number) && number! > 0 ? Math.trunc(number!) : null
+  return db
+    .prepare<HistoryRow>(
+      `SELECT r.id, r.order_id, r.receipt_number, r.receipt_year, r.total, r.payment_method, r.voided, r.created_at,
+         r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
+         (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
+       FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
+       WHERE r.created_at >= ?1 AND r.created_at < ?2 AND (?3 IS NULL OR r.receipt_number = ?3)
+       ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?4`,
+    )
+    .all(from, until, wanted, Math.min(200, Math.max(1, Math.trunc(numberOf(limit)) || 60)))
+}
+
+interface ReceiptWithOrder extends ListedReceipt {
+  order_status: string | null
+  guests: number | null
+  price_list: number | null
+  discount_type: string | null
+  discount_value: number | null
+  prepaid_total: number | null
+  order_notes: string | null
+  customer_id: string | null
+  table_name: string | null
+}
+
+interface DetailLine extends SoldItem {
+  order_id: string
+  notes: string | null
+  course: number | null
+  status: string
+  created_at: string
+}
+
+export type ReceiptDetail =
+  | { ok: true; receipt: ReceiptWithOrder; items: DetailLine[]; receipts_on_order: number }
+  | { ok: false; reason: 'not_found' }
+
+export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
+  const receipt = db
+    .prepare<ReceiptWithOrder>(
+      `SELECT r.*, o.type, o.table_id, o.status AS order_status, o.guests, o.price_list, o.discount_type,
+         o.discount_value, o.prepaid_total, o.notes AS order_notes, o.customer_id, t.name AS table_name
+       FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
+       WHERE r.id = ?`,
+    )
+    .get(receiptId)
+  if (!receipt) return { ok: false, reason: 'not_found' }
+  const items = db
+    .prepare<DetailLine>(
+      `SELECT id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course, status, created_at,
+         COALESCE(discount_value, 0) AS discount_value, discount_type
+       FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
+    )
+    .all(receipt.order_id)
+  return { ok: true, receipt, items, receipts_on_order: countForOrder(db, receipt.order_id) }
+}
+
+export interface DayClosure {
+  date: string
+  closed_at: string
+  closed_by: string | null
+  revenue: number
+  receipts_count: number
+  cash_total: number
+  card_total: number
+  vat_breakdown: string | null
+  top_products: string | null
+  notes: string | null
+  media_breakdown: string | null
+}
+
+/** Days closed by early releases. */
+export const listDays = (db: Db, limit = 30) =>
+  db.prepare<DayClosure>('SELECT * FROM day_closures ORDER BY date DESC LIMIT ?').all(limit)

@@ -1,0 +1,114 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { moveProductStock, moveVariantStock, parseApplied } from '@zoltpos/pos-services/orders/stock'
+import type { SplitLine } from './sale'
+
+/** A line that a refund gave back, as the credit receipt stores it. */
+export interface RefundedLine extends SplitLine {
+  /** What really went back into stock; absent on refunds of earlier releases, which put back everything. */
+  stock_back?: number
+  variant_back?: number
+}
+
+interface SoldLine {
+  id: string
+  product_id: string | null
+  qty: number
+  variant_id: string | null
+  variant_stock_taken: number | null
+}
+
+/**
+ * Puts refunded goods back, never more than the order took: each part of a bill split equally may be refunded with
+ * all its lines. Answers the lines with what went back, so that a void can take exactly that again.
+ */
+export function putBack(tx: Tx, orderId: string, lines: readonly RefundedLine[]): RefundedLine[] {
+  const sold = new Map(soldLines(tx, orderId).map((line) => [line.id, line]))
+  const stillOut = productsOut(tx, orderId, [...sold.values()])
+  return lines.map((line) => {
+    const { product_id, variant_id, variant_stock_taken } = sold.get(line.order_item_id ?? '') ?? {}
+    const qty = Math.abs(line.qty)
+    const stock_back = Math.max(0, Math.min(qty, stillOut.get(product_id ?? '') ?? 0))
+    const variant_back = variant_id ? Math.max(0, Math.min(qty, numberOf(variant_stock_taken))) : 0
+    if (product_id) stillOut.set(product_id, (stillOut.get(product_id) ?? 0) - stock_back)
+    moveProductStock(tx, product_id, stock_back)
+    moveVariant(tx, line.order_item_id, variant_id, variant_back)
+    return { ...line, stock_back, variant_back }
+  })
+}
+
+/** A voided refund: its goods are sold again. */
+export function takeOutAgain(tx: Tx, orderId: string, lines: readonly RefundedLine[]) {
+  const sold = new Map(soldLines(tx, orderId).map((line) => [line.id, line]))
+  for (const line of lines) {
+    const qty = Math.abs(numberOf(line.qty))
+    moveProductStock(tx, line.product_id, -(line.stock_back ?? qty))
+    moveVariant(
+      tx,
+      line.order_item_id,
+      sold.get(line.order_item_id ?? '')?.variant_id,
+      -(line.variant_back ?? qty),
+    )
+  }
+}
+
+function moveVariant(tx: Tx, lineId: string | null, variantId: string | null | undefined, back: number) {
+  if (!variantId || back === 0) return
+  moveVariantStock(tx, variantId, back)
+  tx.prepare(
+    'UPDATE order_items SET variant_stock_taken = MAX(0, COALESCE(variant_stock_taken, 0) - ?) WHERE id = ?',
+  ).run(back, lineId)
+}
+
+const soldLines = (db: Db, orderId: string) =>
+  db
+    .prepare<SoldLine>(
+      'SELECT id, product_id, qty, variant_id, variant_stock_taken FROM order_items WHERE order_id = ?',
+    )
+    .all(orderId)
+
+/** What the order took of each product, less what its refunds already gave back. */
+function productsOut(db: Db, orderId: string, sold: SoldLine[]): Map<string, number> {
+  const order = db
+    .prepare<{ inventory_applied: number; inventory_applied_lines: string | null }>(
+      'SELECT inventory_applied, inventory_applied_lines FROM orders WHERE id = ?',
+    )
+    .get(orderId)
+  const out = new Map<string, number>()
+  if (order?.inventory_applied !== 1) return out
+  const count = (productId: string | null | undefined, qty: number) =>
+    productId && out.set(productId, (out.get(productId) ?? 0) + qty)
+
+  if (order.inventory_applied_lines === null) for (const line of sold) count(line.product_id, line.qty)
+  else {
+    for (const [productId, qty] of Object.entries(parseApplied(order.inventory_applied_lines))) {
+      count(productId, numberOf(qty))
+    }
+  }
+  for (const line of refundedLines(db, 'order_id', orderId)) {
+    count(line.product_id, -(line.stock_back ?? Math.abs(numberOf(line.qty))))
+  }
+  return out
+}
+
+const REFUNDS = {
+  order_id: 'SELECT split_lines FROM receipts WHERE order_id = ? AND refund_of IS NOT NULL AND voided = 0',
+  refund_of: 'SELECT split_lines FROM receipts WHERE refund_of = ? AND voided = 0',
+}
+
+/** Every line that the refunds of an order, or of one receipt, gave back. */
+export const refundedLines = (db: Db, by: keyof typeof REFUNDS, id: string): RefundedLine[] =>
+  db
+    .prepare<{ split_lines: string | null }>(REFUNDS[by])
+    .all(id)
+    .flatMap((refund) => storedList<RefundedLine>(refund.split_lines))
+
+/** Order line id → quantity given back by the refunds of one receipt. */
+export function refundedQtyByItem(db: Db, receiptId: string): Record<string, number> {
+  const quantities: Record<string, number> = {}
+  for (const { order_item_id: id, qty } of refundedLines(db, 'refund_of', receiptId)) {
+    if (id) quantities[id] = (quantities[id] ?? 0) + Math.abs(numberOf(qty))
+  }
+  return quantities
+}

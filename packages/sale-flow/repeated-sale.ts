@@ -1,0 +1,90 @@
+import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
+import { readSetting } from '@zoltpos/local-db/settings'
+import type { Db } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
+import type { CheckedSale } from './checked-sale'
+import type { ReceiptRow } from './receipt-row'
+import type { CreatedReceipt, SaleRefusal } from './sale'
+
+/**
+ * An answer can get lost between the till's two halves, and the screen then asks again. The payment it asks for has
+ * its receipt: it gets the same answer, not a second receipt. Other money for a bill that owes nothing is refused.
+ */
+export function answerOfRepeat(db: Db, sale: CheckedSale, now: number): CreatedReceipt | SaleRefusal | null {
+  const receipts = db
+    .prepare<ReceiptRow>(
+      `SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL ORDER BY rowid DESC`,
+    )
+    .all(sale.order_id)
+  const [last] = receipts
+  if (!last || !isRecorded(db, sale, now)) return null
+  const same = receipts.find((receipt) => isSamePayment(db, receipt, sale))
+  if (same) return answerOf(db, same)
+  if (sale.total <= 0) return null
+  return { ok: false, reason: 'already_paid', message: alreadyPaid(db, last.receipt_number) }
+}
+
+function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): boolean {
+  const order = db
+    .prepare<{ paid_amount: number; split_paid_slices: number }>(
+      'SELECT paid_amount, split_paid_slices FROM orders WHERE id = ?',
+    )
+    .get(order_id)!
+  // The parts of a split bill are counted, so that two equal ones are told apart.
+  const part = numberOf(request.split_paid_slices)
+  if (part > 0) return part <= order.split_paid_slices
+  const owed = toCents(computeBillTotals(db, order_id, now).total) - toCents(order.paid_amount)
+  return owed <= toCents(Math.max(0, numberOf(readSetting(db, 'cash_rounding'))))
+}
+
+interface PaidLine {
+  media: string
+  amount: number
+  is_change?: boolean | number
+  label?: string | null
+  qty?: number | null
+}
+
+const keyOf = ({ media, amount, is_change, label, qty }: PaidLine) =>
+  [media, toCents(amount), is_change ? 1 : 0, label ?? '', qty ?? ''].join('|')
+
+function isSamePayment(db: Db, receipt: ReceiptRow, sale: CheckedSale): boolean {
+  if (toCents(receipt.total) !== toCents(sale.total)) return false
+  if (receipt.split_lines !== (sale.split_lines && JSON.stringify(sale.split_lines))) return false
+  const paid = db
+    .prepare<PaidLine>(
+      'SELECT media, amount, is_change, label, qty FROM receipt_payments WHERE receipt_id = ?',
+    )
+    .all(receipt.id)
+  return paid.map(keyOf).sort().join() === sale.payments.map(keyOf).sort().join()
+}
+
+function answerOf(db: Db, receipt: ReceiptRow): CreatedReceipt {
+  const document = findDocumentByReceipt(db, receipt.id)
+  const signed = document?.status === 'success' ? storedRecord(document.response) : null
+  const simulated = storedRecord(receipt.rt_ref)?.sim === true
+  return {
+    id: receipt.id,
+    receipt_number: receipt.receipt_number,
+    fiscal_status: document?.status ?? 'failed',
+    fiscal_document_id: document?.id,
+    fdm: document?.doc_type === 'fdm_ticket' ? (signed as FdmOutcome | null) : null,
+    rt: simulated
+      ? { simulated }
+      : document?.doc_type === 'commercial_doc'
+        ? (signed as RtOutcome | null)
+        : null,
+  }
+}
+
+function alreadyPaid(db: Db, number: number): string {
+  const texts: Record<string, string | undefined> = {
+    it: `già incassato, scontrino ${number}`,
+    en: `already paid, receipt ${number}`,
+    nl: `al betaald, ticket ${number}`,
+  }
+  return texts[(readSetting(db, 'app_language') ?? '').slice(0, 2)] ?? `déjà encaissé, ticket ${number}`
+}

@@ -1,0 +1,58 @@
+import type { SaleSignature } from '@zoltpos/fiscal-engine/outcome'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedJson } from '@zoltpos/local-db/stored-json'
+import type { CheckedSale } from './checked-sale'
+import type { GateVerdict } from './integrity/gate'
+
+/**
+ * A sale on its way through a fiscal device. The device signs before the receipt is written, so a till that dies in
+ * between would have a signed sale and no receipt: what it was doing is kept here until the receipt stands.
+ */
+export interface SaleAtDevice {
+  sale: CheckedSale
+  verdict: GateVerdict | null
+  /** Null while nobody knows whether the device signed. */
+  signed: SaleSignature | null
+}
+
+export function keepSale(tx: Tx, { sale, verdict, signed }: SaleAtDevice) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS signed_sales (
+      order_id TEXT PRIMARY KEY,
+      sale TEXT NOT NULL,
+      verdict TEXT,
+      signed TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+  tx.prepare('INSERT OR REPLACE INTO signed_sales (order_id, sale, verdict, signed) VALUES (?, ?, ?, ?)').run(
+    sale.order_id,
+    JSON.stringify(sale),
+    JSON.stringify(verdict),
+    signed && JSON.stringify(signed),
+  )
+}
+
+interface KeptRow {
+  order_id: string
+  sale: string
+  verdict: string | null
+  signed: string | null
+}
+
+export function keptSales(db: Db): SaleAtDevice[] {
+  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'signed_sales'").get()
+  if (!exists) return []
+  return db
+    .prepare<KeptRow>('SELECT * FROM signed_sales ORDER BY created_at, rowid')
+    .all()
+    .map((row) => ({
+      sale: JSON.parse(row.sale) as CheckedSale,
+      verdict: storedJson(row.verdict) as GateVerdict | null,
+      signed: storedJson(row.signed) as SaleSignature | null,
+    }))
+}
+
+export function forgetSale(tx: Tx, orderId: string) {
+  tx.prepare('DELETE FROM signed_sales WHERE order_id = ?').run(orderId)
+}

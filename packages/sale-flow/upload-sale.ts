@@ -1,0 +1,25 @@
+import { orderLinesOf } from '@zoltpos/cloud-sync/receipt-record'
+import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipt-upload'
+import { numberOf } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
+import { within } from '@zoltpos/till/within'
+import { receiptPdf } from './receipt-pdf'
+import type { SaleRequest } from './sale'
+
+/** The ticket carries the link of its online copy, so printing waits a little for it. */
+const LONGEST_WAIT_MS = 5_000
+
+/** Hands a new receipt to the back office. A slow or absent one never keeps the next customer waiting. */
+export async function uploadSale(till: Till, receiptId: string, sale: SaleRequest) {
+  const upload = uploadReceiptAsync(till, receiptId, {
+    extra: {
+      // Also for a part of a split bill: only the order's own lines name the gift cards that were sold.
+      items: orderLinesOf(till.db, sale.order_id),
+      promo_total: numberOf(sale.promo_total),
+      discount_total: numberOf(sale.discount_total),
+      coupon_code: sale.coupon_code ?? null,
+    },
+    renderPdf: (ticket) => receiptPdf(till, receiptId, ticket),
+  })
+  if (till.cloud.online()) await within(till.clock, LONGEST_WAIT_MS, upload)
+}

@@ -1,0 +1,35 @@
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
+import type { Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { releaseOrderVariants, restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import type { ReceiptRow } from './receipt-row'
+import { type RefundedLine, takeOutAgain } from './refund-stock'
+
+/** Takes back the loyalty and stock of the order's voided receipts, each once. Answers how many there were. */
+export function applyVoidEffects(tx: Tx, orderId: string): number {
+  const voided = tx
+    .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 1 AND void_applied = 0')
+    .all(orderId)
+  for (const receipt of voided) {
+    const undone = undoReceiptLoyalty(tx, receipt)
+    if (undone?.delta) {
+      const reason = receipt.refund_of ? 'refund voided' : 'receipt voided'
+      queueLoyaltyAdjust(tx, undone.customerId, undone.delta, reason)
+    }
+    if (receipt.refund_of) takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
+    tx.prepare('UPDATE receipts SET void_applied = 1 WHERE id = ?').run(receipt.id)
+  }
+  return voided.length
+}
+
+/** Brings an order in line with the receipts it still has. */
+export function realignOrderAfterVoid(tx: Tx, orderId: string) {
+  if (!orderId) return
+  recomputePaidAmount(tx, orderId)
+  applyVoidEffects(tx, orderId)
+  if (hasValidReceipt(tx, orderId)) return
+  restoreAppliedInventory(tx, orderId)
+  releaseOrderVariants(tx, orderId)
+}

@@ -1,0 +1,66 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
+import { propagateVoid } from '@zoltpos/cloud-sync/receipt-voids'
+import { fdmReceiptIsSigned, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import type { Db } from '@zoltpos/local-db/store'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import type { Till } from '@zoltpos/till/till'
+import type { ReceiptRow } from './receipt-row'
+import { refundsInProgress } from './refund'
+import { realignOrderAfterVoid } from './void-effects'
+
+export interface VoidRefusal {
+  ok: false
+  reason: string
+  message?: string
+  fiscal_error?: true
+  code?: string
+}
+
+/** Cancels a receipt in the till's books. Where a fiscal device has the sale, its own way must be gone. */
+export function voidReceipt(
+  till: Till,
+  receiptId: string,
+  reason: string | null = null,
+  staffId: string | null = null,
+): { ok: true } | VoidRefusal {
+  const { db, clock } = till
+  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+  if (!receipt) return { ok: false, reason: 'receipt not found' }
+  const refusal = refusalOf(db, receipt)
+  if (refusal) return refusal
+  if (refundsInProgress(till).has(receiptId)) return { ok: false, reason: 'has_refunds' }
+
+  db.write((tx) => {
+    tx.prepare(
+      'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
+    ).run(new Date(clock.now()).toISOString(), staffId, reason, receiptId)
+    realignOrderAfterVoid(tx, receipt.order_id)
+  })
+  propagateVoid(till, receiptId, reason)
+  till.cloud.flush('loyalty')
+  scheduleCustomersPush(till)
+  logActivity(till, {
+    staff_id: staffId,
+    action: 'receipt.void',
+    entity: 'receipt',
+    entity_id: receiptId,
+    details: { reason, total: receipt.total, order_id: receipt.order_id },
+  })
+  return { ok: true }
+}
+
+function refusalOf(db: Db, receipt: ReceiptRow): VoidRefusal | null {
+  if (receipt.voided === 1) return { ok: false, reason: 'already voided' }
+  if (rtIsEnabled(db)) {
+    const message =
+      'Misuratore fiscale attivo: annullare dal documento di annullamento della cassa, non dal backoffice.'
+    return { ok: false, reason: 'rt_requires_annullo', message }
+  }
+  if (fdmReceiptIsSigned(db, receipt.id)) {
+    return { ok: false, fiscal_error: true, code: 'FDM_USE_REFUND', reason: 'fdm_use_refund' }
+  }
+  return hasRefunds(db, receipt.id) ? { ok: false, reason: 'has_refunds' } : null
+}
+
+export const hasRefunds = (db: Db, receiptId: string) =>
+  db.prepare('SELECT 1 FROM receipts WHERE refund_of = ? AND voided = 0 LIMIT 1').get(receiptId) !== undefined

@@ -1,0 +1,112 @@
+import { randomInt, randomUUID } from 'node:crypto'
+import type { Tx } from '@zoltpos/local-db/store'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { VatBreakdown } from '@zoltpos/pos-core/vat'
+import type { Log } from '@zoltpos/till/log'
+import { appendReceiptToChain } from './integrity/chain'
+import type { GateVerdict } from './integrity/gate'
+import { appendToLog } from './integrity/log'
+import { takeReceiptNumber } from './receipt-numbers'
+import type { ReceiptRow } from './receipt-row'
+import type { SplitLine } from './sale'
+
+type Stored = Pick<
+  ReceiptRow,
+  | 'order_id'
+  | 'payment_method'
+  | 'amount_cash'
+  | 'amount_card'
+  | 'amount_change'
+  | 'total'
+  | 'notes'
+  | 'rt_ref'
+  | 'lottery_code'
+  | 'refund_of'
+  | 'cloud_status'
+>
+
+export interface NewReceipt extends Stored {
+  vat_breakdown: VatBreakdown
+  fiscal_footer: string[]
+  split_lines: SplitLine[] | null
+  split_mode: string | null
+  /** Takes no number and stays out of the chain. */
+  training: boolean
+}
+
+export interface WrittenReceipt {
+  id: string
+  receipt_number: number
+  receipt_year: number
+}
+
+/** Writes a sale or a credit receipt with its payments, numbers it and links it into the chain. */
+export function writeReceipt(
+  tx: Tx,
+  receipt: NewReceipt,
+  payments: PaymentLine[],
+  { now, log, verdict = null }: { now: number; log: Log; verdict?: GateVerdict | null },
+): WrittenReceipt {
+  const id = randomUUID()
+  const receipt_year = new Date(now).getFullYear()
+  const receipt_number = receipt.training ? 0 : takeReceiptNumber(tx, receipt_year)
+  const { fiscal_footer, split_lines } = receipt
+  tx.prepare(
+    `INSERT INTO receipts (id, order_id, receipt_number, receipt_year, payment_method, amount_cash, amount_card,
+       amount_change, total, vat_breakdown, notes, ticket_random_id, fiscal_footer, rt_ref, lottery_code, refund_of,
+       split_lines, split_mode, training, cloud_status, created_at)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    id,
+    receipt.order_id,
+    receipt_number,
+    receipt_year,
+    receipt.payment_method,
+    receipt.amount_cash,
+    receipt.amount_card,
+    receipt.amount_change,
+    receipt.total,
+    JSON.stringify(receipt.vat_breakdown),
+    receipt.notes,
+    randomInt(1000, 10_000),
+    fiscal_footer.length > 0 ? JSON.stringify(fiscal_footer) : null,
+    receipt.rt_ref,
+    receipt.lottery_code,
+    receipt.refund_of,
+    split_lines && JSON.stringify(split_lines),
+    receipt.split_mode,
+    receipt.training ? 1 : 0,
+    receipt.cloud_status,
+    utcStamp(now),
+  )
+  writePayments(tx, id, payments)
+  if (!receipt.training) chain(tx, { id, order_id: receipt.order_id }, { now, log, verdict })
+  return { id, receipt_number, receipt_year }
+}
+
+export function writePayments(tx: Tx, receiptId: string, payments: PaymentLine[]) {
+  for (const { media, amount, is_change, label, qty } of payments) {
+    tx.prepare(
+      'INSERT INTO receipt_payments (id, receipt_id, media, amount, is_change, label, qty) VALUES (?, ?, ?, ?, ?, ?, ?)',
+    ).run(randomUUID(), receiptId, media, amount, is_change ? 1 : 0, label, qty)
+  }
+}
+
+// A sale without its link is still a sale; the log tells the back office that one is missing.
+function chain(
+  tx: Tx,
+  receipt: { id: string; order_id: string },
+  { now, log, verdict }: { now: number; log: Log; verdict: GateVerdict | null },
+) {
+  const linked = tx.attempt(() => appendReceiptToChain(tx, receipt.id, verdict, now))
+  if (linked.ok) return
+  log.error('[integrity] chain:', linked.error)
+  tx.attempt(() =>
+    appendToLog(tx, now, 'chain_write_failed', {
+      receipt_id: receipt.id,
+      order_id: receipt.order_id,
+      details: { error: (linked.error as Error).message },
+    }),
+  )
+}

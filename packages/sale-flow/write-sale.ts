@@ -1,0 +1,168 @@
+import {
+  holdCommitsFromPayments,
+  holdIdsOf,
+  queueGiftHoldCommits,
+  queueGiftHoldReleases,
+  takeOrderGiftHolds,
+} from '@zoltpos/cloud-sync/gift-holds'
+import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
+import { fiscalize, persistFiscalResult } from '@zoltpos/fiscal-engine/documents'
+import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
+import { fiscalFooterLines, rtRefJson, type SaleSignature } from '@zoltpos/fiscal-engine/outcome'
+import type { Tx } from '@zoltpos/local-db/store'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
+import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
+import type { Till } from '@zoltpos/till/till'
+import type { CheckedSale } from './checked-sale'
+import { linkFdmEvent } from './fiscal-links'
+import type { CreatedReceipt } from './sale'
+import { forgetSale, type SaleAtDevice } from './signed-sales'
+import { writeReceipt } from './write-receipt'
+
+type WritingTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
+
+export interface WrittenSale {
+  answer: CreatedReceipt
+  training: boolean
+  hasGiftHolds: boolean
+  earnedPoints: boolean
+}
+
+/**
+ * Everything that a sale leaves behind, in one transaction. After this the receipt stands: what follows it (the
+ * upload, pushes to the back office) can be done by a later start of the till.
+ */
+export function writeSale(till: WritingTill, { sale, verdict, signed }: SaleAtDevice): WrittenSale {
+  const { db, clock, log } = till
+  const now = clock.now()
+  const { fdm = null, rt = null } = signed ?? {}
+  const fiscal_footer = fiscalFooterLines({ fdm, rt })
+  const rt_ref = rtRefJson(rt, now)
+  try {
+    return db.write((tx) => {
+      const { order_id, total, payments, split_lines, request } = sale
+      const training = fdm?.training === true
+      const receipt = writeReceipt(
+        tx,
+        {
+          order_id,
+          payment_method: request.payment_method,
+          amount_cash: request.amount_cash,
+          amount_card: request.amount_card,
+          amount_change: request.amount_change,
+          total,
+          vat_breakdown: request.vat_breakdown ?? {},
+          notes: request.notes ?? null,
+          fiscal_footer,
+          rt_ref,
+          lottery_code: request.lottery_code?.trim() || null,
+          refund_of: null,
+          split_lines,
+          split_mode: (split_lines && request.split_mode) || null,
+          training,
+          cloud_status: training || !till.cloud.token() ? 'disabled' : 'pending',
+        },
+        payments,
+        { now, log, verdict },
+      )
+      const details = {
+        total,
+        payment_method: request.payment_method,
+        receipt_number: receipt.receipt_number,
+        order_id,
+      }
+      logActivity(till, { action: 'receipt.create', entity: 'receipt', entity_id: receipt.id, details })
+      recomputePaidAmount(tx, order_id)
+      tx.attempt(() => keepSalePricing(tx, receipt.id, order_id, now))
+      noteSplitProgress(tx, sale)
+      const hasGiftHolds = settleGiftHolds(tx, sale, training)
+      const document = recordFiscalDocument(tx, till, receipt.id, { fdm, rt })
+      if (!training) {
+        tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
+          String(receipt.receipt_number),
+          new Date(now).toISOString(),
+        )
+        applyOrderInventory(tx, order_id)
+      }
+      const earnedPoints = !training && earnLoyalty(tx, till, receipt.id, sale)
+      if (salesAreSigned(tx)) forgetSale(tx, order_id)
+      const answer = { id: receipt.id, receipt_number: receipt.receipt_number, ...document, fdm, rt }
+      return { answer, training, hasGiftHolds, earnedPoints }
+    })
+  } catch (error) {
+    logActivity(till, {
+      action: 'receipt.write_failed',
+      entity: 'order',
+      entity_id: sale.order_id,
+      details: { total: sale.total, fiscal_footer, rt_ref, error: (error as Error).message },
+    })
+    throw error
+  }
+}
+
+function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
+  const { split_people, split_paid_slices } = request
+  if (split_people == null && split_paid_slices == null) return
+  tx.prepare(
+    `UPDATE orders SET split_people = COALESCE(?, split_people),
+       split_paid_slices = COALESCE(?, split_paid_slices) WHERE id = ?`,
+  ).run(split_people, split_paid_slices, order_id)
+}
+
+/** Holds of gift cards are debited with the receipt; a training sale gives them back. */
+function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: boolean): boolean {
+  const paid = holdCommitsFromPayments(request.payments)
+  const ids = new Set(holdIdsOf(paid))
+  const onOrder = takeOrderGiftHolds(tx, order_id).filter((hold) => !ids.has(hold.hold_id))
+  const holds = [...paid, ...onOrder]
+  if (training) queueGiftHoldReleases(tx, holdIdsOf(holds))
+  else queueGiftHoldCommits(tx, holds)
+  return holds.length > 0
+}
+
+// Neither undoes a receipt: the device has signed, and the activity log keeps what it said.
+function recordFiscalDocument(
+  tx: Tx,
+  { clock, log }: WritingTill,
+  receiptId: string,
+  signed: SaleSignature,
+): Pick<CreatedReceipt, 'fiscal_status' | 'fiscal_document_id'> {
+  linkFdmEvent(tx, log, signed.fdm?.eventId, receiptId)
+  const written = tx.attempt(() => {
+    const merchant = loadMerchantProfile(tx)
+    const result = fiscalize(merchant, signed)
+    return persistFiscalResult(tx, { receiptId, country: merchant.country, result, now: clock.now() })
+  })
+  if (written.ok) return { fiscal_status: written.value.status, fiscal_document_id: written.value.documentId }
+  log.error('[fiscal] fiscalize failed unexpectedly', written.error)
+  return { fiscal_status: 'failed' }
+}
+
+function earnLoyalty(
+  tx: Tx,
+  till: WritingTill,
+  receiptId: string,
+  { order_id, total }: CheckedSale,
+): boolean {
+  const loyaltyOn =
+    tx.prepare("SELECT 1 FROM feature_flags WHERE key = 'module.loyalty' AND enabled = 1").get() !== undefined
+  const rate = till.settings.number('loyalty_points_per_euro', 1) || 1
+  const earned = tx.attempt(() =>
+    applySaleLoyalty(tx, { orderId: order_id, receiptId, total, loyaltyOn, rate }),
+  )
+  if (!earned.ok) {
+    till.log.error('[loyalty] earn failed:', earned.error)
+    return false
+  }
+  if (!earned.value?.earned) return false
+  logActivity(till, {
+    action: 'loyalty.earn',
+    entity: 'customer',
+    entity_id: earned.value.customerId,
+    details: { receipt_id: receiptId, points: earned.value.earned, total },
+  })
+  return true
+}
