@@ -6,9 +6,13 @@ import { pushActivityBatch } from './activity'
 import { flushCancellations } from './cancellations'
 import { retryCatalogOutbox } from './catalog-outbox'
 import { flushClosures } from './closures'
+import { pushLocalCombos } from './combos'
+import { pushLocalCustomers } from './customers'
 import { getFloorDirty, pushLocalFloor } from './floor'
+import { floorSync } from './floor-sync'
 import { flushGiftHoldOutbox } from './gift-holds'
 import { flushIntegrityEvents } from './integrity-events'
+import { flushLoyaltyOps } from './loyalty'
 import { flushPaymentCorrections } from './payment-corrections'
 import { getOutboundPending, type OutboundPending } from './pending'
 import { retryPendingReceipts } from './receipt-upload'
@@ -32,8 +36,11 @@ const QUEUES: Queue[] = [
   { name: 'catalog', outbox: 'catalog', send: (till, immediate) => retryCatalogOutbox(till, { immediate }) },
   { name: 'cancellations', outbox: 'cancellations', send: flushCancellations },
   { name: 'closures', outbox: 'closures', send: flushClosures },
+  { name: 'loyalty', outbox: 'loyalty', send: flushLoyaltyOps },
   { name: 'payment corrections', send: flushPaymentCorrections },
   { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
+  { name: 'customers', outbox: 'customers', send: pushLocalCustomers },
+  { name: 'combos', send: pushLocalCombos },
   { name: 'activity', send: sendActivity },
 ]
 
@@ -132,7 +139,7 @@ export async function drainAllOutboxes(
   let before = Number.POSITIVE_INFINITY
   for (let cycle = 0; cycle < 6; cycle++) {
     await flushOutbound(till, true)
-    if (getFloorDirty(db)) await pushLocalFloor(till)
+    if (getFloorDirty(db)) await floorSync(till)
     const { total } = getOutboundPending(db)
     if (total === 0 || total >= before) break
     before = total

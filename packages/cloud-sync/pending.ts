@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { localComboChanges } from './combos'
 import { getFloorDirty } from './floor'
 
 /** What still waits for the back office, by queue. */
@@ -38,7 +39,7 @@ const WAITING: Record<keyof Omit<OutboundPending, 'total'>, (db: Db) => number> 
      WHERE cloud_pushed_at IS NULL OR cloud_pushed_at < datetime(clock_out, '-1 second')`,
   ),
   customers: count('SELECT COUNT(*) AS n FROM customers WHERE pending_push = 1'),
-  combos: () => 0,
+  combos: (db) => localComboChanges(db).total,
   closures: count('SELECT COUNT(*) AS n FROM closure_outbox'),
   loyalty: count('SELECT COUNT(*) AS n FROM loyalty_outbox'),
   floor: (db) => Number(getFloorDirty(db) !== null),

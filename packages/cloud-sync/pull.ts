@@ -3,7 +3,10 @@ import type { Stop } from '@zoltpos/till/clock'
 import { startLoop } from '@zoltpos/till/loop'
 import type { Till } from '@zoltpos/till/till'
 import { changesActive, changesVersion } from './changes'
+import { combosSync } from './combos'
+import { pushLocalCustomers } from './customers'
 import { fieldsOf, textOf } from './fields'
+import { floorSync } from './floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
 
 export interface PullResult {
@@ -27,8 +30,10 @@ export function sinceWithOverlap(last: string | null): string | null {
 
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
 export async function syncOnce(till: Till): Promise<PullResult> {
-  const { settings, cloud, events } = till
+  const { settings, cloud, events, log } = till
   if (!cloud.token()) return { applied: 0, ok: false }
+  // What was changed here goes first, or the pull would bring the older copy.
+  await pushLocalCustomers(till).catch((error) => log.error('[customers] push error:', error))
   const full = settings.get('cloud.force_full_pull') === '1'
   const snapshot = await pullCloudSnapshot(
     till,
@@ -37,6 +42,8 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   if (snapshot.ok !== true) return { applied: 0, ok: false }
   const { applied } = applyCloudSnapshot(till, snapshot)
   if (full) settings.remove('cloud.force_full_pull')
+  await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
+  await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
   events.emit('cloud:sync-applied')
   return { applied, ok: true }
 }

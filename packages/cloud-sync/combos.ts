@@ -1,0 +1,191 @@
+import { randomUUID } from 'node:crypto'
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
+import {
+  type Fields,
+  fieldsOf,
+  numberOr,
+  recordsOf,
+  textOf,
+  textOrNull,
+  translationsOf,
+  trimmedOrNull,
+} from './fields'
+
+// Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
+// each combo; a combo that differs from its own has a change to send, and until then no pull touches it.
+
+const AGREED = 'sync.combos_cloud'
+
+interface LocalCombo {
+  id: string
+  name: string
+  price: number
+  vat_rate: number
+  description: string | null
+  items: { product_id: string | null; product_name: string; qty: number }[]
+}
+
+function readLocalCombos(db: Db): LocalCombo[] {
+  const items = db.prepare<Fields>('SELECT * FROM combo_items WHERE combo_id = ? ORDER BY rowid')
+  return db
+    .prepare<Fields>('SELECT * FROM combos WHERE active = 1 ORDER BY rowid')
+    .all()
+    .map((combo) => ({
+      id: textOf(combo.id),
+      name: textOf(combo.name),
+      price: numberOf(combo.price),
+      vat_rate: numberOr(combo.vat_rate, 10),
+      description: textOrNull(combo.description),
+      items: items.all(textOf(combo.id)).map(normComboItem),
+    }))
+}
+
+const normComboItem = (item: Fields) => {
+  const qty = numberOr(item.qty, 0)
+  return {
+    product_id: textOrNull(item.product_id),
+    product_name: textOf(item.product_name),
+    qty: qty > 0 ? Math.round(qty * 1000) / 1000 : 1,
+  }
+}
+
+export const comboFingerprint = (combo: Fields | LocalCombo): string =>
+  JSON.stringify([
+    textOf(combo.name),
+    r2(numberOf(combo.price)),
+    r2(numberOf(combo.vat_rate)),
+    textOrNull(combo.description),
+    (recordsOf(combo.items) ?? [])
+      .map(normComboItem)
+      .map(({ product_id, product_name, qty }) => `${product_id ?? ''}|${product_name}|${qty}`)
+      .sort(),
+  ])
+
+const agreedCombos = (db: Db) => storedRecord(readSetting(db, AGREED))
+
+export function localComboChanges(db: Db) {
+  const all = readLocalCombos(db)
+  const agreed = agreedCombos(db)
+  if (!agreed) return { known: false, all, upserts: [], deleted: [], total: 0 }
+  const upserts = all.filter((combo) => agreed[combo.id] !== comboFingerprint(combo))
+  const ids = new Set(all.map(({ id }) => id))
+  const deleted = Object.keys(agreed).filter((id) => !ids.has(id))
+  return { known: true, all, upserts, deleted, total: upserts.length + deleted.length }
+}
+
+export async function pushLocalCombos({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<{ ok: boolean }> {
+  if (!cloud.token()) return { ok: false }
+  const { known, all, upserts, deleted, total } = localComboChanges(db)
+  if (known && total === 0) return { ok: true }
+  const changed = known ? upserts : all
+  const answer = await cloud.request({
+    method: 'POST',
+    path: '/api/pos/combos',
+    body: { mode: 'merge', combos: all, changed: changed.map(({ id }) => id), deleted },
+    timeoutMs: 15_000,
+  })
+  if (!answer.ok) return { ok: false }
+  db.write((tx) => {
+    const agreed = { ...agreedCombos(tx) }
+    // What was sent is agreed; a combo that was edited meanwhile differs from it and goes next time.
+    for (const combo of changed) agreed[combo.id] = comboFingerprint(combo)
+    for (const id of deleted) delete agreed[id]
+    writeSetting(tx, AGREED, agreed)
+  })
+  return { ok: true }
+}
+
+export type CombosSync = { ok: true } | { ok: false; reason: string }
+
+export async function combosSync(till: Pick<Till, 'db' | 'cloud'>): Promise<CombosSync> {
+  const { db, cloud } = till
+  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  const first = await fetchCombos(till)
+  if (!first.ok) return first
+  let { combos } = first
+  const { known, all, total } = localComboChanges(db)
+  if (!known && combos.length === 0) {
+    if (all.length === 0) return { ok: true }
+    return (await pushLocalCombos(till)).ok ? { ok: true } : { ok: false, reason: 'push_failed' }
+  }
+  if (total > 0) {
+    if (!(await pushLocalCombos(till)).ok) return { ok: false, reason: 'push_failed' }
+    const again = await fetchCombos(till)
+    if (!again.ok) return again
+    combos = again.combos
+  }
+  db.write((tx) => adoptCombos(tx, combos))
+  return { ok: true }
+}
+
+async function fetchCombos({ cloud }: Pick<Till, 'cloud'>) {
+  const answer = await cloud.request({ path: '/api/pos/combos', timeoutMs: 15_000 })
+  if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' } as const
+  return { ok: true, combos: recordsOf(fieldsOf(answer.json).combos) ?? [] } as const
+}
+
+function adoptCombos(tx: Tx, combos: Fields[]) {
+  const before = agreedCombos(tx) ?? {}
+  const { upserts, deleted } = localComboChanges(tx)
+  const pending = new Set([...upserts.map(({ id }) => id), ...deleted])
+  const seen = new Set(pending)
+  for (const combo of combos) {
+    const id = textOf(combo.id)
+    seen.add(id)
+    if (!pending.has(id)) writeCombo(tx, combo)
+  }
+  for (const { id } of tx.prepare<{ id: string }>('SELECT id FROM combos WHERE active = 1').all()) {
+    if (!seen.has(id)) tx.prepare('UPDATE combos SET active = 0 WHERE id = ?').run(id)
+  }
+  // What still waits differs from what was agreed before, so its change is sent.
+  const agreed = Object.fromEntries(Object.entries(before).filter(([id]) => pending.has(id)))
+  for (const combo of readLocalCombos(tx)) {
+    if (!pending.has(combo.id)) agreed[combo.id] = comboFingerprint(combo)
+  }
+  writeSetting(tx, AGREED, agreed)
+}
+
+function writeCombo(tx: Tx, combo: Fields) {
+  const id = textOf(combo.id)
+  const known = tx.prepare<Fields>('SELECT * FROM combos WHERE id = ?').get(id)
+  const sent = (field: string, value: string | null) => (field in combo ? value : textOrNull(known?.[field]))
+  tx.prepare(
+    `INSERT INTO combos (id, name, price, vat_rate, description, name_translations, sku, category_id, active)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, 1)
+     ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price, vat_rate = excluded.vat_rate,
+       description = excluded.description, name_translations = excluded.name_translations, sku = excluded.sku,
+       category_id = excluded.category_id, active = 1`,
+  ).run(
+    id,
+    textOf(combo.name),
+    numberOf(combo.price),
+    numberOr(combo.vat_rate, 10),
+    textOrNull(combo.description),
+    sent('name_translations', translationsOf(combo.name_translations)),
+    sent('sku', trimmedOrNull(combo.sku)?.slice(0, 64) ?? null),
+    sent('category_id', textOrNull(combo.category_id)),
+  )
+  tx.prepare('DELETE FROM combo_items WHERE combo_id = ?').run(id)
+  const isSold = tx.prepare('SELECT 1 FROM products WHERE id = ?')
+  for (const item of recordsOf(combo.items) ?? []) {
+    const { product_id, product_name, qty } = normComboItem(item)
+    const price = numberOr(item.menu_price, null)
+    tx.prepare(
+      `INSERT INTO combo_items (id, combo_id, product_id, product_name, qty, section, menu_price)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ).run(
+      randomUUID(),
+      id,
+      // A part that the till doesn't sell by itself still goes to the kitchen by its name.
+      product_id && isSold.get(product_id) ? product_id : null,
+      product_name,
+      qty,
+      trimmedOrNull(item.section),
+      price === null ? null : r2(price),
+    )
+  }
+}

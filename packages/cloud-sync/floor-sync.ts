@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto'
+import type { Tx } from '@zoltpos/local-db/store'
+import type { Till } from '@zoltpos/till/till'
+import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from './fields'
+import { getFloorDirty, planSize, pushLocalFloor } from './floor'
+
+export type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }
+
+const SHAPES = ['rect', 'round', 'square'] as const
+
+/** After a pull: the newer of the two plans wins, and a back office without a plan gets the till's. */
+export async function floorSync(till: Till): Promise<FloorSync> {
+  const { db, cloud, settings, log } = till
+  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000 })
+  if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
+  const plan = fieldsOf(answer.json)
+  const rooms = recordsOf(plan.rooms) ?? []
+  const tables = recordsOf(plan.tables) ?? []
+  const cloudTime = textOf(plan.updated_at).trim()
+
+  const dirtySince = getFloorDirty(db)
+  if (dirtySince) {
+    // The edit began from the plan of that time, so only a later one was made without knowing of it.
+    const since = settings.text('floor.dirty_base').trim() || dirtySince.trim()
+    if (!cloudTime || cloudTime <= since) return pushed(await pushLocalFloor(till), 'push_failed')
+    log.info(
+      `[floor] plan cloud plus récent que la retouche locale (${cloudTime} > ${dirtySince}) → on adopte le plan du magasin`,
+    )
+  }
+  if (rooms.length === 0 && tables.length === 0) {
+    const { n = 0 } =
+      db.prepare<{ n: number }>('SELECT COUNT(*) AS n FROM tables WHERE active = 1').get() ?? {}
+    if (n === 0) return { ok: true, pulled: 0 }
+    const seeded = pushed(await pushLocalFloor(till), 'seed_failed')
+    return seeded.ok ? { ok: true, seeded: n } : seeded
+  }
+  db.write((tx) => {
+    adoptPlan(tx, rooms, tables)
+    tx.prepare("DELETE FROM settings WHERE key IN ('floor.dirty_since', 'floor.dirty_base')").run()
+  })
+  settings.set('floor.cloud_seen_at', cloudTime)
+  return { ok: true, pulled: tables.length }
+}
+
+const pushed = (answer: { ok: boolean; reason?: string }, otherwise: string): FloorSync =>
+  answer.ok ? { ok: true } : { ok: false, reason: answer.reason || otherwise }
+
+function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
+  for (const room of rooms) {
+    tx.prepare(
+      `INSERT INTO rooms (id, name, sort_order, width_cm, height_cm, active) VALUES (?, ?, ?, ?, ?, 1)
+       ON CONFLICT(id) DO UPDATE SET name = excluded.name, sort_order = excluded.sort_order,
+         width_cm = excluded.width_cm, height_cm = excluded.height_cm, active = 1`,
+    ).run(
+      textOf(room.id),
+      textOf(room.name) || 'Salle',
+      numberOr(room.ordinal, 0),
+      planSize(room.width_cm, 1000),
+      planSize(room.height_cm, 700),
+    )
+  }
+  const sentRooms = new Set(rooms.map(({ id }) => textOf(id)))
+  for (const table of tables) {
+    const room = textOf(table.room_id)
+    const shape = oneOf(table.shape, SHAPES, 'rect')
+    tx.prepare(
+      `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, rotation, shape, shape_cloud, active)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)
+       ON CONFLICT(id) DO UPDATE SET room_id = excluded.room_id, name = excluded.name, seats = excluded.seats,
+         x = excluded.x, y = excluded.y, width = excluded.width, height = excluded.height,
+         rotation = excluded.rotation, shape = excluded.shape, shape_cloud = excluded.shape_cloud, active = 1`,
+    ).run(
+      textOf(table.id),
+      sentRooms.has(room) ? room : fallbackRoom(tx, rooms),
+      textOf(table.name) || 'T',
+      numberOr(table.seats, 0) || 2,
+      numberOr(table.x, 0),
+      numberOr(table.y, 0),
+      numberOr(table.width, 0) || 100,
+      numberOr(table.height, 0) || 80,
+      Math.round(numberOr(table.rotation, 0)),
+      shape === 'round' ? 'circle' : 'rect',
+      shape,
+    )
+  }
+  const sentTables = new Set(tables.map(({ id }) => textOf(id)))
+  for (const { id } of activeIn(tx, 'SELECT id FROM tables WHERE active = 1')) {
+    if (!sentTables.has(id)) tx.prepare('UPDATE tables SET active = 0 WHERE id = ?').run(id)
+  }
+  closeEmptyRooms(tx, sentRooms)
+}
+
+const activeIn = (tx: Tx, sql: string) => tx.prepare<{ id: string }>(sql).all()
+
+/** For a table whose room the back office didn't send. */
+export function fallbackRoom(tx: Tx, rooms: Fields[] = []): string {
+  const known =
+    textOf(rooms[0]?.id) ||
+    tx.prepare<{ id: string }>('SELECT id FROM rooms WHERE active = 1 ORDER BY sort_order LIMIT 1').get()?.id
+  if (known) return known
+  const id = randomUUID()
+  tx.prepare("INSERT INTO rooms (id, name, sort_order) VALUES (?, 'Salle', 0)").run(id)
+  return id
+}
+
+/** The last room always stays: the floor plan needs one to stand on. */
+function closeEmptyRooms(tx: Tx, sent: Set<string>) {
+  const empty = activeIn(
+    tx,
+    `SELECT id FROM rooms r WHERE active = 1
+     AND NOT EXISTS (SELECT 1 FROM tables t WHERE t.room_id = r.id AND t.active = 1)`,
+  )
+  let open = activeIn(tx, 'SELECT id FROM rooms WHERE active = 1').length
+  for (const { id } of empty) {
+    if (sent.has(id)) continue
+    if (open <= 1) return
+    tx.prepare('UPDATE rooms SET active = 0 WHERE id = ?').run(id)
+    open--
+  }
+}
