@@ -125,6 +125,19 @@ test('lists keep active orders, a status, a type or a local day, newest first', 
   expect(ids({ date: '2027-01-20' })).toEqual([])
 })
 
+test('a list without a day shows every active order, and of the ended ones the newest', () => {
+  const { orders, till } = openShop()
+  till.db.write((tx) => {
+    const insert = tx.prepare(
+      `INSERT INTO orders (id, type, status, created_at) VALUES (?, 'takeaway', ?, ?)`,
+    )
+    for (let day = 100; day < 350; day++)
+      insert.run(`${day}`, day === 100 ? 'ready' : 'closed', `2027-${day}`)
+  })
+  const ids = orders['db:orders:list']({ type: 'takeaway' }).map((order) => order.id)
+  expect([ids.length, ids[0], ids.at(-2), ids.at(-1)]).toEqual([201, '349', '150', '100'])
+})
+
 test('of many ids the first 500 are looked up', () => {
   const { orders } = openShop()
   const { id } = orders['db:orders:create']({})

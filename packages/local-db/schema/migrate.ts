@@ -55,6 +55,7 @@ export function ensureIndexes(database: Sqlite.Database) {
     CREATE INDEX IF NOT EXISTS idx_orders_closed ON orders (COALESCE(closed_at, updated_at, created_at))
       WHERE status = 'closed';
     CREATE INDEX IF NOT EXISTS idx_orders_created ON orders (created_at);
+    CREATE INDEX IF NOT EXISTS idx_orders_type ON orders (type, created_at);
     CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id)`)
   createStore(database).write(ensureVariantTables)
 }

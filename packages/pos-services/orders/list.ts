@@ -1,26 +1,44 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import type { ListedOrder, OrderFilter, OrderWithLines } from './answers'
-import { type ActiveStatus, activeOrderOf, type OrderLine } from './order'
+import { type ActiveStatus, activeOrderOf, hasEnded, type Order, type OrderLine } from './order'
 
 const LISTED = `
   SELECT o.*, s.name AS staff_name, t.name AS table_name FROM orders o
   LEFT JOIN staff s ON s.id = o.staff_id LEFT JOIN tables t ON t.id = o.table_id`
+const NEWEST_FIRST = 'ORDER BY o.created_at DESC, o.rowid DESC'
 
-// Written out, because only these very words find the index that screens poll through.
-const ACTIVE = `${LISTED} WHERE o.status IN ('open', 'in-progress', 'ready')`
+// Screens ask for these lists every few seconds, all year long. Their conditions are written out where only the
+// very words find an index, and of the orders that ended only the newest are listed, unless a day is asked for.
+const MOST_ENDED = 200
+const ENDED = `${LISTED} WHERE o.status IN ('closed', 'cancelled', 'refunded') AND (? IS NULL OR o.status = ?)`
 
-/** Newest first. Asked for active orders or for a day, it reads those alone, however many there ever were. */
+const ofActive = `${LISTED} WHERE o.status IN ('open', 'in-progress', 'ready')
+  AND (? IS NULL OR o.status = ?) AND (? IS NULL OR o.type = ?) ${NEWEST_FIRST}`
+const ofDay = `${LISTED} WHERE o.created_at >= ? AND o.created_at < ?
+  AND (? IS NULL OR o.status = ?) AND (? IS NULL OR o.type = ?) ${NEWEST_FIRST}`
+const ofEnded = `${ENDED} ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
+const ofEndedType = `${ENDED} AND o.type = ? ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
+
+const isActive = ({ status }: Order) => !hasEnded(status)
+
+const newestFirst = (a: Order, b: Order) =>
+  Number(a.created_at < b.created_at) - Number(a.created_at > b.created_at)
+
 export function listOrders(db: Db, filter?: OrderFilter | null): ListedOrder[] {
-  const { active, status, type, date } = filter ?? {}
-  const { from, until } = date ? localDayBounds(date) : { from: '', until: '~' }
-  const wanted = [from, until, type ?? null, type ?? null]
-  const rest = `AND o.created_at >= ? AND o.created_at < ? AND (? IS NULL OR o.type = ?)
-    ORDER BY o.created_at DESC, o.rowid DESC`
-  if (active) return db.prepare<ListedOrder>(`${ACTIVE} ${rest}`).all(...wanted)
-  return db
-    .prepare<ListedOrder>(`${LISTED} WHERE (? IS NULL OR o.status = ?) ${rest}`)
-    .all(status ?? null, status ?? null, ...wanted)
+  const { active, date, type = null } = filter ?? {}
+  const status = active ? null : (filter?.status ?? null)
+  if (date) {
+    const { from, until } = localDayBounds(date)
+    const orders = db.prepare<ListedOrder>(ofDay).all(from, until, status, status, type, type)
+    return active ? orders.filter(isActive) : orders
+  }
+  const current = db.prepare<ListedOrder>(ofActive).all(status, status, type, type)
+  if (active) return current
+  const ended = type
+    ? db.prepare<ListedOrder>(ofEndedType).all(status, status, type)
+    : db.prepare<ListedOrder>(ofEnded).all(status, status)
+  return [...current, ...ended].sort(newestFirst)
 }
 
 export function getOrder(db: Db, orderId: string): OrderWithLines {
