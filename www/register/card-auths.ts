@@ -1,0 +1,109 @@
+import type { Media } from '@zoltpos/pos-core/payments'
+
+/** A card that a terminal charged, for an order whose ticket is not closed yet. */
+export interface PendingCardAuth {
+  orderId: string
+  cents: number
+  /** When, in milliseconds. */
+  at: number
+  label?: string
+  media?: Media
+}
+
+type Stored = Record<string, Omit<PendingCardAuth, 'orderId'>>
+
+/** In the browser's storage, so that a reload or a failed closing never charges the card again. */
+export const CARD_AUTH_KEY = 'zoltpos.pendingCardAuth.v1'
+const REUSE_MS = 12 * 3600_000
+
+let cache: Map<string, PendingCardAuth> | undefined
+
+export function loadCardAuths(): Map<string, PendingCardAuth> {
+  if (cache) return cache
+  cache = new Map()
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(CARD_AUTH_KEY) ?? '{}')
+    for (const [orderId, auth] of Object.entries((stored ?? {}) as Stored)) {
+      if (typeof auth?.cents !== 'number' || !(auth.cents > 0) || typeof auth.at !== 'number') continue
+      const { cents, at, label, media } = auth
+      cache.set(orderId, { orderId, cents, at, label, media })
+    }
+  } catch {
+    // Without storage they last until the page closes.
+  }
+  return cache
+}
+
+export function saveCardAuths() {
+  const stored: Stored = {}
+  for (const { orderId, ...auth } of loadCardAuths().values()) stored[orderId] = auth
+  try {
+    localStorage.setItem(CARD_AUTH_KEY, JSON.stringify(stored))
+  } catch {
+    // As above.
+  }
+}
+
+export function rememberCardAuth(
+  orderId: string | null | undefined,
+  cents: number,
+  at = Date.now(),
+  details: Pick<PendingCardAuth, 'label' | 'media'> = {},
+) {
+  if (!orderId || !(cents > 0)) return
+  loadCardAuths().set(orderId, { orderId, cents: Math.round(cents), at, ...details })
+  saveCardAuths()
+}
+
+export const getCardAuth = (orderId: string | null | undefined): PendingCardAuth | null =>
+  (orderId && loadCardAuths().get(orderId)) || null
+
+export function forgetCardAuth(orderId: string | null | undefined) {
+  if (orderId && loadCardAuths().delete(orderId)) saveCardAuths()
+}
+
+export type CardAuthMatch =
+  | { kind: 'none' }
+  /** The card paid this very amount already. */
+  | { kind: 'reuse'; cents: number }
+  | { kind: 'mismatch'; authorizedCents: number }
+
+export function matchCardAuth(
+  orderId: string | null | undefined,
+  cents: number,
+  now = Date.now(),
+): CardAuthMatch {
+  const auth = getCardAuth(orderId)
+  if (!auth) return { kind: 'none' }
+  if (auth.cents === Math.round(cents) && now - auth.at <= REUSE_MS)
+    return { kind: 'reuse', cents: auth.cents }
+  return { kind: 'mismatch', authorizedCents: auth.cents }
+}
+
+/** The card types that terminals name. */
+export const CARD_TYPE_MEDIA: Record<string, Media> = {
+  debit: 'card_debit',
+  credit: 'card_credit',
+  meal: 'meal_voucher',
+}
+
+export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: string | null }) {
+  const media = result.cardType ? CARD_TYPE_MEDIA[result.cardType] : undefined
+  return { ...(result.cardLabel && { label: result.cardLabel }), ...(media && { media }) }
+}
+
+/** Nothing was charged: the terminal may be asked again. */
+export const isRetryableTerminalCode = (code: unknown): boolean =>
+  code === 'DECLINED' || code === 'BUSY' || code === 'TERMINAL_ERROR'
+
+/** What a recorded payment may be corrected to. */
+export const CORRECTION_MEDIA = [
+  'cash',
+  'card',
+  'card_debit',
+  'card_credit',
+  'meal_voucher',
+  'check',
+  'gift_card',
+  'other',
+] as const satisfies Media[]

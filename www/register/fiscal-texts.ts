@@ -1,0 +1,109 @@
+import { isTextKey, type Translate, translator } from '../shell/i18n/translator'
+
+/** What a refusal of the fiscal device or the printer carries. */
+export interface Refusal {
+  fiscal_error?: boolean
+  code?: unknown
+  reason?: string | null
+  message?: string | null
+}
+
+/** Codes with a text of their own. */
+export const FISCAL_ERROR_CODES = [
+  'DOCUMENT_LEFT_OPEN',
+  'OUTCOME_UNKNOWN',
+  'VOID_OUTCOME_UNKNOWN',
+  'REFUND_UNSUPPORTED',
+  'SALE_INCONSISTENT',
+  'FDM_MISSING_INSZ',
+  'FDM_CONFIG_INCOMPLETE',
+  'FDM_SDK_IN_PROD',
+  'FDM_NO_ORIGINAL',
+  'FDM_INSECURE_AUTH',
+  'FDM_TERMINAL_NO_REPORT',
+  'FDM_TERMINALS_MISSING',
+  'FDM_USE_REFUND',
+  'BE_VAT_RATE_INVALID',
+] as const
+type FiscalErrorCode = (typeof FISCAL_ERROR_CODES)[number]
+
+/** The Belgian module itself said no. */
+export const FDM_REFUSAL_CODES = [
+  'BUFFER_FULL',
+  'FDM_LOCKED',
+  'UNAUTHORIZED',
+  'INVALID_REQUEST',
+  'INTERNAL_ERROR',
+  'UNDEFINED_ERROR',
+  'UNDEFINED_OTHER',
+  'FDM_NOT_OPERATIONAL',
+  'UNKNOWN_POS',
+  'TOO_MANY_MEMORY_ERRORS',
+  'TRANSACTION_UPLOAD_FAILED',
+]
+
+const CONFIG_FIELDS = ['vatNo', 'estNo', 'posId', 'url'] as const
+
+export const isFiscalErrorCode = (code: unknown): code is FiscalErrorCode =>
+  FISCAL_ERROR_CODES.includes(code as FiscalErrorCode)
+
+export function formatFiscalError(code: unknown, message?: string | null): string {
+  if (isFiscalErrorCode(code)) return knownFiscalErrorText(code, message)
+  return message?.trim() || translator.t('fiscal_errors.generic')
+}
+
+export const knownFiscalErrorText = (code: FiscalErrorCode, message?: string | null): string =>
+  fiscalVatDetail(code, message, fiscalConfigDetail(code, message, translator.t(`fiscal_errors.${code}`)))
+
+/** The message ends with the settings that are missing: "…: url, vatNo". */
+export function fiscalConfigDetail(code: string, message: string | null | undefined, text: string): string {
+  if (code !== 'FDM_CONFIG_INCOMPLETE') return text
+  const names = /:\s*([a-z, ]+)$/i.exec(message?.trim() ?? '')?.[1]?.split(',') ?? []
+  const fields = names
+    .map((name) => CONFIG_FIELDS.find((field) => field === name.trim()))
+    .flatMap((field) => (field ? [translator.t(`fiscal_errors.field_${field}`)] : []))
+  return fields.length
+    ? `${text} ${translator.t('fiscal_errors.config_detail', { fields: fields.join(', ') })}`
+    : text
+}
+
+/** The message ends with the rate and the article: "…: 7 % · Soup". */
+export function fiscalVatDetail(code: string, message: string | null | undefined, text: string): string {
+  if (code !== 'BE_VAT_RATE_INVALID') return text
+  const [, rate, product] = /:\s*(-?[\d.,]+)\s*%\s*·\s*(.+)$/.exec(message?.trim() ?? '') ?? []
+  return rate && product ? `${text} ${translator.t('fiscal_errors.vat_detail', { product, rate })}` : text
+}
+
+export const isFdmRefusal = (result: Refusal | null | undefined): boolean =>
+  Boolean(result) && (result?.reason === 'fdm_refused' || FDM_REFUSAL_CODES.includes(String(result?.code)))
+
+/** Why a sale, a part of a split bill or an order was refused. */
+export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | 'order'): string {
+  if (isFiscalErrorCode(result.code)) return knownFiscalErrorText(result.code, result.message)
+  const reason = result.message?.trim().replace(/\.+$/, '') || translator.t('common.error')
+  if (isFdmRefusal(result)) {
+    const code = String(result.code ?? 'UNDEFINED_ERROR')
+    return translator.t(`fiscal_errors.fdm_refused_${context}`, { reason, code })
+  }
+  return translator.t(context === 'slice' ? 'pos.fiscal_blocked_slice' : 'pos.fiscal_blocked', { reason })
+}
+
+/** Shows a fiscal refusal and waits until it is read. True: whoever asked must stop. */
+export async function reportFiscalError(result: object | null | undefined): Promise<boolean> {
+  const refusal = result as Refusal | null | undefined
+  if (refusal?.fiscal_error !== true) return false
+  const { uiError } = await import('../state/dialogs')
+  await uiError(formatFiscalError(refusal.code, refusal.message))
+  return true
+}
+
+export const PRINTER_FAULTS = ['paper_end', 'paper_jam', 'cover_open', 'printer_error', 'offline']
+
+export function printerFaultText(t: Translate, code: unknown, detail?: string | null): string {
+  const fault = String(code ?? '')
+  const key = `pos.printer_fault.${fault}`
+  if (PRINTER_FAULTS.includes(fault) && isTextKey(key)) return t(key)
+  if (fault === 'no_printer_configured') return t('pos.receipt.printer_not_configured')
+  if (!fault) return t('pos.receipt.printer_unavailable')
+  return detail ? `${fault} — ${detail}` : fault
+}

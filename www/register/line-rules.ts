@@ -1,0 +1,50 @@
+import { numberOf } from '@zoltpos/pos-core/money'
+
+// What the dialogs of a line share.
+
+/** The quick notes of an article that has none of its own; texts under `pos.quick_chips`. */
+export const DIETARY_TAGS = [
+  'gluten_free',
+  'lactose_free',
+  'vegan',
+  'no_onion',
+  'no_garlic',
+  'not_spicy',
+  'well_done',
+  'lightly_cooked',
+  'rare',
+  'to_share',
+  'child',
+  'allergies',
+] as const
+
+/** A list as the back office stores it: JSON, or texts between commas. */
+export function parseTagList(text: string | null | undefined): string[] {
+  const clean = (tags: unknown[]) => tags.map((tag) => String(tag ?? '').trim()).filter(Boolean)
+  try {
+    const list: unknown = JSON.parse(text ?? '')
+    if (Array.isArray(list)) return clean(list)
+  } catch {
+    // Commas, then.
+  }
+  return clean((text ?? '').split(','))
+}
+
+/** Offered for a free amount where the country gives no rates. */
+export const FALLBACK_VAT_RATES = [4, 10, 22]
+
+export function vatRatesFromRules(rules: { vatRates?: unknown } | null | undefined): number[] | null {
+  if (!Array.isArray(rules?.vatRates)) return null
+  const rates = rules.vatRates.map(Number).filter((rate) => Number.isFinite(rate) && rate >= 0)
+  return rates.length ? [...new Set([0, ...rates])].sort((a, b) => a - b) : null
+}
+
+/** A price of 0 is a price. */
+export const variantPrice = (
+  variant: { price?: number | null; price_modifier?: number | null },
+  basePrice: number,
+): number => variant.price ?? basePrice + numberOf(variant.price_modifier)
+
+/** Without a figure the stock isn't counted. */
+export const isOutOfStock = ({ stock_qty }: { stock_qty?: number | null }): boolean =>
+  stock_qty !== null && stock_qty !== undefined && stock_qty <= 0

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { couponReasonKey } from './coupon-reasons'
+import { legalLanguage } from './legal-pages'
+import { isOutOfStock, parseTagList, variantPrice, vatRatesFromRules } from './line-rules'
+
+test('quick notes as JSON or between commas', () => {
+  expect(parseTagList('["Sans sel", " "]')).toEqual(['Sans sel'])
+  expect(parseTagList(' Sans sel , bien cuit,')).toEqual(['Sans sel', 'bien cuit'])
+  expect(parseTagList(null)).toEqual([])
+})
+
+test('the rates of a country, with none at all among them', () => {
+  expect(vatRatesFromRules({ vatRates: [21, '6', 12, 'x', -1] })).toEqual([0, 6, 12, 21])
+  expect(vatRatesFromRules({ vatRates: [] })).toBeNull()
+})
+
+test('a variant may be free, and may not be counted', () => {
+  expect([variantPrice({ price: 0 }, 5), variantPrice({ price_modifier: 1 }, 5)]).toEqual([0, 6])
+  expect([{ stock_qty: 0 }, { stock_qty: null }, {}].map(isOutOfStock)).toEqual([true, false, false])
+})
+
+test('legal pages speak four languages', () =>
+  expect(['it-CH', 'de'].map(legalLanguage)).toEqual(['it', 'fr']))
+
+test.each([
+  [{ ok: true }, 'pos.coupon_no_discount'],
+  [{ ok: true, no_discount_reason: 'promotion_expired' }, 'pos.coupon_promotion_expired'],
+  [{ ok: false, reason: 'net' }, 'cloud_check.offline'],
+  [{ ok: false, reason: 'http_503' }, 'pos.coupon_server_err'],
+  [{ ok: false }, 'pos.coupon_invalid'],
+  [{ ok: false, reason: 'constructor' }, 'pos.coupon_invalid'],
+])('a coupon answered with %o', (answer, key) => expect(couponReasonKey(answer)).toBe(key))
