@@ -1,4 +1,10 @@
 import {
+  addOrderGiftHold,
+  type GiftHold,
+  giftCardReleaseQueue,
+  releaseOrderGiftHolds,
+} from '@zoltpos/cloud-sync/gift-holds'
+import {
   avoirIssue,
   type CouponCheck,
   codeResolveCloud,
@@ -31,13 +37,6 @@ interface CardAmount {
   amount: number
 }
 
-export interface GiftHold {
-  hold_id: string
-  code?: string
-  label?: string
-  amount: number
-}
-
 export const customerChannels = (till: Till) => ({
   'db:customers:list': (filter?: CustomerFilter | null) => listCustomers(till, filter),
   'db:customers:refresh': (filter?: CustomerFilter | null) => refreshCustomers(till, filter),
@@ -54,19 +53,18 @@ export const customerChannels = (till: Till) => ({
   'gift_cards:cloud-lookup': (code: string) => giftCardLookupCloud(till, code),
   'gift_cards:cloud-redeem': ({ code, amount }: CardAmount) => giftCardRedeemCloud(till, code, amount),
   'gift_cards:cloud-hold': ({ code, amount }: CardAmount) => giftCardHoldCloud(till, code, amount),
-  'gift_cards:refund-queue': (requestIds: string[]) => giftCardRefundQueue(till, requestIds),
-  'gift_cards:release-queue': (_holdIds: string[]): Promise<{ ok: boolean; queued: number }> => {
-    throw new Error('not built: giftCardReleaseQueue')
-  },
-  'gift_cards:order-hold-add': (_orderId: string, _hold: GiftHold): { ok: boolean } => {
-    throw new Error('not built: addOrderGiftHold')
-  },
-  'gift_cards:order-holds-release': (_orderId: string): Promise<{ ok: boolean; released: number }> => {
-    throw new Error('not built: takeOrderGiftHolds')
-  },
+  'gift_cards:refund-queue': (requestIds: string[]) => giftCardRefundQueue(till, listOf(requestIds)),
+  'gift_cards:release-queue': (holdIds: string[]) => giftCardReleaseQueue(till, listOf(holdIds)),
+  'gift_cards:order-hold-add': (orderId: string, hold: GiftHold) => ({
+    ok: till.db.write((tx) => addOrderGiftHold(tx, String(orderId), hold)),
+  }),
+  'gift_cards:order-holds-release': (orderId: string) => releaseOrderGiftHolds(till, String(orderId)),
+
   'avoir:issue': (amount: number) => avoirIssue(till, amount),
   'codes:resolve': (code: string) => codeResolveCloud(till, code),
   'coupons:validate-cloud': (coupon: CouponCheck) => couponValidateCloud(till, coupon),
   'vidange:redeem': (code: string) => redeemVidange(till, code),
   'vidange:deposit': (ean: string) => vidangeDepositLookup(till, ean),
 })
+
+const listOf = (value: unknown) => (Array.isArray(value) ? value.map(String) : [])

@@ -1,4 +1,12 @@
+import { randomUUID } from 'node:crypto'
+import type { Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { queueGiftHoldReleases } from './gift-holds'
+
+// Gift cards, credit notes, coupons and deposit vouchers are worth what the back office says, at the moment of the
+// sale. The till keeps no balance.
 
 /** `reason`: "no_pos_token", "net", "http_" and a status, or what the back office answered. */
 export interface TenderRefusal {
@@ -47,58 +55,223 @@ export interface Deposit {
 }
 
 type Answer<T> = Promise<T | TenderRefusal>
+type Json = Record<string, unknown>
 
-export async function giftCardLookupCloud(_till: Till, _code: string): Answer<GiftCard> {
-  throw new Error('not built: giftCardLookupCloud')
+/** What the back office said, or null when it was no JSON record. */
+interface Told {
+  status: number
+  json: Json | null
 }
 
+async function ask({ cloud }: Pick<Till, 'cloud'>, request: CloudRequest): Promise<Told | TenderRefusal> {
+  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  const answer = await cloud.request({ timeoutMs: 15_000, ...request })
+  if (answer.status === 0) return { ok: false, reason: 'net' }
+  const { status, json } = answer
+  return { status, json: json && typeof json === 'object' ? (json as Json) : null }
+}
+
+const post = (till: Pick<Till, 'cloud'>, path: string, body: object) =>
+  ask(till, { method: 'POST', path, body })
+
+const byStatus = ({ status }: Told): TenderRefusal => ({ ok: false, reason: `http_${status}` })
+const byReason = (told: Told): TenderRefusal =>
+  told.json?.reason ? { ok: false, reason: String(told.json.reason) } : byStatus(told)
+
+/** The answer got lost. The cashier is told that it failed and tries again, so the first try must be undone. */
+const mayHaveHappened = (told: Told | TenderRefusal) =>
+  'ok' in told ? told.reason === 'net' : told.status >= 502 && told.json?.ok !== true
+
+const cardCode = (code: unknown) => cleanCode(code).toUpperCase()
+const cleanCode = (code: unknown) => String(code ?? '').trim()
+
+export async function giftCardLookupCloud(till: Till, code: string): Answer<GiftCard> {
+  const query = new URLSearchParams({ code: cardCode(code) })
+  const told = await ask(till, { path: `/api/pos/gift-cards/lookup?${query}` })
+  if ('ok' in told) return told
+  const { json } = told
+  if (json?.ok !== true) return byStatus(told)
+  return {
+    ok: true,
+    found: Boolean(json.found),
+    balance: numberOf(json.balance),
+    available: numberOf(json.available ?? json.balance),
+    expired: Boolean(json.expired),
+    expires_at: json.expires_at ? String(json.expires_at) : undefined,
+    voided: Boolean(json.voided),
+    kind: String(json.kind ?? ''),
+  }
+}
+
+/** "holds_unavailable": this back office can't reserve, so the card is debited at once instead. */
 export async function giftCardHoldCloud(
-  _till: Till,
-  _code: string,
-  _amount: number,
-  _holdId?: string,
+  till: Till,
+  code: string,
+  amount: number,
+  holdId: string = randomUUID(),
 ): Answer<{ ok: true; hold_id: string; available: number } | (TenderRefusal & { available?: number })> {
-  throw new Error('not built: giftCardHoldCloud')
+  const body = { code: cardCode(code), amount: numberOf(amount), hold_id: holdId }
+  const told = await post(till, '/api/pos/gift-cards/hold', body)
+  if (mayHaveHappened(told)) {
+    till.db.write((tx) => queueGiftHoldReleases(tx, [holdId]))
+    till.cloud.flush('giftHolds')
+  }
+  if ('ok' in told) return told
+  const { status, json } = told
+  if (json?.ok === true) return { ok: true, hold_id: holdId, available: numberOf(json.available) }
+  const unknownRoute = status === 404 && (!json || /^Route not found/.test(String(json.message)))
+  if (unknownRoute || status === 501) return { ok: false, reason: 'holds_unavailable' }
+  return {
+    ok: false,
+    reason: String(json?.reason || json?.error || `http_${status}`),
+    available: json?.available === undefined ? undefined : numberOf(json.available),
+  }
 }
 
+/** The request id goes with the payment line: it takes the debit back when the sale is given up. */
 export async function giftCardRedeemCloud(
-  _till: Till,
-  _code: string,
-  _amount: number,
-  _requestId?: string,
+  till: Till,
+  code: string,
+  amount: number,
+  requestId: string = randomUUID(),
 ): Answer<{ ok: true; balance: number; request_id: string }> {
-  throw new Error('not built: giftCardRedeemCloud')
-}
-
-export async function giftCardRefundQueue(
-  _till: Till,
-  _requestIds: unknown[],
-): Promise<{ ok: boolean; queued: number; refunded: number }> {
-  throw new Error('not built: giftCardRefundQueue')
+  const body = { code: cardCode(code), amount: numberOf(amount), request_id: requestId }
+  const told = await post(till, '/api/pos/gift-cards/redeem', body)
+  // Not sent at once: the debit may still be on its way there.
+  if (mayHaveHappened(told)) till.db.write((tx) => queueRefunds(tx, [requestId]))
+  if ('ok' in told) return told
+  if (told.json?.ok !== true) return byReason(told)
+  return { ok: true, balance: numberOf(told.json.balance), request_id: requestId }
 }
 
 export async function avoirIssue(
-  _till: Till,
-  _amount: number,
+  till: Till,
+  amount: number,
 ): Answer<{ ok: true; code: string; balance: number }> {
-  throw new Error('not built: avoirIssue')
+  const told = await post(till, '/api/pos/gift-cards/issue', { amount: numberOf(amount), kind: 'credit' })
+  if ('ok' in told) return told
+  const { json } = told
+  if (json?.ok !== true || !json.code) return byStatus(told)
+  return { ok: true, code: String(json.code), balance: numberOf(json.balance) }
 }
 
-export async function redeemVidange(_till: Till, _code: string): Answer<Vidange> {
-  throw new Error('not built: redeemVidange')
+export async function redeemVidange(till: Till, code: string): Answer<Vidange> {
+  const told = await post(till, '/api/pos/vidange/redeem', { code: cleanCode(code) })
+  if ('ok' in told) return told
+  return told.json && 'ok' in told.json ? (told.json as unknown as Vidange) : byStatus(told)
 }
 
-export async function vidangeDepositLookup(_till: Till, _ean: string): Answer<Deposit> {
-  throw new Error('not built: vidangeDepositLookup')
+export async function vidangeDepositLookup(till: Till, ean: string): Answer<Deposit> {
+  const query = new URLSearchParams({ ean: cleanCode(ean) })
+  const told = await ask(till, { path: `/api/pos/vidange/deposit?${query}` })
+  if ('ok' in told) return told
+  const { json } = told
+  if (json?.ok !== true) return byStatus(told)
+  return {
+    ok: true,
+    product_id: String(json.product_id),
+    name: String(json.name ?? ''),
+    ean: String(json.ean ?? ''),
+    deposit_price: numberOf(json.deposit_price),
+  }
 }
 
-export async function codeResolveCloud(_till: Till, _code: string): Answer<{ ok: true; kind?: string }> {
-  throw new Error('not built: codeResolveCloud')
+export async function codeResolveCloud(till: Till, code: string): Answer<{ ok: true; kind?: string }> {
+  const query = new URLSearchParams({ code: cleanCode(code) })
+  const told = await ask(till, { path: `/api/pos/codes/resolve?${query}`, timeoutMs: 8000 })
+  if ('ok' in told) return told
+  if (told.json?.ok !== true) return byStatus(told)
+  return { ok: true, kind: told.json.kind ? String(told.json.kind) : undefined }
 }
 
 export async function couponValidateCloud(
-  _till: Till,
-  _coupon: CouponCheck,
+  till: Till,
+  { code, cart_total, items }: CouponCheck,
 ): Answer<{ ok: true; discount: number; no_discount_reason?: string }> {
-  throw new Error('not built: couponValidateCloud')
+  const company_id = till.settings.text('cloud.company_id')
+  if (!company_id) return { ok: false, reason: 'no_company' }
+  const told = await post(till, '/api/coupons/validate', {
+    company_id,
+    code: cleanCode(code),
+    cart_total: numberOf(cart_total),
+    items: Array.isArray(items) ? items : [],
+  })
+  if ('ok' in told) return told
+  const { json } = told
+  if (json?.ok !== true) return byReason(told)
+  const why = json.no_discount_reason
+  return {
+    ok: true,
+    discount: numberOf(json.discount_estimate),
+    ...(why ? { no_discount_reason: String(why) } : {}),
+  }
+}
+
+// Debits to take back because their sale was given up.
+
+export function ensureGiftRefundOutbox(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (
+      request_id TEXT PRIMARY KEY,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      last_error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+}
+
+function queueRefunds(tx: Tx, requestIds: Iterable<string>) {
+  ensureGiftRefundOutbox(tx)
+  const insert = tx.prepare('INSERT OR IGNORE INTO giftcard_refund_outbox (request_id) VALUES (?)')
+  for (const id of requestIds) insert.run(id)
+}
+
+export async function giftCardRefundQueue(
+  till: Pick<Till, 'db' | 'cloud' | 'log'>,
+  requestIds: unknown[],
+): Promise<{ ok: boolean; queued: number; refunded: number }> {
+  const ids = new Set(requestIds.map(String).filter((id) => /^[A-Za-z0-9-]{8,64}$/.test(id)))
+  if (!ids.size) return { ok: true, queued: 0, refunded: 0 }
+  try {
+    till.db.write((tx) => queueRefunds(tx, ids))
+  } catch (error) {
+    till.log.error('[cloud] gift refund queue failed:', error)
+    return { ok: false, queued: 0, refunded: 0 }
+  }
+  const { ok } = await flushGiftCardRefunds(till).catch(() => ({ ok: 0 }))
+  return { ok: true, queued: ids.size, refunded: ok }
+}
+
+/** Sends what waits, oldest first, until the network is gone. Only a clear answer ends a refund. */
+export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'cloud'>) {
+  if (!cloud.token()) return { tried: 0, ok: 0 }
+  const waiting = db.write((tx) => {
+    ensureGiftRefundOutbox(tx)
+    return tx
+      .prepare<{ request_id: string }>(
+        'SELECT request_id FROM giftcard_refund_outbox ORDER BY created_at, rowid LIMIT 50',
+      )
+      .all()
+  })
+  let ok = 0
+  for (const { request_id } of waiting) {
+    const { status } = await cloud.request({
+      method: 'POST',
+      path: '/api/pos/gift-cards/refund',
+      body: { request_id },
+      timeoutMs: 15_000,
+    })
+    if (status === 0) break
+    if (status === 200) ok++
+    db.write((tx) => {
+      if ([200, 400, 404].includes(status)) {
+        tx.prepare('DELETE FROM giftcard_refund_outbox WHERE request_id = ?').run(request_id)
+      } else {
+        tx.prepare(
+          'UPDATE giftcard_refund_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
+        ).run(`http_${status}`, request_id)
+      }
+    })
+  }
+  return { tried: waiting.length, ok }
 }

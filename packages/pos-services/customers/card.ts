@@ -1,16 +1,21 @@
+import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
 import type { Till } from '@zoltpos/till/till'
 import type { Customer } from './customers'
 
-export function isLoyaltyCard(
-  _till: Till,
-  _code: string,
-): { isCard: boolean; prefix: string; reserved: boolean } {
-  throw new Error('not built: isLoyaltyCard')
+const clean = (code: unknown) => String(code ?? '').trim()
+
+/** Gift cards, vouchers and held tickets may begin like a card of the shop, and are none. */
+export function isLoyaltyCard({ settings }: Till, code: string) {
+  const prefix = settings.text('loyalty.card_prefix', '29').trim()
+  const reserved = isReservedCode(code)
+  return { isCard: !reserved && prefix !== '' && clean(code).startsWith(prefix), prefix, reserved }
 }
 
-export function lookupLoyaltyCard(
-  _till: Till,
-  _code: string,
-): { found: boolean; card: string; customer: Customer | null } {
-  throw new Error('not built: lookupLoyaltyCard')
+export function lookupLoyaltyCard({ db }: Till, code: string) {
+  const card = clean(code)
+  const customer = card
+    ? (db.prepare<Customer>('SELECT * FROM customers WHERE loyalty_card = ? AND active = 1').get(card) ??
+      null)
+    : null
+  return { found: customer !== null, card, customer }
 }

@@ -1,6 +1,15 @@
+import { randomUUID } from 'node:crypto'
+import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { buildUpdate } from '@zoltpos/local-db/update'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { logActivity } from '../activity/log'
 
-export type CustomerLanguage = 'fr' | 'en' | 'nl' | 'it'
+const LANGUAGES = ['fr', 'en', 'nl', 'it'] as const
+export type CustomerLanguage = (typeof LANGUAGES)[number]
 
 export interface Customer {
   id: string
@@ -40,26 +49,119 @@ export interface CustomerFilter {
 export type NewCustomer = Pick<Customer, 'name'> & Partial<Customer>
 export type CustomerPatch = Partial<Customer>
 
-export function listCustomers(_till: Till, _filter?: CustomerFilter | null): Customer[] {
-  throw new Error('not built: listCustomers')
+const WRITABLE = [
+  'name',
+  'phone',
+  'email',
+  'language',
+  'address',
+  'vat',
+  'notes',
+  'loyalty_points',
+  'loyalty_card',
+  'active',
+  'national_id',
+  'sdi_code',
+  'pec',
+  'street_number',
+  'cap',
+  'city',
+  'province',
+  'country',
+  'receipt_pref',
+]
+
+export function listCustomers({ db }: Till, filter?: CustomerFilter | null): Customer[] {
+  const part = (filter?.search ?? '').replace(/[\\%_]/g, '\\$&')
+  return db
+    .prepare<Customer>(
+      `SELECT * FROM customers
+       WHERE active = 1 AND concat_ws(char(10), name, phone, email, loyalty_card) LIKE ? ESCAPE '\\'
+       ORDER BY name LIMIT ?`,
+    )
+    .all(`%${part}%`, filter?.limit ?? 200)
 }
 
-export async function refreshCustomers(_till: Till, _filter?: CustomerFilter | null): Promise<Customer[]> {
-  throw new Error('not built: refreshCustomers')
+export async function refreshCustomers(till: Till, filter?: CustomerFilter | null): Promise<Customer[]> {
+  await pullCustomers(till, filter?.search).catch(() => null)
+  return listCustomers(till, filter)
 }
 
-export function getCustomer(_till: Till, _id: string): Customer | null {
-  throw new Error('not built: getCustomer')
+export const getCustomer = ({ db }: Till, id: string): Customer | null =>
+  db.prepare<Customer>('SELECT * FROM customers WHERE id = ?').get(id) ?? null
+
+export function createCustomer(till: Till, customer: NewCustomer): { id: string } {
+  const id = randomUUID()
+  const { language, loyalty_card, country, receipt_pref } = customer
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        `INSERT INTO customers (id, name, phone, email, address, vat, notes, national_id, sdi_code, pec, street_number,
+           cap, city, province, language, loyalty_card, country, receipt_pref, updated_at, pending_push)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)`,
+      )
+      .run(
+        id,
+        customer.name,
+        customer.phone,
+        customer.email,
+        customer.address,
+        customer.vat,
+        customer.notes,
+        customer.national_id,
+        customer.sdi_code,
+        customer.pec,
+        customer.street_number,
+        customer.cap,
+        customer.city,
+        customer.province,
+        language && LANGUAGES.includes(language) ? language : 'fr',
+        loyalty_card?.trim() || null,
+        country?.trim().toUpperCase() || shopCountry(tx),
+        receipt_pref?.trim() || null,
+        utcStamp(till.clock.now()),
+      ),
+  )
+  logActivity(till, { action: 'customer.create', entity: 'customer', entity_id: id })
+  scheduleCustomersPush(till)
+  return { id }
 }
 
-export function createCustomer(_till: Till, _customer: NewCustomer): { id: string } {
-  throw new Error('not built: createCustomer')
+const shopCountry = (db: Db) =>
+  db.prepare<{ country: string }>("SELECT country FROM merchant_tax_profile WHERE id = 'default'").get()
+    ?.country || 'IT'
+
+export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { ok: true } {
+  const { country, ...others } = patch
+  const update = buildUpdate('customers', country?.trim() ? patch : others, WRITABLE, id)
+  if (!update) return { ok: true }
+  till.db.write((tx) => {
+    const before = pointsOf(tx, id)
+    tx.prepare(update.sql).run(...update.params)
+    // The back office keeps the balance, so it is told of the difference.
+    queueLoyaltyAdjust(tx, id, pointsOf(tx, id) - before, 'edit')
+    markChanged(tx, id, till.clock.now())
+  })
+  till.cloud.flush('loyalty')
+  scheduleCustomersPush(till)
+  return { ok: true }
 }
 
-export function updateCustomer(_till: Till, _id: string, _patch: CustomerPatch): { ok: true } {
-  throw new Error('not built: updateCustomer')
+export function deleteCustomer(till: Till, id: string): { ok: true } {
+  till.db.write((tx) => {
+    tx.prepare('UPDATE customers SET active = 0 WHERE id = ?').run(id)
+    markChanged(tx, id, till.clock.now())
+  })
+  scheduleCustomersPush(till)
+  return { ok: true }
 }
 
-export function deleteCustomer(_till: Till, _id: string): { ok: true } {
-  throw new Error('not built: deleteCustomer')
-}
+const markChanged = (tx: Tx, id: string, nowMs: number) =>
+  tx.prepare('UPDATE customers SET updated_at = ?, pending_push = 1 WHERE id = ?').run(utcStamp(nowMs), id)
+
+export const pointsOf = (db: Db, customerId: string): number =>
+  numberOf(
+    db
+      .prepare<{ points: number | null }>('SELECT loyalty_points AS points FROM customers WHERE id = ?')
+      .get(customerId)?.points,
+  )

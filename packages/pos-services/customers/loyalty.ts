@@ -1,14 +1,8 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { pointsOf } from './customers'
 
 // What receipts do to their customer's points, visits and spending. Callers queue what the back office has to learn.
-
-const points = (tx: Tx, customerId: string): number =>
-  numberOf(
-    tx
-      .prepare<{ points: number }>('SELECT loyalty_points AS points FROM customers WHERE id = ?')
-      .get(customerId)?.points,
-  )
 
 /** Another valid sale of the order for the same customer, which counted its visit or didn't. */
 const otherSale = (tx: Tx, orderId: string, customerId: string, receiptId: string, visit: 0 | 1) =>
@@ -49,7 +43,7 @@ export function applySaleLoyalty(
     .get(orderId)
   const customerId = order?.customer_id
   if (!customerId) return null
-  const before = points(tx, customerId) + order.redeemed
+  const before = pointsOf(tx, customerId) + order.redeemed
   const visit = otherSale(tx, orderId, customerId, receiptId, 1) ? 0 : 1
   // Without the grain, 19.99999 euros of binary arithmetic would cost a point.
   const earned = loyaltyOn ? Math.max(0, Math.floor(total * rate + 1e-9)) : 0
@@ -59,7 +53,7 @@ export function applySaleLoyalty(
        pending_push = CASE WHEN ? > 0 THEN 1 ELSE pending_push END
      WHERE id = ?`,
   ).run(visit, total, earned, earned, customerId)
-  const after = points(tx, customerId)
+  const after = pointsOf(tx, customerId)
   tx.prepare(
     `UPDATE receipts SET loyalty_before = ?, loyalty_after = ?, loyalty_customer_id = ?, loyalty_earned = ?,
        loyalty_visit = ? WHERE id = ?`,

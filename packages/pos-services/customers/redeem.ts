@@ -1,4 +1,13 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { logActivity } from '../activity/log'
+import { computeBillTotals } from '../bill/totals'
+import { orderById } from '../orders/order'
+import { recalcOrderTotal } from '../orders/totals'
+import { pointsOf } from './customers'
 
 export interface Redemption {
   order_id: string
@@ -10,6 +19,63 @@ export type RedemptionAnswer =
   | { ok: true; debited: number; euros: number; capped: boolean }
   | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' }
 
-export function redeemPoints(_till: Till, _redemption: Redemption): RedemptionAnswer {
-  throw new Error('not built: redeemPoints')
+/** Pays a part of the order with its customer's points, never more than is due. */
+export function redeemPoints(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
+  const requested = Math.floor(Number(points))
+  const rate = till.settings.number('loyalty_euro_per_point', 0.05) || 0.05
+  const redeemed = till.db.write((tx) => {
+    const customerId = orderById(tx, order_id)?.customer_id
+    if (!customerId) return { ok: false, reason: 'no_customer' } as const
+    const held = pointsOf(tx, customerId)
+    if (!(requested > 0 && requested <= held)) return { ok: false, reason: 'insufficient' } as const
+
+    recalcOrderTotal(tx, order_id)
+    const taken = cappedRedemption(requested, held, rate, amountDue(till, order_id))
+    if (!taken.points) return { ok: false, reason: 'nothing_due' } as const
+    tx.prepare(
+      `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?, loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ?,
+         updated_at = ? WHERE id = ?`,
+    ).run(taken.euros, taken.points, utcStamp(till.clock.now()), order_id)
+    tx.prepare('UPDATE customers SET loyalty_points = loyalty_points - ?, pending_push = 1 WHERE id = ?').run(
+      taken.points,
+      customerId,
+    )
+    recalcOrderTotal(tx, order_id)
+    return { ok: true, customerId, ...taken } as const
+  })
+  if (!redeemed.ok) return redeemed
+
+  const { customerId, points: debited, euros } = redeemed
+  scheduleCustomersPush(till)
+  logActivity(till, {
+    staff_id,
+    action: 'loyalty.redeem',
+    entity: 'customer',
+    entity_id: customerId,
+    details: { order_id, points: debited, requested, euros },
+  })
+  return { ok: true, debited, euros, capped: debited < requested }
+}
+
+function amountDue({ db, clock, log }: Till, orderId: string): number {
+  const order = orderById(db, orderId)
+  const prepaid = storedList<{ amount?: unknown; is_change?: unknown } | null>(order?.prepaid_lines)
+    .filter((line) => !line?.is_change)
+    .reduce((sum, line) => sum + numberOf(line?.amount), 0)
+  let promotions = 0
+  try {
+    promotions = Math.max(0, computeBillTotals(db, orderId, clock.now()).promoTotal)
+  } catch (error) {
+    log.warn('[loyalty] promotions:', error)
+  }
+  return numberOf(order?.total) - promotions - numberOf(order?.paid_amount) - prepaid
+}
+
+/** The points that an amount can absorb, whole ones only. */
+export function cappedRedemption(requested: number, available: number, euroPerPoint: number, due: number) {
+  const wanted = Math.floor(requested)
+  if (!(wanted > 0 && euroPerPoint > 0)) return { points: 0, euros: 0 }
+  const absorbed = Math.floor(Math.max(0, toCents(due)) / 100 / euroPerPoint + 1e-9)
+  const points = Math.max(0, Math.min(wanted, Math.floor(available), absorbed))
+  return { points, euros: r2(points * euroPerPoint) }
 }
