@@ -8,7 +8,7 @@ export interface OrderFilter {
   active?: boolean
   status?: OrderStatus
   type?: OrderType
-  /** A local calendar date, "2027-01-04". */
+  /** A local calendar date, "2027-01-04". Without it, only the newest 200 of the orders that ended are listed. */
   date?: string
 }
 
