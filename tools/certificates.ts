@@ -63,8 +63,10 @@ function certificate(
 const newKey = () => generateKeyPairSync('ec', { namedCurve: 'P-256' }).privateKey
 
 /** An authority that lives as long as the process, and certificates that it signs. */
-export function throwAwayAuthority(subject: string) {
+export function throwAwayAuthority(title: string) {
   const authorityKey = newKey()
+  // Two authorities of one name could not be told apart by who trusts both.
+  const subject = `${title} ${randomBytes(4).toString('hex')}`
   return {
     certificate: certificate(subject, authorityKey, subject, authorityKey, IS_AUTHORITY),
     issue(...hosts: string[]) {

@@ -4,11 +4,11 @@ import {
   zoltbookAssignTable,
   zoltbookAvailability,
   zoltbookCreateReservation,
-  zoltbookImportLayout,
   zoltbookPatchTable,
   zoltbookSync,
   zoltbookUnassignTable,
 } from '@zoltpos/cloud-sync/booking'
+import { zoltbookImportLayout } from '@zoltpos/cloud-sync/booking-layout'
 import { syncMasterOnce } from '@zoltpos/cloud-sync/master'
 import { flushOutbound } from '@zoltpos/cloud-sync/outbound'
 import { getOutboundPending } from '@zoltpos/cloud-sync/pending'

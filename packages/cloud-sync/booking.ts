@@ -1,4 +1,6 @@
+import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { type Fields, fieldsOf, recordsOf, textOf } from './fields'
 
 // The tenant's table-booking service, reached through the back office.
 
@@ -32,9 +34,15 @@ export interface Reservation {
   diningDurationMinutes?: number | null
 }
 
+export interface BookingFloor {
+  id: string
+  name: string
+  ordinal?: number
+}
+
 export interface BookingDay {
   ok: true
-  floors: { id: string; name: string; ordinal?: number }[]
+  floors: BookingFloor[]
   tables: BookingTable[]
   reservations: Reservation[]
   /** False: the booking service left the reservations out. */
@@ -61,54 +69,88 @@ export type TablePatch = Partial<
 >
 
 type Answer<T> = Promise<T | BookingRefusal>
+type Asking = Pick<Till, 'cloud'>
 
-export async function zoltbookSync(_till: Till, _date?: string | null): Answer<BookingDay> {
-  throw new Error('not built: zoltbookSync')
+/** Refusals that a screen has its own words for. */
+const NAMED = ['table_taken', 'reservation_inactive', 'capacity_exhausted', 'name_required', 'bad_email']
+
+function refusalOf({ status, json }: CloudAnswer & { ok: false }): BookingRefusal {
+  const { message, code } = fieldsOf(json)
+  const named = [message, code].find((text) => NAMED.includes(textOf(text)))
+  return { ok: false, reason: textOf(named) || `http_${status}` }
 }
 
-export async function zoltbookPatchTable(
-  _till: Till,
-  _tableId: string,
-  _patch: TablePatch,
-): Answer<{ ok: true }> {
-  throw new Error('not built: zoltbookPatchTable')
+/** The members of an answer, or why there are none. */
+async function ask({ cloud }: Asking, request: CloudRequest, named = true): Promise<Fields | BookingRefusal> {
+  const answer = await cloud.request({ timeoutMs: 15_000, ...request })
+  if (answer.status === 0) return { ok: false, reason: answer.ok ? 'network_error' : answer.reason }
+  if (!answer.ok) return named ? refusalOf(answer) : { ok: false, reason: `http_${answer.status}` }
+  return answer.json === undefined ? { ok: false, reason: 'network_error' } : fieldsOf(answer.json)
 }
 
-export async function zoltbookImportLayout(
-  _till: Till,
-  _date?: string | null,
-): Answer<{ ok: true; rooms: number; tables: number }> {
-  throw new Error('not built: zoltbookImportLayout')
-}
+const tablePath = (tableId: string, action = '') =>
+  `/api/zoltbook/tables/${encodeURIComponent(tableId)}${action}`
 
-export async function zoltbookAssignTable(
-  _till: Till,
-  _tableId: string,
-  _reservationId: string,
-): Answer<{ ok: true }> {
-  throw new Error('not built: zoltbookAssignTable')
-}
+export const zoltbookSync = (till: Asking, date?: string | null) =>
+  ask(
+    till,
+    { path: `/api/zoltbook/sync${date ? `?date=${encodeURIComponent(date)}` : ''}` },
+    false,
+  ) as Answer<BookingDay>
 
-export async function zoltbookUnassignTable(
-  _till: Till,
-  _tableId: string,
-  _reservationId?: string | null,
-): Answer<{ ok: true }> {
-  throw new Error('not built: zoltbookUnassignTable')
-}
+export const zoltbookPatchTable = (till: Asking, tableId: string, patch: TablePatch) =>
+  ask(till, { method: 'PATCH', path: tablePath(tableId), body: patch, timeoutMs: 10_000 }, false) as Answer<{
+    ok: true
+  }>
+
+export const zoltbookAssignTable = (till: Asking, tableId: string, reservationId: string) =>
+  ask(till, {
+    method: 'POST',
+    path: tablePath(tableId, '/assign'),
+    body: { reservationId },
+    timeoutMs: 10_000,
+  }) as Answer<{ ok: true }>
+
+/** Without a reservation the table is freed of all of them. */
+export const zoltbookUnassignTable = (till: Asking, tableId: string, reservationId?: string | null) =>
+  ask(till, {
+    method: 'POST',
+    path: tablePath(tableId, '/unassign'),
+    body: reservationId ? { reservationId } : {},
+    timeoutMs: 10_000,
+  }) as Answer<{ ok: true }>
 
 export async function zoltbookAvailability(
-  _till: Till,
-  _date: string,
-  _partySize: number,
+  till: Asking,
+  date: string,
+  partySize: number,
 ): Answer<{ ok: true; slots: BookingSlot[] }> {
-  throw new Error('not built: zoltbookAvailability')
+  const query = new URLSearchParams({ date, partySize: String(partySize) })
+  const answer = await ask(till, { path: `/api/zoltbook/availability?${query}` })
+  if (isRefusal(answer)) return answer
+  return { ok: true, slots: (recordsOf(answer.slots) ?? []) as unknown as BookingSlot[] }
 }
 
+/** The same key again, after an answer that got lost, books nothing twice. */
 export async function zoltbookCreateReservation(
-  _till: Till,
-  _reservation: NewReservation,
-  _idempotencyKey: string,
+  till: Asking,
+  reservation: NewReservation,
+  idempotencyKey: string,
 ): Answer<{ ok: true; reservationId: string }> {
-  throw new Error('not built: zoltbookCreateReservation')
+  const answer = await ask(till, {
+    method: 'POST',
+    path: '/api/zoltbook/reservations',
+    body: reservation,
+    headers: { 'Idempotency-Key': idempotencyKey },
+  })
+  return isRefusal(answer) ? answer : { ok: true, reservationId: textOf(answer.reservationId) }
+}
+
+const isRefusal = (answer: Fields | BookingRefusal): answer is BookingRefusal =>
+  answer.ok === false && typeof answer.reason === 'string'
+
+/** The back office brings the booking service's work times and shifts up to date; the next pull brings them here. */
+export async function zoltbookPullTimeclock({ cloud }: Asking) {
+  await cloud.request({ path: '/api/zoltbook/timeclock/pull', timeoutMs: 15_000 })
+  await cloud.request({ path: '/api/zoltbook/shifts/pull', timeoutMs: 15_000 })
 }

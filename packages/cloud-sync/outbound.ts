@@ -17,6 +17,7 @@ import { flushPaymentCorrections } from './payment-corrections'
 import { getOutboundPending, type OutboundPending } from './pending'
 import { retryPendingReceipts } from './receipt-upload'
 import { retryPendingVoids } from './receipt-voids'
+import { pushTimeclockBatch } from './timeclock'
 
 interface Queue {
   name: string
@@ -42,6 +43,7 @@ const QUEUES: Queue[] = [
   { name: 'customers', outbox: 'customers', send: pushLocalCustomers },
   { name: 'combos', send: pushLocalCombos },
   { name: 'activity', send: sendActivity },
+  { name: 'timeclock', outbox: 'timeclock', send: sendTimeclock },
 ]
 
 /** Sent on request only; they have loops of their own. */
@@ -60,6 +62,12 @@ async function whileMoving(batch: () => Promise<{ tried: number; ok: number }>) 
 async function sendActivity(till: Till) {
   for (let batch = 0; batch < 50; batch++) {
     if ((await pushActivityBatch(till)).pushed === 0) return
+  }
+}
+
+async function sendTimeclock(till: Till) {
+  for (let batch = 0; batch < 20; batch++) {
+    if ((await pushTimeclockBatch(till)).pushed < 100) return
   }
 }
 

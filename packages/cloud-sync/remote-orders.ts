@@ -1,4 +1,8 @@
+import type { CloudRequest } from '@zoltpos/till/cloud'
+import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
+import { type ChangesDomain, changesBegin, changesGate, changesInvalidate } from './changes'
+import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from './fields'
 
 // Orders placed outside the till wait in the back office; the till asks for them and answers each.
 
@@ -33,76 +37,145 @@ export interface AvailabilityAnswer {
   failed?: number
 }
 
-type Done = Promise<{ ok: boolean }>
+type Asking = Pick<Till, 'db' | 'clock' | 'cloud'>
 
-export async function fetchSelfOrders(_till: Till): Promise<OrderQueue> {
-  throw new Error('not built: fetchSelfOrders')
+/** The members of a good answer; null for every failure. */
+async function ask({ cloud }: Asking, request: CloudRequest): Promise<Fields | null> {
+  const answer = await cloud.request(request)
+  const members = fieldsOf(answer.json)
+  return answer.ok && members.ok === true ? members : null
 }
 
-export async function resolveSelfOrder(_till: Till, _id: string, _action: string): Done {
-  throw new Error('not built: resolveSelfOrder')
+/** What became of a write; null when nothing was answered. */
+async function tell(
+  { cloud }: Asking,
+  path: string,
+  body: object,
+  timeoutMs = 10_000,
+): Promise<Fields | null> {
+  const answer = await cloud.request({ method: 'POST', path, body, timeoutMs })
+  if (answer.status === 0) return null
+  const members = fieldsOf(answer.json)
+  return { ...members, ok: answer.ok && members.ok === true }
 }
 
-export async function fetchOnlineOrders(_till: Till): Promise<OrderQueue> {
-  throw new Error('not built: fetchOnlineOrders')
+const okOf = (answer: Fields | null) => ({ ok: answer?.ok === true })
+const reasonOf = (answer: Fields | null) => {
+  const reason = textOf(answer?.reason)
+  return reason ? { reason } : {}
 }
 
-export async function resolveOnlineOrder(
-  _till: Till,
-  _id: string,
-  _action: string,
-  _pickupAt?: string | null,
-): Done {
-  throw new Error('not built: resolveOnlineOrder')
+const noOrders = (): OrderQueue => ({ ok: false, orders: [], count: 0 })
+
+async function fetchQueue(till: Asking, path: string): Promise<OrderQueue> {
+  const answer = await ask(till, { path })
+  if (!answer) return noOrders()
+  return {
+    ok: true,
+    orders: (recordsOf(answer.orders) ?? []) as RemoteOrder[],
+    count: numberOr(answer.count, 0),
+  }
 }
 
-export async function fetchKioskOrders(_till: Till): Promise<OrderQueue> {
-  throw new Error('not built: fetchKioskOrders')
+const lastAnswers = perTill(() => new Map<ChangesDomain, OrderQueue>())
+
+/** Asks only when the changes feed says that there may be something new. */
+async function fetchWhenChanged(till: Asking, domain: ChangesDomain, path: string): Promise<OrderQueue> {
+  if (!till.cloud.token()) return noOrders()
+  const answers = lastAnswers(till)
+  const last = answers.get(domain)
+  if (last && !changesGate(till, domain)) return last
+  const fetched = changesBegin(till, domain)
+  const answer = await fetchQueue(till, path)
+  if (answer.ok) {
+    answers.set(domain, answer)
+    fetched()
+  }
+  return answer
 }
 
-export async function ackKioskOrder(_till: Till, _id: string): Done {
-  throw new Error('not built: ackKioskOrder')
+const pathTo = (collection: string, id: string, action: string) =>
+  `/api/pos/${collection}/${encodeURIComponent(id)}/${action}`
+
+function resolve(till: Asking, domain: ChangesDomain, id: string, body: object, timeoutMs?: number) {
+  changesInvalidate(till, domain)
+  return tell(till, pathTo(domain, id, 'resolve'), body, timeoutMs)
 }
 
-export async function fetchDeliveryOrders(_till: Till): Promise<OrderQueue> {
-  throw new Error('not built: fetchDeliveryOrders')
+export const fetchSelfOrders = (till: Asking) =>
+  fetchWhenChanged(till, 'selforder', '/api/pos/selforder/pending')
+
+export const resolveSelfOrder = async (till: Asking, id: string, action: string) =>
+  okOf(await resolve(till, 'selforder', id, { action }))
+
+export const fetchOnlineOrders = (till: Asking) => fetchWhenChanged(till, 'online', '/api/pos/online/pending')
+
+export const resolveOnlineOrder = async (
+  till: Asking,
+  id: string,
+  action: string,
+  pickup_at?: string | null,
+) => okOf(await resolve(till, 'online', id, { action, pickup_at }))
+
+export const fetchKioskOrders = (till: Asking) => fetchQueue(till, '/api/pos/kiosk/pending')
+
+export async function ackKioskOrder(till: Asking, id: string): Promise<{ ok: boolean }> {
+  if (!/^[A-Za-z0-9-]{8,64}$/.test(id)) return { ok: false }
+  return okOf(await tell(till, pathTo('kiosk/orders', id, 'ack'), {}))
 }
+
+export const fetchDeliveryOrders = (till: Asking) =>
+  fetchWhenChanged(till, 'delivery', '/api/pos/delivery/orders')
 
 export async function resolveDeliveryOrder(
-  _till: Till,
-  _id: string,
-  _action: string,
-  _rejectReason?: string | null,
-  _extra?: Record<string, unknown>,
+  till: Asking,
+  id: string,
+  action: string,
+  reject_reason?: string | null,
+  extra?: Record<string, unknown>,
 ): Promise<{ ok: boolean; reason?: string }> {
-  throw new Error('not built: resolveDeliveryOrder')
+  const answer = await resolve(till, 'delivery', id, { action, reject_reason, ...extra }, 20_000)
+  return { ...okOf(answer), ...reasonOf(answer) }
 }
 
-export async function fetchDeliveryStores(_till: Till): Promise<{ ok: boolean; stores: DeliveryStore[] }> {
-  throw new Error('not built: fetchDeliveryStores')
+export async function fetchDeliveryStores(till: Asking): Promise<{ ok: boolean; stores: DeliveryStore[] }> {
+  const answer = await ask(till, { path: '/api/pos/delivery/stores', timeoutMs: 15_000 })
+  const stores = (recordsOf(answer?.stores) ?? []).map((store) => ({
+    id: textOf(store.id),
+    platform: textOf(store.platform),
+    name: textOf(store.name),
+    state: textOf(store.state) || 'unknown',
+    prep_minutes: numberOr(store.prep_minutes, null),
+  }))
+  return { ok: answer !== null, stores }
 }
 
-export async function setDeliveryStoreStatus(
-  _till: Till,
-  _id: string,
-  _status: string,
-  _minutes?: number,
-): Done {
-  throw new Error('not built: setDeliveryStoreStatus')
-}
+export const setDeliveryStoreStatus = async (till: Asking, id: string, status: string, minutes?: number) =>
+  okOf(await tell(till, pathTo('delivery/stores', id, 'status'), { status, minutes }, 15_000))
 
-export async function setDeliveryPrepTime(_till: Till, _id: string, _minutes: number | null): Done {
-  throw new Error('not built: setDeliveryPrepTime')
-}
+export const setDeliveryPrepTime = async (till: Asking, id: string, minutes: number | null) =>
+  okOf(await tell(till, pathTo('delivery/stores', id, 'prep-time'), { minutes }, 15_000))
 
-export async function fetchDeliveryAvailability(_till: Till): Promise<DeliveryAvailability> {
-  throw new Error('not built: fetchDeliveryAvailability')
+export async function fetchDeliveryAvailability(till: Asking): Promise<DeliveryAvailability> {
+  const answer = await ask(till, { path: '/api/pos/delivery/availability', timeoutMs: 20_000 })
+  return {
+    ok: answer !== null,
+    products: recordsOf(answer?.products) ?? [],
+    connections: recordsOf(answer?.connections) ?? [],
+  }
 }
 
 export async function setDeliveryAvailability(
-  _till: Till,
-  _changes: { product_id: string; status: string }[],
-  _replace?: boolean,
+  till: Asking,
+  changes: { product_id: string; status: string }[],
+  replace?: boolean,
 ): Promise<AvailabilityAnswer> {
-  throw new Error('not built: setDeliveryAvailability')
+  const answer = await tell(till, '/api/pos/delivery/availability', { changes, replace }, 30_000)
+  if (!answer) return { ok: false, reason: 'network_error' }
+  return {
+    ...okOf(answer),
+    ...reasonOf(answer),
+    ...('queued' in answer && { queued: numberOr(answer.queued, 0) }),
+    ...('failed' in answer && { failed: numberOr(answer.failed, 0) }),
+  }
 }

@@ -19,6 +19,7 @@ import {
 import { recomputeServicePrices, storeServicePricing } from './service-prices'
 import { applyNotices, applyShifts, applyStaff, upsertCloudCustomers } from './snapshot-people'
 import { applyCompany, applyModules, applyRegister, applySettings } from './snapshot-settings'
+import { applyTimeclockRow } from './timeclock'
 
 export interface ApplyOptions {
   /** The snapshot came from another till: what belongs to one register stays out. */
@@ -58,6 +59,10 @@ export function applyCloudSnapshot(
     const modulesChanged = applyModules(tx, snapshot.modules)
     applied += applyNotices(tx, recordsOf(snapshot.employee_notifications) ?? [])
     applied += applyShifts(tx, recordsOf(snapshot.employee_shifts) ?? [])
+    for (const period of recordsOf(snapshot.timeclock_corrections) ?? []) {
+      const written = tx.attempt(() => applyTimeclockRow(tx, period, till.clock.now()))
+      if (written.ok && written.value) applied++
+    }
     applyCompany(till, tx, snapshot, fromPeer)
     return { applied, modulesChanged }
   })
