@@ -1,22 +1,38 @@
+import { kdsList, kdsSetStatus } from '@zoltpos/cloud-sync/kitchen-list'
+import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
-import type { KdsAnswer, KdsService } from '@zoltpos/pos-services/kds/service'
-import type { KdsStatus, KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsAnswer } from '@zoltpos/pos-services/kds/service'
+import { type CloudTicket, isKdsStatus, type KdsStatus } from '@zoltpos/pos-services/kds/ticket'
 import type { Till } from '@zoltpos/till/till'
+import { kdsService } from './service'
 
-export const kdsChannels = (_till: Till, kds: KdsService) => ({
-  'kds:snapshot': () => kds.snapshot(),
-  'kds:set-status': (_ticketId: string, _status: KdsStatus): Promise<KdsAnswer> => {
-    throw new Error('not built: kds:set-status')
-  },
-  'kds:history': (hours?: number) => kds.history(Number(hours) || 24),
-  'kds:reprint': (ticketId: string) => kds.reprint(String(ticketId ?? '')),
-  'kds:config:get': () => kds.config(),
-  'kds:config:save': (config: Partial<KdsConfig>) => kds.saveConfig(config),
+export const kdsChannels = (till: Till) => ({
+  'kds:snapshot': () => kdsService(till).snapshot(),
+  'kds:set-status': (ticketId: string, status: KdsStatus) => setStatus(till, ticketId, status),
+  'kds:history': (hours?: number) => kdsService(till).history(Number(hours) || 24),
+  'kds:reprint': (ticketId: string) => kdsService(till).reprint(String(ticketId ?? '')),
+  'kds:config:get': () => kdsService(till).config(),
+  'kds:config:save': (config: Partial<KdsConfig>) => kdsService(till).saveConfig(config),
 
-  'db:kds:list': (): Promise<KdsTicket[]> => {
-    throw new Error('not built: db:kds:list')
-  },
-  'db:kds:status': (_ticketId: string, _status: KdsStatus): { ok: true } => {
-    throw new Error('not built: db:kds:status')
-  },
+  'db:kds:list': () => kdsList(till) as Promise<CloudTicket[]>,
+  'db:kds:status': (ticketId: string, status: KdsStatus) => bump(till, ticketId, status),
 })
+
+async function setStatus(till: Till, ticketId: unknown, status: unknown): Promise<KdsAnswer> {
+  if (typeof ticketId !== 'string' || !ticketId || !isKdsStatus(status)) {
+    return { ok: false, reason: 'bad_request' }
+  }
+  return kdsService(till).setStatus(ticketId, status)
+}
+
+/** From the kitchen page of a till, which shows the other tills' tickets too. */
+async function bump(till: Till, ticketId: string, status: KdsStatus): Promise<{ ok: true }> {
+  await kdsSetStatus(till, ticketId, status).catch(() => null)
+  logActivity(till, {
+    action: 'kds.status',
+    entity: 'kds_ticket',
+    entity_id: ticketId,
+    details: { status },
+  })
+  return { ok: true }
+}

@@ -5,13 +5,13 @@ import type { Clock, Stop } from './clock'
  * What a service remembers while a till runs: a timer, a running push. Kept per database, so two
  * tills in one process (as in tests) never share it.
  */
-export function perTill<T>(make: () => T) {
+export function perTill<T, D extends { db: Store } = { db: Store }>(make: (till: D) => T) {
   const kept = new WeakMap<Store, T>()
-  return ({ db }: { db: Store }): T => {
-    let memory = kept.get(db)
+  return (till: D): T => {
+    let memory = kept.get(till.db)
     if (memory === undefined) {
-      memory = make()
-      kept.set(db, memory)
+      memory = make(till)
+      kept.set(till.db, memory)
     }
     return memory
   }

@@ -1,5 +1,24 @@
-import type { KdsConfig } from './config'
-import type { KdsTicket } from './ticket'
+import {
+  kdsConfigGet,
+  kdsConfigSave,
+  kdsHistory,
+  kdsListFor,
+  kdsSetStatus,
+} from '@zoltpos/cloud-sync/kitchen-list'
+import type { PrinterConfig } from '@zoltpos/till/printer'
+import type { Till } from '@zoltpos/till/till'
+import { kitchenPaper } from '../kitchen/paper'
+import {
+  type KdsConfig,
+  type KdsPrinter,
+  kdsConfigToWire,
+  kdsPrinterFromConfig,
+  normalizeKdsConfig,
+  printerConfigFromKds,
+} from './config'
+import { type Arrival, parseLedger, planArrivals } from './ledger'
+import { kdsPaper } from './paper'
+import { isOpenTicket, type KdsStatus, type KdsTicket, normalizeTickets } from './ticket'
 
 /** What the kitchen screen draws. */
 export interface KdsSnapshot {
@@ -28,12 +47,250 @@ export interface KdsHistory {
   receivedAt: number
 }
 
-/** The kitchen display: one for the process, built by the start sequence. */
+/** A kitchen display: the shop's open tickets, moved on by the cooks and printed as they arrive. */
 export interface KdsService {
+  /** What the display does every few seconds. */
+  step(): Promise<void>
   snapshot(): KdsSnapshot
-  setStatus(ticketId: string, status: string): Promise<KdsAnswer>
+  setStatus(ticketId: string, status: KdsStatus): Promise<KdsAnswer>
   history(hours?: number): Promise<KdsHistory>
   reprint(ticketId: string): Promise<KdsAnswer>
   config(): KdsConfig
   saveConfig(value: unknown): Promise<{ ok: true; cloud: boolean }>
 }
+
+const LEDGER = 'kds.printed'
+const CONFIG = 'kds.config'
+const UNSENT = 'kds.config_dirty'
+const CONFIG_EVERY_MS = 5 * 60_000
+
+/** `usePrinter` makes a configuration the device's own. */
+export function createKdsService(till: Till, usePrinter: (config: PrinterConfig) => void): KdsService {
+  const { settings, clock, events, log } = till
+  let ledger = parseLedger(settings.get(LEDGER))
+  let polling: Promise<void> | null = null
+  let configAskedAt = Number.NEGATIVE_INFINITY
+  /** Rises with every change made here, so that an older answer can't undo it. */
+  let configEdits = 0
+  /** What the cooks moved while a poll was on its way: its answer doesn't know yet. */
+  const moved = new Map<string, KdsStatus>()
+  const state: Omit<KdsSnapshot, 'config'> = {
+    tickets: [],
+    lastOkAt: null,
+    online: true,
+    error: null,
+    serverTime: null,
+    receivedAt: null,
+    firstSeen: {},
+    arrivalSeq: 0,
+    arrivals: [],
+    printErrors: {},
+  }
+
+  const currentPrinter = () => kdsPrinterFromConfig(till.printer.config())
+  const config = (): KdsConfig => ({
+    ...normalizeKdsConfig(settings.json(CONFIG)),
+    printer: currentPrinter(),
+  })
+  const snapshot = (): KdsSnapshot => ({ ...state, config: config() })
+  const emit = () => events.emit('kds:state', snapshot())
+
+  /** The only station of this display, or null when it shows all. */
+  const stationFilter = () => {
+    const { stations } = config()
+    return stations.length === 1 ? stations[0] : null
+  }
+  const shown = (tickets: unknown) => {
+    const { stations } = config()
+    return normalizeTickets(tickets).filter(({ station }) => stations.includes(station))
+  }
+
+  const poll = () => {
+    polling ??= pollOnce().finally(() => {
+      polling = null
+    })
+    return polling
+  }
+  const pollSoon = () => void poll().catch((error) => log.error('[kds]', error))
+
+  async function pollOnce() {
+    moved.clear()
+    const answer = await kdsListFor(till, stationFilter())
+    if (!answer.ok) {
+      const { status, reason } = answer
+      state.online = status !== 0
+      state.error = status === 401 || status === 403 ? 'not_approved' : reason || 'network_error'
+      emit()
+      return
+    }
+    const now = clock.now()
+    const tickets = shown(answer.data.tickets)
+      .map((ticket) => ({ ...ticket, status: moved.get(ticket.id) ?? ticket.status }))
+      .filter(isOpenTicket)
+    const arrivals = takeNew(tickets, now)
+    const { server_time } = answer.data
+    const listed = new Set(tickets.map(({ id }) => id))
+    Object.assign(state, {
+      tickets,
+      online: true,
+      error: null,
+      lastOkAt: now,
+      receivedAt: now,
+      serverTime: typeof server_time === 'string' ? server_time : null,
+      firstSeen: Object.fromEntries(tickets.map(({ id }) => [id, ledger.entries[id]?.at ?? now])),
+      printErrors: Object.fromEntries(Object.entries(state.printErrors).filter(([id]) => listed.has(id))),
+    })
+    if (arrivals.length) {
+      state.arrivalSeq++
+      state.arrivals = [...new Set(arrivals.map(({ ticket }) => ticket.id))]
+    }
+    emit()
+    const { auto_print, printer } = config()
+    if (!arrivals.length || !auto_print || !printer) return
+    for (const arrival of arrivals.toSorted(byAge)) await print(arrival)
+    emit()
+  }
+
+  function takeNew(tickets: KdsTicket[], now: number): Arrival[] {
+    const plan = planArrivals(ledger, tickets, now)
+    const changed = JSON.stringify(plan.ledger) !== JSON.stringify(ledger)
+    ledger = plan.ledger
+    try {
+      if (changed) settings.set(LEDGER, ledger)
+    } catch (error) {
+      log.error('[kds] ledger:', error)
+    }
+    return plan.arrivals
+  }
+
+  async function print(arrival: Arrival) {
+    const { id } = arrival.ticket
+    const failure = await till.printer
+      .print(kitchenPaper(till, kdsPaper(till.db, arrival, clock.now())))
+      .then((answer) => (answer.ok ? null : answer.reason || answer.message || 'print_failed'))
+      .catch((error: Error) => error.message || 'print_failed')
+    if (failure) state.printErrors[id] = failure
+    else delete state.printErrors[id]
+  }
+
+  /** Two-way: what was changed here goes first, else the back office's configuration counts. */
+  async function syncConfig() {
+    configAskedAt = clock.now()
+    if (settings.flag(UNSENT)) return sendConfig()
+    const edits = configEdits
+    const answer = await kdsConfigGet(till)
+    if (!answer.ok || edits !== configEdits) return
+    const kept = 'config' in answer.data ? answer.data.config : answer.data
+    if (!isConfig(kept)) return void (await kdsConfigSave(till, kdsConfigToWire(config())))
+    const wanted = normalizeKdsConfig(kept)
+    if (wanted.printer) adoptPrinter(wanted.printer)
+    storeConfig(wanted)
+  }
+
+  // The back office doesn't keep whether the link is dedicated.
+  function adoptPrinter(printer: KdsPrinter) {
+    const current = currentPrinter()
+    const dedicated = current?.address === printer.address && current.dedicated
+    const wanted = { ...printer, dedicated }
+    if (JSON.stringify(wanted) !== JSON.stringify(current)) {
+      usePrinter(printerConfigFromKds(wanted, till.printer.config()))
+    }
+  }
+
+  function storeConfig(value: KdsConfig) {
+    settings.set(CONFIG, { ...value, printer: currentPrinter() })
+    emit()
+  }
+
+  /** Marked before it is sent: a display that is switched off meanwhile sends it after its next start. */
+  async function sendConfig(): Promise<boolean> {
+    settings.set(UNSENT, true)
+    const edits = configEdits
+    const { ok } = await kdsConfigSave(till, kdsConfigToWire(config()))
+    if (ok && edits === configEdits) settings.set(UNSENT, false)
+    return ok
+  }
+
+  /** Somebody chose another printer in the printer settings of the device. */
+  async function followPrinter() {
+    if (settings.get(CONFIG) === null) return
+    const { printer } = normalizeKdsConfig(settings.json(CONFIG))
+    if (JSON.stringify(printer) === JSON.stringify(currentPrinter())) return
+    configEdits++
+    storeConfig(config())
+    await sendConfig()
+  }
+
+  return {
+    snapshot,
+    config,
+    async step() {
+      await followPrinter()
+      if (clock.now() - configAskedAt > CONFIG_EVERY_MS) {
+        await syncConfig().catch((error) => log.warn('[kds] config:', error))
+      }
+      await poll()
+    },
+    async setStatus(ticketId, status) {
+      const answer = await kdsSetStatus(till, ticketId, status)
+      if (!answer.ok) {
+        if (answer.status === 0) {
+          Object.assign(state, { online: false, error: 'network_error' })
+          emit()
+        }
+        return { ok: false, reason: answer.status === 0 ? 'offline' : answer.reason || 'error' }
+      }
+      moved.set(ticketId, status)
+      state.tickets = state.tickets
+        .map((ticket) => (ticket.id === ticketId ? { ...ticket, status } : ticket))
+        .filter(isOpenTicket)
+      emit()
+      pollSoon()
+      return { ok: true }
+    },
+    async history(hours = 24) {
+      const answer = await kdsHistory(till, stationFilter(), hours)
+      const receivedAt = clock.now()
+      if (!answer.ok) {
+        const reason = answer.status === 404 ? 'unsupported' : answer.status === 0 ? 'offline' : answer.reason
+        return { ok: false, reason: reason || 'error', tickets: [], serverTime: null, receivedAt }
+      }
+      const { tickets, server_time } = answer.data
+      return {
+        ok: true,
+        tickets: shown(tickets).filter((ticket) => !isOpenTicket(ticket)),
+        serverTime: typeof server_time === 'string' ? server_time : null,
+        receivedAt,
+      }
+    },
+    async reprint(ticketId) {
+      const ticket = state.tickets.find(({ id }) => id === ticketId)
+      if (!ticket) return { ok: false, reason: 'not_found' }
+      if (!currentPrinter()) return { ok: false, reason: 'no_printer' }
+      await print({ ticket, items: ticket.items, suite: false })
+      emit()
+      const reason = state.printErrors[ticketId]
+      return reason ? { ok: false, reason } : { ok: true }
+    },
+    async saveConfig(value) {
+      configEdits++
+      const wanted = normalizeKdsConfig(value)
+      const namesPrinter = value !== null && typeof value === 'object' && 'printer' in value
+      if (namesPrinter) usePrinter(printerConfigFromKds(wanted.printer, till.printer.config()))
+      storeConfig(wanted)
+      const cloud = await sendConfig()
+      pollSoon()
+      return { ok: true, cloud }
+    },
+  }
+}
+
+const byAge = (a: Arrival, b: Arrival) => {
+  const [first, second] = [a.ticket.created_at ?? '', b.ticket.created_at ?? '']
+  return first < second ? -1 : Number(first > second)
+}
+
+const isConfig = (value: unknown) =>
+  value !== null &&
+  typeof value === 'object' &&
+  ['stations', 'printer', 'sound', 'auto_print'].some((key) => key in value)

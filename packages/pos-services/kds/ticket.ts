@@ -1,3 +1,5 @@
+import { storedList } from '@zoltpos/local-db/stored-json'
+
 export type KdsStation = 'kitchen' | 'bar'
 export type KdsStatus = 'new' | 'preparing' | 'ready' | 'served' | 'cancelled'
 
@@ -23,6 +25,70 @@ export interface KdsTicket {
   updated_at: string | null
   ready_at: string | null
   served_at: string | null
+  /** Number of the till that sent it. */
   register: string | null
   cashier: string | null
 }
+
+/** The same as the back office sends it, for the kitchen page of a till. */
+export type CloudTicket = Partial<KdsTicket> & { id: string; mine?: boolean }
+
+const STATUSES: readonly string[] = ['new', 'preparing', 'ready', 'served', 'cancelled']
+
+export const isKdsStatus = (value: unknown): value is KdsStatus => STATUSES.includes(String(value))
+
+export const isOpenTicket = ({ status }: KdsTicket) => status !== 'served' && status !== 'cancelled'
+
+type Fields = Record<string, unknown>
+
+/** What can't be read as a ticket is left out. */
+export function normalizeTickets(value: unknown): KdsTicket[] {
+  return (Array.isArray(value) ? value : []).map(normalizeTicket).filter((ticket) => ticket !== null)
+}
+
+function normalizeTicket(value: unknown): KdsTicket | null {
+  const ticket: Fields = value && typeof value === 'object' ? (value as Fields) : {}
+  const id = str(ticket.id)
+  if (!id) return null
+  const status = String(ticket.status ?? '').toLowerCase()
+  return {
+    id,
+    source: (str(ticket.source) ?? 'dine_in').replaceAll('-', '_'),
+    table_name: str(ticket.table_name),
+    customer_name: str(ticket.customer_name),
+    station: stationOf(ticket.station),
+    status: isKdsStatus(status) ? status : 'new',
+    items: itemsOf(ticket.items),
+    note: str(ticket.note),
+    local_ref: str(ticket.local_ref),
+    created_at: str(ticket.created_at),
+    updated_at: str(ticket.updated_at),
+    ready_at: str(ticket.ready_at),
+    served_at: str(ticket.served_at),
+    register: str(ticket.register),
+    cashier: str(ticket.cashier),
+  }
+}
+
+const str = (value: unknown) => String(value ?? '').trim() || null
+
+const stationOf = (value: unknown): KdsStation =>
+  String(value ?? '')
+    .trim()
+    .toLowerCase() === 'bar'
+    ? 'bar'
+    : 'kitchen'
+
+function itemsOf(value: unknown): KdsItem[] {
+  const items: unknown[] = typeof value === 'string' ? storedList(value) : Array.isArray(value) ? value : []
+  return items.flatMap((item) => {
+    const { name, qty, note, notes } = (item ?? {}) as Fields
+    const title = str(name)
+    return title
+      ? [{ name: title, qty: Math.max(1, Math.round(Number(qty)) || 1), note: str(note ?? notes) }]
+      : []
+  })
+}
+
+/** Lines added to an order that the kitchen already has. */
+export const isDeltaTicket = ({ local_ref }: KdsTicket) => /:[^:#]*#\d+$/.test(local_ref ?? '')

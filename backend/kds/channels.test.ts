@@ -1,0 +1,224 @@
+import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { onPaper } from '@zoltpos/receipt/testing'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import { closedPrinter, type PrintAnswer, type PrinterConfig } from '@zoltpos/till/printer'
+import { testTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test } from 'vitest'
+import { kdsChannels } from './channels'
+import { kdsService } from './service'
+
+const usb: PrinterConfig = {
+  type: 'escpos',
+  escpos: { interface: 'usb', address: '/dev/lp0', width: 42, dedicated: true },
+}
+
+const db = { now: openTestStore() }
+let till = testTill(db.now)
+let call = kdsChannels(till)
+let paper: string[][] = []
+let list: object[] = []
+let kept: unknown = null
+let printed: PrintAnswer = { ok: true }
+
+const cloud = testCloud()
+const answers = ({ path, method }: { path: string; method?: string }): CloudAnswer => {
+  if (path.startsWith('/api/pos/kds/list')) return accepted({ tickets: list, server_time: 'T' })
+  if (path === '/api/pos/kds/config' && method !== 'POST') return accepted({ config: kept })
+  return accepted()
+}
+
+function start(store = openTestStore()) {
+  db.now = store
+  till = testTill(store, {
+    cloud,
+    printer: {
+      ...closedPrinter,
+      config: () => till.settings.json('printer.config', { type: 'none' }) as PrinterConfig,
+      async print(lines) {
+        paper.push(onPaper(lines))
+        return printed
+      },
+    },
+  })
+  call = kdsChannels(till)
+}
+beforeEach(() => {
+  paper = []
+  list = []
+  kept = null
+  printed = { ok: true }
+  cloud.asked.length = 0
+  cloud.reply = answers
+  start()
+  till.settings.set('printer.config', usb)
+})
+
+const ticket = (id: string, qty = 1, more: object = {}) => ({
+  id,
+  table_name: '7',
+  station: 'kitchen',
+  status: 'new',
+  items: [{ name: 'Pizza', qty }],
+  ...more,
+})
+const step = () => kdsService(till).step()
+const pizzas = () => paper.map((lines) => lines.filter((line) => / x |>>/.test(line)).join(' '))
+
+test('a display prints what arrives after its first look, once, and added lines once', async () => {
+  list = [ticket('old', 5)]
+  await step()
+  expect(call['kds:snapshot']()).toMatchObject({ tickets: [{ id: 'old' }], serverTime: 'T', arrivalSeq: 0 })
+  list = [
+    ticket('old', 5),
+    ticket('b', 2, { created_at: '2' }),
+    ticket('a', 1, { created_at: '1' }),
+    ticket('r', 1, { status: 'ready' }),
+  ]
+  await step()
+  await step()
+  expect(pizzas()).toEqual(['1 x Pizza', '2 x Pizza'])
+  expect(call['kds:snapshot']()).toMatchObject({ arrivalSeq: 1, arrivals: ['b', 'a'] })
+
+  for (const qty of [3, 2, 3]) {
+    list = [ticket('b', qty)]
+    await step()
+  }
+  expect(pizzas().slice(2)).toEqual(['>> SUITE << 1 x Pizza'])
+
+  // After a restart nothing is new.
+  start(db.now)
+  await step()
+  expect(paper).toHaveLength(3)
+})
+
+test('a ticket that was moved on while a poll was on its way does not come back', async () => {
+  list = [ticket('a'), ticket('b')]
+  await step()
+  const old = accepted({ tickets: list })
+  let answer = () => {}
+  cloud.reply = (ask) =>
+    ask.path.includes('/list') ? new Promise((done) => (answer = () => done(old))) : answers(ask)
+  const polling = step()
+  await till.clock.advance(0)
+  expect(await call['kds:set-status']('a', 'served')).toEqual({ ok: true })
+  expect(call['kds:snapshot']().tickets.map(({ id }) => id)).toEqual(['b'])
+  answer()
+  await polling
+  expect(call['kds:snapshot']().tickets.map(({ id }) => id)).toEqual(['b'])
+})
+
+test('without the back office the last tickets stay on screen, and the screen says why', async () => {
+  list = [ticket('a')]
+  await step()
+  cloud.reply = () => unreachable
+  await step()
+  expect(call['kds:snapshot']()).toMatchObject({
+    tickets: [{ id: 'a' }],
+    online: false,
+    error: 'network_error',
+  })
+  expect(await call['kds:set-status']('a', 'ready')).toEqual({ ok: false, reason: 'offline' })
+  cloud.reply = () => refused(403)
+  await step()
+  expect(call['kds:snapshot']()).toMatchObject({ online: true, error: 'not_approved' })
+  expect(till.events.sent.at(-1)).toMatchObject({ name: 'kds:state', args: [{ error: 'not_approved' }] })
+})
+
+test.each([
+  ['', 'ready'],
+  ['a', 'burnt'],
+  [7, 'ready'],
+])('%j can not become %s', async (id, status) => {
+  expect(await call['kds:set-status'](id as string, status as 'ready')).toEqual({
+    ok: false,
+    reason: 'bad_request',
+  })
+  expect(cloud.asked).toEqual([])
+})
+
+test('a ticket that was not printed says so until it is printed again', async () => {
+  await step()
+  printed = { ok: false, reason: 'paper_end' }
+  list = [ticket('a', 1, { note: 'No nuts', customer_name: 'Ada', register: '2' })]
+  await step()
+  expect(call['kds:snapshot']().printErrors).toEqual({ a: 'paper_end' })
+  printed = { ok: true }
+  expect(await call['kds:reprint']('a')).toEqual({ ok: true })
+  expect(call['kds:snapshot']().printErrors).toEqual({})
+  expect(paper.at(-1)?.slice(1, 4)).toEqual([
+    '---',
+    expect.stringMatching(/^Table 7 - Ada - P-2 - \d\d:\d\d$/),
+    '---',
+  ])
+  expect(paper.at(-1)?.slice(-3)).toEqual(['No nuts', '[feed]', '[cut]'])
+  expect(await call['kds:reprint']('b')).toEqual({ ok: false, reason: 'not_found' })
+  till.settings.set('printer.config', { type: 'none' })
+  expect(await call['kds:reprint']('a')).toEqual({ ok: false, reason: 'no_printer' })
+})
+
+test('a display of one station asks for that one', async () => {
+  await call['kds:config:save']({ stations: ['bar'] })
+  list = [ticket('a'), ticket('b', 1, { station: 'BAR' })]
+  await step()
+  expect(cloud.asked.at(-1)?.path).toBe('/api/pos/kds/list?station=bar')
+  expect(call['kds:snapshot']().tickets.map(({ id }) => id)).toEqual(['b'])
+})
+
+test('a configuration changed offline is sent later and not overwritten; then the back office may change it', async () => {
+  const wire = {
+    stations: ['kitchen', 'bar'],
+    auto_print: 1,
+    sound: 0,
+    volume: 5,
+    printer: { interface: 'tcp', address: '10.0.0.5', width: 48 },
+  }
+  kept = wire
+  cloud.reply = () => unreachable
+  expect(await call['kds:config:save']({ stations: ['bar'], sound: { enabled: true, volume: 30 } })).toEqual({
+    ok: true,
+    cloud: false,
+  })
+  cloud.reply = answers
+  await step()
+  expect(call['kds:config:get']()).toMatchObject({ stations: ['bar'], printer: { address: '/dev/lp0' } })
+  expect(cloud.asked.filter(({ method }) => method === 'POST').at(-1)?.body).toEqual({
+    config: {
+      stations: ['bar'],
+      auto_print: true,
+      printer: { interface: 'usb', address: '/dev/lp0', width: 42 },
+      sound: true,
+      volume: 30,
+    },
+  })
+  await till.clock.advance(5 * 60_000 + 1)
+  await step()
+  expect(call['kds:config:get']()).toEqual({
+    stations: ['kitchen', 'bar'],
+    auto_print: true,
+    sound: { enabled: false, volume: 5 },
+    printer: { interface: 'tcp', address: 'tcp://10.0.0.5:9100', width: 48, dedicated: false },
+  })
+  expect(till.settings.json('printer.config')).toMatchObject({ type: 'escpos', escpos: { model: 'EPSON' } })
+})
+
+test('a printer chosen in the printer settings is told to the back office', async () => {
+  kept = { stations: ['kitchen'] }
+  await step()
+  till.settings.set('printer.config', { type: 'none' })
+  await step()
+  expect(cloud.asked.find(({ method }) => method === 'POST')?.body).toMatchObject({
+    config: { printer: null, auto_print: false },
+  })
+})
+
+test('the history shows what is over, and says when the back office has none', async () => {
+  cloud.reply = () => accepted({ tickets: [ticket('a'), ticket('b', 1, { status: 'Served' })] })
+  expect(await call['kds:history'](Number.NaN)).toMatchObject({
+    ok: true,
+    tickets: [{ id: 'b', status: 'served' }],
+  })
+  expect(cloud.asked.at(-1)?.path).toContain('hours=24')
+  cloud.reply = () => refused(404)
+  expect(await call['kds:history'](2)).toMatchObject({ ok: false, reason: 'unsupported', tickets: [] })
+})

@@ -1,0 +1,32 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { localStamp } from '@zoltpos/pos-core/time'
+import { insertBeforeCut } from '@zoltpos/receipt/template'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import { comandaLabels, courseNameFor } from '../kitchen/labels'
+import { buildComandaLines } from '../kitchen/ticket'
+import type { Arrival } from './ledger'
+
+/** What the display's own printer writes. */
+export function kdsPaper(db: Db, { ticket, items, suite }: Arrival, now: number): TicketLine[] {
+  const labels = comandaLabels(db)
+  const sources: Record<string, string | undefined> = labels.sources
+  const header = [
+    ticket.table_name ? `${labels.table} ${ticket.table_name}` : sources[ticket.source],
+    ticket.customer_name,
+    ticket.register && `P-${ticket.register}`,
+    localStamp(now).slice(11, 16),
+  ]
+  const lines = buildComandaLines({
+    station: ticket.station,
+    header: header.filter(Boolean).join(' - '),
+    labels,
+    suite,
+    courseName: (course) => courseNameFor(db, course, labels),
+    items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
+  })
+  if (!ticket.note) return lines
+  return insertBeforeCut(lines, [
+    { kind: 'text', text: ticket.note, align: 'L', bold: true },
+    { kind: 'feed', lines: 1 },
+  ])
+}
