@@ -5,6 +5,7 @@ import type { recoveryChannels, recoveryStatusChannels } from './database/channe
 import { storageChannels } from './database/channels'
 import { deviceChannels } from './device/channels'
 import { fiscalChannels } from './fiscal/channels'
+import { kdsChannels } from './kds/channels'
 import { orderChannels } from './orders/channels'
 import { printingChannels } from './printing/channels'
 import { receiptChannels } from './receipts/channels'
@@ -31,6 +32,7 @@ export const tillChannels = (till: Running) => ({
   ...staffChannels(till),
   ...closureChannels(till, () => till.backups.afterZ()),
   ...printingChannels(till),
+  ...kdsChannels(till),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

@@ -1,3 +1,4 @@
+import { loadAutoPromos } from '@zoltpos/pos-services/bill/promotions'
 import {
   type CategoryPatch,
   createCategory,
@@ -44,4 +45,5 @@ export const catalogueChannels = (till: Till) => ({
   'db:inventory:list': () => listInventory(till.db),
   'db:combos:list': () => listCombos(till.db),
   'db:additions:list': () => listAdditions(till.db),
+  'db:promotions:list': () => loadAutoPromos(till.db),
 })
