@@ -8,7 +8,7 @@ import { useDeviceModeStore } from '../state/device-mode'
 import { LoadingScreen } from '../ui/loading-screen'
 import { ErrorBoundary } from './error-boundary'
 import { AuthGuard, FlagGuard, HomeRedirect } from './guards'
-import { KDS_OVERLAYS, TILL_OVERLAYS } from './overlays'
+import { Overlays, TillOverlays } from './overlays'
 import { CustomerDisplay, Kds, Onboarding, PAGES } from './pages'
 import { wireInterface } from './wiring'
 
@@ -16,16 +16,12 @@ export default function App() {
   const { mode, loaded } = useDeviceModeStore()
   useEffect(() => wireInterface(), [])
   if (!loaded && !customerDisplayWindow) return null
-  const overlays = mode === 'kds' ? KDS_OVERLAYS : TILL_OVERLAYS
   return (
     <ErrorBoundary>
       <HashRouter>
         <Suspense fallback={<LoadingScreen />}>{mode === 'kds' ? <KdsModeRoute /> : <TillRoutes />}</Suspense>
-        {overlays.map((Overlay) => (
-          <Suspense key={Overlay.displayName ?? Overlay.name} fallback={null}>
-            <Overlay />
-          </Suspense>
-        ))}
+        <Overlays />
+        {mode === 'pos' && <TillOverlays />}
       </HashRouter>
     </ErrorBoundary>
   )

@@ -15,7 +15,7 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
     <div
       role="radiogroup"
       aria-label={props.label}
-      className={mergeClassNames('flex gap-1 rounded-lg bg-secondary p-1', props.className)}
+      className={mergeClassNames('flex flex-wrap gap-1 rounded-lg bg-secondary p-1', props.className)}
     >
       {props.options.map((option) => (
         // biome-ignore lint/a11y/useSemanticElements: a native radio button is too small for a finger.
@@ -27,9 +27,10 @@ export function Segmented<Value extends string>(props: SegmentedProps<Value>) {
           disabled={option.disabled}
           onClick={() => props.onChange(option.value)}
           className={mergeClassNames(
-            'flex min-h-touch min-w-0 flex-1 items-center justify-center gap-2 rounded-md px-3 text-center text-sm',
+            'flex min-h-touch min-w-fit flex-1 items-center justify-center gap-2 rounded-md px-3 text-center text-sm',
             'font-medium leading-tight text-muted-foreground transition-colors disabled:opacity-40',
-            option.value === props.value && 'bg-card-solid text-foreground shadow-sm',
+            option.value === props.value &&
+              'bg-card-solid text-foreground shadow-sm dark:bg-muted-foreground/30',
           )}
         >
           {option.label}
