@@ -17,6 +17,7 @@ import { flushPaymentCorrections } from './payment-corrections'
 import { getOutboundPending, type OutboundPending } from './pending'
 import { retryPendingReceipts } from './receipt-upload'
 import { retryPendingVoids } from './receipt-voids'
+import { flushGiftCardRefunds } from './tenders'
 import { pushTimeclockBatch } from './timeclock'
 
 interface Queue {
@@ -39,6 +40,7 @@ const QUEUES: Queue[] = [
   { name: 'closures', outbox: 'closures', send: flushClosures },
   { name: 'loyalty', outbox: 'loyalty', send: flushLoyaltyOps },
   { name: 'payment corrections', send: flushPaymentCorrections },
+  { name: 'gift card refunds', outbox: 'giftRefunds', send: flushGiftCardRefunds },
   { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
   { name: 'customers', outbox: 'customers', send: pushLocalCustomers },
   { name: 'combos', send: pushLocalCombos },
