@@ -1,0 +1,72 @@
+import { logActivity } from '@zoltpos/pos-services/activity/log'
+import type { TestTill } from '@zoltpos/till/testing'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
+import { connectTill } from '../../tools/back-office/testing'
+import { recordCashMovement } from './cancellations'
+import { drainAllOutboxes, flushOutbound, startOutbound } from './outbound'
+import { getOutboundPending } from './pending'
+
+let office: BackOffice
+let till: TestTill
+beforeEach(async () => {
+  office = await startBackOffice()
+  till = connectTill(office)
+})
+afterEach(() => office.close())
+
+const act = (times: number) => {
+  for (let n = 0; n < times; n++) logActivity(till, { action: 'drawer.open', details: { n } })
+}
+const posted = (path: string) =>
+  office.requests.filter((request) => request.method === 'POST' && request.path === path)
+
+test('what happened without network goes out when the network is back', async () => {
+  const back = office.fault({ line: 'drop' })
+  await till.cloud.checkNetwork()
+  const stop = startOutbound(till)
+  recordCashMovement(till, { id: 'm1', type: 'in', amount: 50 })
+  await flushOutbound(till, true)
+  expect(getOutboundPending(till.db)).toMatchObject({ cancellations: 1, total: 1 })
+
+  back()
+  await till.cloud.checkNetwork()
+  await vi.waitFor(() => expect(getOutboundPending(till.db).total).toBe(0))
+  stop()
+  expect(office.shop.received['cash movement:m1']).toMatchObject({ amount: 50 })
+})
+
+test('an answer that got lost makes the till send again, and the back office counts it once', async () => {
+  office.fault({ path: '/api/pos/activity', line: 'cut', times: 1 })
+  act(1)
+  await flushOutbound(till, false)
+  await flushOutbound(till, false)
+  expect(posted('/api/pos/activity')).toHaveLength(2)
+  expect(Object.keys(office.shop.received)).toHaveLength(1)
+})
+
+test('a long offline day goes out in batches within one pass', async () => {
+  act(250)
+  await flushOutbound(till, false)
+  const batches = posted('/api/pos/activity').map(({ body }) => (body as { events: unknown[] }).events.length)
+  expect(batches).toEqual([100, 100, 50])
+})
+
+test('what is written during a pass goes out in the next one, which is awaited too', async () => {
+  act(1)
+  const passes = [flushOutbound(till, false)]
+  office.fault({ path: '/api/pos/activity', delayMs: 50, times: 1 })
+  await vi.waitFor(() => expect(posted('/api/pos/activity')).toHaveLength(1))
+  recordCashMovement(till, { id: 'm2', type: 'out', amount: 5 })
+  passes.push(flushOutbound(till, true), flushOutbound(till, false))
+  await Promise.all(passes)
+  expect(getOutboundPending(till.db).total).toBe(0)
+})
+
+test('a drain ends when nothing moves any more and says what is left', async () => {
+  office.fault({ path: '/api/pos/activity', status: 500 })
+  act(3)
+  expect(await drainAllOutboxes(till)).toMatchObject({ online: true, pending: { activity: 3 }, total: 3 })
+  office.fault({ path: '/api/health', status: 503 })
+  expect(await drainAllOutboxes(till)).toMatchObject({ online: false, total: 3 })
+})
