@@ -104,10 +104,10 @@ function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
 export function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
   const counted = answer.reason === 'network_error' || answer.status === 0 || isClusterRetry(answer) ? 0 : 1
   tx.prepare(
-    `UPDATE receipts SET cloud_attempts = cloud_attempts + ?1,
-       cloud_status = CASE WHEN cloud_attempts + ?1 >= ${MAX_ATTEMPTS} THEN 'failed' ELSE 'pending' END
-     WHERE id = ?2`,
-  ).run(counted, receiptId)
+    `UPDATE receipts SET cloud_attempts = cloud_attempts + ?,
+       cloud_status = CASE WHEN cloud_attempts + ? >= ${MAX_ATTEMPTS} THEN 'failed' ELSE 'pending' END
+     WHERE id = ?`,
+  ).run(counted, counted, receiptId)
 }
 
 const requeued = perTill<{ at: number | null }>(() => ({ at: null }))

@@ -66,8 +66,8 @@ export function receiptHistory(db: Db, { number, date, limit }: HistoryFilter = 
          r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
          (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
-       WHERE r.created_at >= ?1 AND r.created_at < ?2 AND (?3 IS NULL OR r.receipt_number = ?3)
-       ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?4`,
+       WHERE r.created_at >= ? AND r.created_at < ? AND r.receipt_number = COALESCE(?, r.receipt_number)
+       ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?`,
     )
     .all(from, until, wanted, Math.min(200, Math.max(1, Math.trunc(numberOf(limit)) || 60)))
 }

@@ -1,0 +1,170 @@
+import { createHash, generateKeyPairSync, sign } from 'node:crypto'
+import { flushIntegrityEvents } from '@zoltpos/cloud-sync/integrity-events'
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
+import type { SoldLine } from '@zoltpos/pos-core/refund-quantities'
+import { refreshIntegrityCatalog } from '@zoltpos/sale-flow/integrity/catalogue'
+import { authorizeOverride } from '@zoltpos/sale-flow/integrity/gate'
+import { integrityLog } from '@zoltpos/sale-flow/integrity/log'
+import { expect, test } from 'vitest'
+import { openCounter, written } from '../receipts/testing'
+import { fiscalChannels } from './channels'
+
+const { privateKey, publicKey } = generateKeyPairSync('ed25519')
+const raw = publicKey.export({ format: 'der', type: 'spki' }).subarray(-32)
+const key = {
+  key_id: createHash('sha256').update(raw).digest('hex').slice(0, 16),
+  public_key: raw.toString('base64'),
+}
+
+const MINUTE = 60_000
+
+/** A shop whose back office signs the price list that the test sets. */
+function open() {
+  const cloud = testCloud()
+  const counter = openCounter({ cloud })
+  let answer: object = {}
+  cloud.reply = ({ path }) => {
+    if (path.startsWith('/api/pos/integrity/catalog')) return accepted({ ok: true, ...answer })
+    if (path === '/api/pos/integrity/public-key') return accepted({ configured: true, ...key })
+    return accepted({ ok: true })
+  }
+  const publish = (catalogue: object, more: object = {}) => {
+    const payload = JSON.stringify({ issued_at: '2027-01-04', ...catalogue })
+    const sig = sign(null, Buffer.from(payload), privateKey).toString('base64')
+    answer = { payload, signed: true, sig, key_id: key.key_id, digest: payload.length.toString(), ...more }
+    return refreshIntegrityCatalog(counter.till)
+  }
+  const kinds = () => counter.rows('SELECT kind FROM integrity_log ORDER BY id').map((row) => row.kind)
+  return { ...counter, cloud, publish, kinds, fiscal: fiscalChannels(counter.till) }
+}
+
+const priceOf = (cents: number) => ({ p: { pizza: [cents, cents, cents, 0, 1] } })
+
+test('a price that the signed list does not know is stopped until a supervisor lets it pass, once', async () => {
+  const { publish, order, pay, till, row, kinds, fiscal } = open()
+  expect(await publish(priceOf(1000))).toBe('updated')
+  order('o1', [{ unit_price: 11 }])
+  const refused = await pay('o1', 11)
+  expect(refused).toMatchObject({
+    reason: 'integrity_blocked',
+    can_override: true,
+    issues: [{ code: 'price_mismatch', actual: 1100, expected: [1000], name: 'Pizza' }],
+    catalog_state: 'valid',
+  })
+  expect(authorizeOverride(till, 'o1', null)).toEqual({ ok: false, reason: 'not_authorized' })
+  const grant = (orderId: string) => {
+    const answer = authorizeOverride(till, orderId, { id: 'ada', name: 'Ada' })
+    return answer.ok ? answer.grant : ''
+  }
+  const foreign = grant('o2')
+  const late = grant('o1')
+  await till.clock.advance(6 * MINUTE)
+  for (const integrity_grant of [foreign, late, 'made-up']) {
+    expect(await pay('o1', 11, { integrity_grant })).toMatchObject({ reason: 'integrity_blocked' })
+  }
+  written(await pay('o1', 11, { integrity_grant: grant('o1') }))
+  expect(JSON.parse(String(row('SELECT doc FROM integrity_receipts')?.doc)).flags).toEqual(['hors_tarif'])
+  expect(kinds().filter((kind) => kind !== 'sale_blocked')).toEqual([
+    'key_pinned',
+    'override_refused',
+    'price_override',
+    'chain_started',
+    'sale_hors_tarif',
+  ])
+  expect(fiscal['integrity:status']()).toMatchObject({ catalog_state: 'valid', seq: 1, log: { ok: true } })
+})
+
+test('the prices of a replaced list stay good for an hour: carts and tables are full of them', async () => {
+  const { publish, order, pay, till } = open()
+  await publish(priceOf(1000))
+  await publish(priceOf(1200))
+  written(await pay(order('o1'), 10))
+  await till.clock.advance(61 * MINUTE)
+  expect(await pay(order('o2'), 10)).toMatchObject({ reason: 'integrity_blocked' })
+})
+
+test('after one signed list, no other is accepted than one signed with the same key', async () => {
+  const { publish, kinds, row, run, fiscal } = open()
+  await publish(priceOf(1000))
+  expect(await publish(priceOf(1), { signed: false })).toBe('rejected')
+  expect(await publish(priceOf(1), { key_id: '0123456789abcdef' })).toBe('rejected')
+  expect(await publish(priceOf(1), { payload: '{}' })).toBe('rejected')
+  expect(kinds().slice(1)).toEqual([
+    'catalog_unsigned_refused',
+    'catalog_key_unknown',
+    'catalog_signature_invalid',
+  ])
+  expect(row("SELECT payload FROM integrity_catalog WHERE slot = 'current'")?.payload).toContain('1000')
+  run("UPDATE integrity_catalog SET payload = replace(payload, '1000', '1')")
+  expect(fiscal['integrity:status']().catalog_state).toBe('invalid_signature')
+})
+
+interface Case extends Partial<SoldLine> {
+  product_id?: string | null
+  combo_id?: string
+  gift_card_code?: string
+  origin_device?: string
+}
+
+test.each<[string, Case, string[]]>([
+  ['a known price', {}, []],
+  ['a line taken on a waiter phone', { unit_price: 11, origin_device: 'phone' }, ['external_price_differs']],
+  ['a product that the list does not know', { product_id: 'beer' }, ['unknown_product']],
+  ['a menu at its price, taken back', { product_id: null, combo_id: 'lunch', unit_price: -12 }, []],
+  ['a menu at another price', { product_id: null, combo_id: 'lunch', unit_price: 13 }, ['price_mismatch']],
+  ['a gift card of any amount', { unit_price: 50, gift_card_code: 'GC' }, []],
+  ['a quantity that is none', { qty: 0.0004, unit_price: 99 }, []],
+  ['a free line', { product_id: null, unit_price: 3 }, ['manual_line']],
+])('%s', async (_, line, codes) => {
+  const { publish, order, fiscal } = open()
+  await publish({ ...priceOf(1000), c: { lunch: 1200 } })
+  order('o1', [line as object])
+  expect(fiscal['integrity:check']('o1').issues.map((issue) => issue.code)).toEqual(codes)
+})
+
+test('a bill that charges more than its lines, or was paid otherwise, is noted but sold', async () => {
+  const { publish, order, pay, row } = open()
+  await publish(priceOf(1000))
+  const sale = { vat_breakdown: { 12: { base: 8, vat: 2 } }, promo_total: 1 }
+  written(await pay(order('o1'), 10.02, { payments: [{ media: 'cash', amount: 10 }], ...sale }))
+  const { issues } = JSON.parse(String(row('SELECT meta FROM integrity_receipts')?.meta))
+  expect(issues.map((issue: { code: string }) => issue.code)).toEqual([
+    'payments_mismatch',
+    'vat_rate_mismatch',
+    'vat_total_mismatch',
+    'charged_above_lines',
+    'promo_without_promotion',
+  ])
+})
+
+test('without any price list the till sells, and asks for one at most once a minute', async () => {
+  const { cloud, order, pay, till, row } = open()
+  cloud.reply = () => unreachable
+  for (const id of ['o1', 'o2', 'o3']) {
+    written(await pay(order(id), 10))
+    await till.clock.advance(10_000)
+  }
+  expect(cloud.asked.filter(({ path }) => path.startsWith('/api/pos/integrity/catalog'))).toHaveLength(1)
+  expect(row('SELECT doc FROM integrity_receipts WHERE seq = 3')?.doc).toContain(
+    '"flags":["catalog_missing"]',
+  )
+})
+
+test('a changed row of the log is found, and only what matters is sent, each row once', async () => {
+  const { till, cloud, run, fiscal } = open()
+  for (let at = 0; at < 150; at++) integrityLog(till, 'catalog_unsigned_refused')
+  integrityLog(till, 'pin_rehashed', { staff_id: 'ada' })
+  expect([
+    await flushIntegrityEvents(till),
+    await flushIntegrityEvents(till),
+    await flushIntegrityEvents(till),
+  ]).toEqual([0, 1, 0])
+  expect(cloud.asked).toHaveLength(1)
+  expect(cloud.asked[0]!.body).toMatchObject({
+    events: [{ kind: 'pin_rehashed', staff_id: 'ada', details: {} }],
+  })
+
+  expect(fiscal['integrity:status']().log).toEqual({ ok: true, rows: 151 })
+  run(`UPDATE integrity_log SET details = '{"a":1}' WHERE id = 70`)
+  expect(fiscal['integrity:status']().log).toEqual({ ok: false, rows: 70, broken_at: 70 })
+})

@@ -1,0 +1,208 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/testing'
+import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import { expect, test, vi } from 'vitest'
+import { openCounter, written } from './testing'
+
+test('voiding the only receipt of an order puts everything back; voiding one of two keeps the goods sold', async () => {
+  const { order, pay, receipts, row, run } = openCounter()
+  run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.loyalty', 1)")
+  order('o1', [{ qty: 2 }], { customer_id: 'cem' })
+  const part = (slice: number) => pay('o1', 10, { split_paid_slices: slice })
+  const [first, second] = [written(await part(1)), written(await part(2))]
+  const now = () =>
+    row(`SELECT paid_amount AS paid, (SELECT qty FROM inventory WHERE product_id = 'pizza') AS stock,
+           (SELECT loyalty_points FROM customers WHERE id = 'cem') AS points FROM orders`)
+  expect(now()).toEqual({ paid: 20, stock: 48, points: 40 })
+  expect(receipts['db:receipts:void'](first.id, 'wrong table', 'ada')).toEqual({ ok: true })
+  expect(now()).toEqual({ paid: 10, stock: 48, points: 30 })
+  expect(receipts['db:receipts:void'](first.id)).toEqual({ ok: false, reason: 'already voided' })
+  expect(receipts['db:receipts:void'](second.id)).toEqual({ ok: true })
+  expect(now()).toEqual({ paid: 0, stock: 50, points: 20 })
+  expect(receipts['db:receipts:void']('nobody')).toEqual({ ok: false, reason: 'receipt not found' })
+})
+
+test('a receipt that a fiscal device has is not voided in the books alone', async () => {
+  const { order, pay, receipts, run, till } = openCounter()
+  const { id } = written(await pay(order('o1'), 10))
+  run(
+    `INSERT INTO fdm_events (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time,
+       booking_date, booking_period_id, employee_id, fdm_id, fdm_date_time, event_counter, total_counter, input,
+       result, receipt_id)
+     VALUES ('e1', 'SALE', 'N', 1, 'P', 'T', '', '', '', '', 'F', '', 1, 1, '{}', '{}', ?)`,
+    id,
+  )
+  expect(receipts['db:receipts:void'](id)).toMatchObject({ fiscal_error: true, code: 'FDM_USE_REFUND' })
+  till.settings.set('rt.enabled', '1')
+  expect(receipts['db:receipts:void'](id)).toMatchObject({ reason: 'rt_requires_annullo' })
+})
+
+test('a payment is corrected to another medium, never to another amount', async () => {
+  const signPaymentCorrection = vi.fn(async (_: unknown) => null)
+  const belgian = { ...noFiscalDevices.belgian, signPaymentCorrection }
+  const { order, pay, receipts, row, rows } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
+  const payments = [
+    { media: 'cash', amount: 20 },
+    { media: 'cash', amount: 30, is_change: true },
+  ]
+  const { id: receiptId } = written(await pay(order('o1', [{ qty: 2 }]), 20, { payments }))
+  const correct = (lines: { media: string; amount: number }[]) =>
+    receipts['db:receipts:correct-payment']({ receiptId, payments: lines, staffId: 'ada' })
+
+  expect(await correct([{ media: 'card', amount: 19.99 }])).toEqual({ ok: false, reason: 'amount_mismatch' })
+  expect(await correct([{ media: 'cash', amount: 20 }])).toEqual({ ok: false, reason: 'no_change' })
+  expect(await correct([{ media: 'card', amount: 20 }])).toMatchObject({ ok: true })
+  expect(signPaymentCorrection).toHaveBeenCalledTimes(1)
+  expect(signPaymentCorrection.mock.calls[0]![0]).toMatchObject({
+    before: [{ media: 'cash', amount: 20 }],
+    after: [{ media: 'card', amount: 20 }],
+  })
+  expect(rows('SELECT media, amount, is_change FROM receipt_payments')).toEqual([
+    { media: 'card', amount: 20, is_change: 0 },
+  ])
+  expect(row('SELECT payment_method, amount_cash, amount_card, amount_change FROM receipts')).toEqual({
+    payment_method: 'card',
+    amount_cash: 0,
+    amount_card: 20,
+    amount_change: 0,
+  })
+  expect(await correct([{ media: 'card', amount: 20 }])).toEqual({ ok: false, reason: 'no_change' })
+})
+
+test('the drawer should hold what was put in, less what was taken out, and the cash of the day', async () => {
+  const { order, pay, receipts, till, rows } = openCounter()
+  const add = (type: string, amount: number) =>
+    receipts['db:cash:add']({ type: type as 'in', amount, staffId: 'ada' })
+  await pay(order('o1'), 10, {
+    payments: [
+      { media: 'cash', amount: 10 },
+      { media: 'cash', amount: 40, is_change: true },
+    ],
+  })
+  expect(await add('opening', 150)).toEqual({ ok: true })
+  expect(await add('out', -50)).toEqual({ ok: true })
+  till.settings.set('fdm.training', '1')
+  expect(await add('in', 7)).toEqual({ ok: true })
+  expect(receipts['db:cash:summary']()).toMatchObject({
+    date: '2027-01-04',
+    opening: 150,
+    cash_in: 0,
+    cash_out: 50,
+    cash_sales: 10,
+    expected: 110,
+    movements: [
+      { type: 'in', training: 1 },
+      { type: 'out', amount: 50, staff_name: 'Ada' },
+      { type: 'opening' },
+    ],
+  })
+  expect(rows('SELECT id FROM cancellation_outbox')).toHaveLength(2)
+
+  for (const [type, amount, reason] of [
+    ['gift', 5, 'invalid'],
+    ['in', 0.004, 'invalid'],
+    ['in', Number.NaN, 'invalid'],
+    ['in', 1_000_000.01, 'amount_too_large'],
+  ] as const) {
+    expect(await add(type, amount)).toEqual({ ok: false, reason })
+  }
+  expect(await add('in', 1_000_000)).toEqual({ ok: true })
+})
+
+const customer = { name: 'Ada Spa', vat: '01234567890', address: 'Via Po', cap: '10100', city: 'Torino' }
+
+test('a paid receipt becomes one invoice, numbered by the year', async () => {
+  const { order, pay, receipts, till, run, row } = openCounter()
+  const payments = [
+    { media: 'cash', amount: 20 },
+    { media: 'card', amount: 30 },
+  ]
+  const { id: receipt_id } = written(await pay(order('o1', [{ qty: 5, vat_rate: 0 }]), 50, { payments }))
+  const invoice = () => receipts['db:invoices:create-from-receipt']({ receipt_id, customer })
+  expect(invoice()).toMatchObject({ reason: 'emittente_incomplete' })
+  for (const [key, value] of Object.entries({
+    restaurant_name: 'Bar',
+    restaurant_vat: 'IT09876543210',
+    restaurant_street: 'Via Roma',
+    restaurant_zip: '20100',
+    restaurant_city: 'Milano',
+  })) {
+    till.settings.set(key, value)
+  }
+  expect(receipts['db:invoices:create-from-receipt']({ receipt_id, customer: {} })).toEqual({
+    ok: false,
+    reason: 'customer_incomplete',
+    missing: ['nome', 'indirizzo', 'cap', 'comune'],
+  })
+  const made = written(invoice())
+  expect(made).toMatchObject({ number: 1, year: 2027 })
+  const { sdi_xml, merchant_snapshot } = row('SELECT sdi_xml, merchant_snapshot FROM invoices')!
+  expect(String(sdi_xml).match(/Pagamento>(MP01|MP08|\d+\.\d\d)/g)).toEqual([
+    'Pagamento>MP01',
+    'Pagamento>20.00',
+    'Pagamento>MP08',
+    'Pagamento>30.00',
+  ])
+  expect(JSON.parse(String(merchant_snapshot))).toMatchObject({
+    progressivo: 'Y27N1',
+    vatNumber: '09876543210',
+  })
+  expect(invoice()).toEqual({ ok: false, reason: 'invoice already exists', id: made.id })
+  expect(receipts['db:invoices:list']({ to: '2027-01-04' })).toMatchObject([{ id: made.id, total: 50 }])
+  expect(receipts['db:invoices:list']({ from: '2027-01-05' })).toEqual([])
+
+  run("UPDATE merchant_tax_profile SET country = 'BE'")
+  expect(invoice()).toEqual({ ok: false, reason: 'invoicing_not_available' })
+})
+
+test('receipts are found by number and local day, newest first, never more than 200', async () => {
+  const { order, pay, receipts, run, till } = openCounter()
+  const { id } = written(await pay(order('o1', [{}, {}]), 20))
+  await till.clock.advance(24 * 3_600_000)
+  await pay(order('o2'), 10)
+  const history = receipts['db:receipts:history']
+  expect(history().map((receipt) => receipt.receipt_number)).toEqual([2, 1])
+  expect(history({ date: '2027-01-04' })).toMatchObject([{ id, item_count: 2, order_status: 'open' }])
+  expect(history({ number: 2 })).toHaveLength(1)
+  expect(history({ limit: -5 })).toHaveLength(1)
+  expect(receipts['db:receipts:list']({ date: '2027-01-05' })).toHaveLength(1)
+  expect(receipts['db:receipts:detail'](id)).toMatchObject({
+    ok: true,
+    receipts_on_order: 1,
+    items: [{}, {}],
+  })
+  expect(receipts['db:receipts:detail']('nobody')).toEqual({ ok: false, reason: 'not_found' })
+
+  run(`WITH RECURSIVE many(n) AS (SELECT 3 UNION ALL SELECT n + 1 FROM many WHERE n < 300)
+       INSERT INTO receipts (id, order_id, receipt_number, payment_method, total) SELECT n, 'o1', n, 'cash', 1 FROM many`)
+  expect(history({ limit: 500 })).toHaveLength(200)
+  expect(history({ limit: 0 })).toHaveLength(60)
+})
+
+test('a guest gets bill and receipt as links: from the back office when it has them, else from this till', async () => {
+  const published: string[] = []
+  const publishPdf = (bytes: Buffer, name: string) => {
+    expect(bytes.subarray(0, 5).toString()).toBe('%PDF-')
+    published.push(name)
+    return { token: 't', url: `http://till/pdf/${name}` }
+  }
+  const { order, pay, receipts, till } = openCounter()
+  till.peers.publishPdf = publishPdf
+  order('order-000001')
+  expect(await receipts['pdf:preconto']('order-000001')).toMatchObject({
+    url: 'http://till/pdf/preconto-000001.pdf',
+    qr: expect.stringMatching(/^data:image\/png/),
+  })
+  const { id } = written(await pay('order-000001', 10))
+  expect(await receipts['pdf:receipt'](id)).toMatchObject({
+    source: 'lan',
+    url: 'http://till/pdf/scontrino-1.pdf',
+  })
+  await expect(receipts['pdf:receipt']('nobody')).rejects.toThrow('Scontrino non trovato')
+  await expect(receipts['pdf:preconto']('nobody')).rejects.toThrow('Ordine non trovato')
+
+  till.cloud = testCloud(() => accepted({ ok: true, token: 't', url: 'https://r/2' }))
+  const online = written(await pay(order('o2'), 10))
+  expect(await receipts['pdf:receipt'](online.id)).toMatchObject({ source: 'cloud', url: 'https://r/2' })
+  expect(await receipts['pdf:preconto']('o2')).toMatchObject({ url: 'https://r/2' })
+  expect(published).toEqual(['preconto-000001.pdf', 'scontrino-1.pdf', 'preconto-o2.pdf'])
+})

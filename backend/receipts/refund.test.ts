@@ -1,0 +1,168 @@
+import type { RefundRequest } from '@zoltpos/sale-flow/prepare-refund'
+import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { expect, test, vi } from 'vitest'
+import { openPrinters } from '../orders/testing'
+import { openCounter, written } from './testing'
+
+function open(doors: Partial<Till> = {}) {
+  const counter = openCounter(doors)
+  const refund = (items: [line: string, qty: number][], more: Partial<RefundRequest> = {}) =>
+    counter.receipts['db:receipts:refund']({
+      number: 1,
+      method: 'cash',
+      items: items.map(([order_item_id, qty]) => ({ order_item_id, qty })),
+      ...more,
+    })
+  const stock = () => counter.row("SELECT qty FROM inventory WHERE product_id = 'pizza'")?.qty
+  return { ...counter, refund, stock }
+}
+
+test('a receipt is given back in steps, each a receipt of its own, until nothing is left', async () => {
+  const { printer, papers } = openPrinters('receipt')
+  const { order, pay, refund, row, rows, stock, receipts } = open({ printer })
+  await pay(order('o1', [{ qty: 3 }]), 30)
+  expect(written(await refund([['o1-1', 2]], { reason: 'cold', staffId: 'ada' }))).toMatchObject({
+    receipt_number: 2,
+    total: -20,
+    fdm: null,
+  })
+  expect(stock()).toBe(49)
+  expect(row('SELECT * FROM receipts WHERE refund_of IS NOT NULL')).toMatchObject({
+    total: -20,
+    amount_cash: -20,
+    amount_card: 0,
+    payment_method: 'cash',
+    vat_breakdown: '{"12":{"base":-17.86,"vat":-2.14}}',
+    notes: 'RESO scontrino 1/2027 — cold',
+    split_mode: 'refund',
+  })
+  expect(row('SELECT meta FROM integrity_receipts WHERE seq = 2')).toEqual({ meta: '{"refund":true}' })
+  expect(papers[0]?.text).toContain('RESO / NOTA DI CREDITO')
+
+  expect(receipts['db:receipts:refund-lookup']({ number: 1 })).toMatchObject({
+    receipt: { refunded_total: 20 },
+    refunded_qty: { 'o1-1': 2 },
+  })
+  written(await refund([['o1-1', 1]]))
+  expect(await refund([['o1-1', 1]])).toEqual({ ok: false, reason: 'qty_exceeds_sold' })
+  expect(receipts['db:receipts:refund-lookup']({ number: 2 })).toEqual({ ok: false, reason: 'not_found' })
+  expect(rows('SELECT paid_amount FROM orders')).toEqual([{ paid_amount: 30 }])
+})
+
+test('everything back from a discounted receipt is exactly what was paid', async () => {
+  const { order, pay, refund } = open()
+  order('o1', [{ qty: 3, unit_price: 3.33 }], { discount_type: 'percent', discount_value: 10 })
+  await pay('o1', 8.99)
+  expect(written(await refund([['o1-1', 3]])).total).toBe(-8.99)
+})
+
+test('a credit line among the goods keeps its own VAT rate', async () => {
+  const { order, pay, refund, row } = open()
+  order('o1', [
+    { unit_price: 9, vat_rate: 10 },
+    { product_id: null, unit_price: -2, vat_rate: 21 },
+  ])
+  await pay('o1', 7)
+  written(
+    await refund([
+      ['o1-1', 1],
+      ['o1-2', 1],
+    ]),
+  )
+  expect(
+    JSON.parse(String(row('SELECT vat_breakdown FROM receipts WHERE total < 0')?.vat_breakdown)),
+  ).toEqual({
+    10: { base: -8.18, vat: -0.82 },
+    21: { base: 1.65, vat: 0.35 },
+  })
+})
+
+test('the parts of a bill split equally never put more back into stock than was taken', async () => {
+  const { order, pay, refund, stock, receipts, rows } = open()
+  order('o1', [{ qty: 2 }])
+  for (const part of [1, 2]) {
+    await pay('o1', 10, {
+      split_mode: 'equal',
+      split_paid_slices: part,
+      split_lines: [{ order_item_id: 'o1-1', product_name: 'Pizza', unit_price: 10 }],
+    })
+  }
+  expect(stock()).toBe(48)
+  written(await refund([['o1-1', 2]]))
+  const second = written(await refund([['o1-1', 2]], { number: 2 }))
+  expect(stock()).toBe(50)
+  expect(rows('SELECT total FROM receipts WHERE total < 0')).toEqual([{ total: -10 }, { total: -10 }])
+
+  // The second put nothing back, so nothing is taken out again with it.
+  receipts['db:receipts:void'](second.id!)
+  expect(stock()).toBe(50)
+})
+
+test('a part of a bill split by items gives back only what it sold', async () => {
+  const { order, pay, refund } = open()
+  order('o1', [{ qty: 3 }])
+  await pay('o1', 10, {
+    split_mode: 'items',
+    split_paid_slices: 1,
+    split_lines: [{ order_item_id: 'o1-1', product_name: 'Pizza', unit_price: 10 }],
+  })
+  expect(await refund([['o1-1', 2]])).toEqual({ ok: false, reason: 'qty_exceeds_sold' })
+  expect(written(await refund([['o1-1', 1]])).total).toBe(-10)
+})
+
+test('variant stock goes back to the variant, and out again when the refund is voided', async () => {
+  const { order, pay, refund, row, receipts } = open()
+  const shirts = () => row("SELECT stock_qty FROM product_variants WHERE id = 'shirt-l'")?.stock_qty
+  order('o1', [{ product_id: 'shirt', unit_price: 20, variant_id: 'shirt-l', variant_stock_taken: 1 }])
+  await pay('o1', 20)
+  const { id } = written(await refund([['o1-1', 1]], { method: 'card' }))
+  expect(shirts()).toBe(11)
+  expect(receipts['db:receipts:void'](String(row('SELECT id FROM receipts WHERE total > 0')?.id))).toEqual({
+    ok: false,
+    reason: 'has_refunds',
+  })
+  expect(receipts['db:receipts:void'](id!)).toEqual({ ok: true })
+  expect(shirts()).toBe(10)
+  written(await refund([['o1-1', 1]]))
+})
+
+test('what the table cannot store, and what a device refuses, is refused before anything is written', async () => {
+  const signRefund = vi.fn(async () => {
+    throw new Error('module unreachable')
+  })
+  const { order, pay, refund, rows } = open({
+    fiscal: { ...noFiscalDevices, belgian: { ...noFiscalDevices.belgian, signRefund } },
+  })
+  await pay(order('o1'), 10)
+  expect(await refund([['o1-1', 1]], { method: 'shells' })).toEqual({ ok: false, reason: 'invalid_method' })
+  expect(signRefund).not.toHaveBeenCalled()
+  expect(await refund([['o1-1', 1]])).toEqual({
+    ok: false,
+    fiscal_error: true,
+    retryable: false,
+    message: 'module unreachable',
+  })
+  expect(rows('SELECT id FROM receipts')).toHaveLength(1)
+})
+
+test('one refund of a receipt at a time; one that was signed but not written is reported', async () => {
+  let sign = (_: unknown) => {}
+  const belgian = {
+    ...noFiscalDevices.belgian,
+    signRefund: () => new Promise<never>((done) => (sign = done as typeof sign)),
+  }
+  const { order, pay, refund, run, row } = open({ fiscal: { ...noFiscalDevices, belgian } })
+  await pay(order('o1'), 10)
+  const first = refund([['o1-1', 1]])
+  expect(await refund([['o1-1', 1]])).toEqual({ ok: false, reason: 'refund_in_progress' })
+  run("CREATE TRIGGER full BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  sign({ footer: ['VAT 123'], qr: null })
+  await expect(first).rejects.toThrow('disk full')
+  const { details } = row("SELECT details FROM activity_log WHERE action = 'receipt.write_failed'")!
+  expect(JSON.parse(String(details))).toMatchObject({
+    total: -10,
+    fiscal_footer: ['VAT 123'],
+    error: 'disk full',
+  })
+})
