@@ -1,11 +1,11 @@
 import { writeSetting } from '@zoltpos/local-db/settings'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Row, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from './catalog-outbox'
-import { storedProduct, writeCategory, writeProduct } from './catalogue-rows'
+import { categoryWriter, productWriter, writeEach } from './catalogue-rows'
 import { type Fields, fieldsOf, numberOr, recordsOf, textOf, textOrNull } from './fields'
 import { recomputeServicePrices, storeServicePricing } from './service-prices'
 
@@ -121,25 +121,22 @@ export function applyMasterSnapshot(till: Till, master: Fields): number {
   return till.db.write((tx) => {
     const { log } = till
     const pending = pendingCatalogIds(tx)
-    let applied = 0
+    const taken = (items: Fields[], waiting: Set<string>) =>
+      items.filter(({ id }) => textOf(id) && !waiting.has(textOf(id)))
 
     const listed = new Set(categories.map(({ id }) => textOf(id)))
-    for (const item of categories) {
-      if (!textOf(item.id) || pending.categories.has(textOf(item.id))) continue
-      const written = tx.attempt(() => writeCategory(tx, item, 1))
-      if (written.ok) applied++
-      else log.error('[master] cat upsert fail:', written.error)
-    }
-
+    const writeCategory = categoryWriter(tx)
+    let applied = writeEach(taken(categories, pending.categories), log, '[master] cat upsert fail:', (item) =>
+      writeCategory(item, 1),
+    )
     const sold = new Set(products.map(({ id }) => textOf(id)))
-    for (const item of products) {
-      if (!textOf(item.id) || pending.products.has(textOf(item.id))) continue
-      const category = textOf(item.category_id)
-      const isKnown = listed.has(category) || pending.categories.has(category)
-      const written = tx.attempt(() => writeMasterProduct(tx, item, isKnown ? category : null))
-      if (written.ok) applied++
-      else log.error('[master] prod upsert fail:', written.error)
-    }
+    const isKnown = (category: string) => listed.has(category) || pending.categories.has(category)
+    applied += writeEach(
+      taken(products, pending.products),
+      log,
+      '[master] prod upsert fail:',
+      productWriter(tx, masterColumns(isKnown)),
+    )
     const active = tx.prepare<{ id: string }>('SELECT id FROM products WHERE active = 1').all()
     for (const { id } of active) {
       if (sold.has(id) || pending.products.has(id)) continue
@@ -158,40 +155,31 @@ export function applyMasterSnapshot(till: Till, master: Fields): number {
   })
 }
 
-function writeMasterProduct(tx: Tx, item: Fields, category_id: string | null) {
-  const known = storedProduct(tx, textOf(item.id))
-  writeProduct(tx, item, known, {
-    category_id,
-    price: numberOr(item.price, 0),
-    price_list2: known?.price_list2 as number | null,
-    price_list3: known?.price_list3 as number | null,
-    cost: numberOr(item.cost, 0),
-    barcode: textOrNull(item.barcode),
-    notes: null,
-    active: 1,
-    in_assortment: (known?.in_assortment as number | undefined) ?? 1,
-    sort_order: numberOr(item.sort_order, 0),
-  })
-}
+const masterColumns = (isKnown: (category: string) => boolean) => (item: Fields, known: Row | undefined) => ({
+  category_id: isKnown(textOf(item.category_id)) ? textOf(item.category_id) : null,
+  price: numberOr(item.price, 0),
+  price_list2: known?.price_list2 as number | null,
+  price_list3: known?.price_list3 as number | null,
+  cost: numberOr(item.cost, 0),
+  barcode: textOrNull(item.barcode),
+  notes: null,
+  active: 1,
+  in_assortment: (known?.in_assortment as number | undefined) ?? 1,
+  sort_order: numberOr(item.sort_order, 0),
+})
 
 function applyAdditions({ log }: Till, tx: Tx, additions: Fields[] | null): number {
   if (!additions) return 0
   tx.prepare('UPDATE additions SET active = 0 WHERE active = 1').run()
-  let applied = 0
-  for (const item of additions) {
-    const written = tx.attempt(() =>
-      tx
-        .prepare(
-          `INSERT INTO additions (id, name, price, sort_order, active) VALUES (?, ?, ?, ?, 1)
-           ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price,
-             sort_order = excluded.sort_order, active = 1, updated_at = datetime('now')`,
-        )
-        .run(textOrNull(item.id), textOf(item.name), numberOr(item.price, 0), numberOr(item.sort_order, 0)),
-    )
-    if (written.ok) applied++
-    else log.error('[master] addition upsert fail:', written.error)
-  }
-  return applied
+  return writeEach(additions, log, '[master] addition upsert fail:', (item) =>
+    tx
+      .prepare(
+        `INSERT INTO additions (id, name, price, sort_order, active) VALUES (?, ?, ?, ?, 1)
+         ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price,
+           sort_order = excluded.sort_order, active = 1, updated_at = datetime('now')`,
+      )
+      .run(textOrNull(item.id), textOf(item.name), numberOr(item.price, 0), numberOr(item.sort_order, 0)),
+  )
 }
 
 /** Once, 3 s after start: what the till made before it knew its back office goes up, then the master comes down. */

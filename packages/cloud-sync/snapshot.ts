@@ -1,9 +1,9 @@
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Row, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { applyCloudStock } from '@zoltpos/pos-services/orders/stock'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds } from './catalog-outbox'
-import { categoryExists, storedProduct, writeCategory, writeProduct } from './catalogue-rows'
+import { categoryWriter, productWriter, writeEach } from './catalogue-rows'
 import {
   type Fields,
   fieldsOf,
@@ -78,28 +78,24 @@ export const progress = ({ events }: Till, section: string, done: number, total:
 function applyCatalogue(till: Till, tx: Tx, snapshot: Fields): number {
   const { log } = till
   const pending = pendingCatalogIds(tx)
-  let applied = 0
+  // An item without an id is none, and one that was changed here waits for its own way up.
+  const taken = (items: unknown, waiting: Set<string>) =>
+    (recordsOf(items) ?? []).filter(({ id }) => textOf(id) && !waiting.has(textOf(id)))
 
-  const categories = recordsOf(snapshot.categories) ?? []
+  const categories = taken(snapshot.categories, pending.categories)
   progress(till, 'categories', categories.length, categories.length)
-  for (const item of categories) {
-    if (!textOf(item.id) || pending.categories.has(textOf(item.id))) continue
-    const written = tx.attempt(() => writeCategory(tx, item))
-    if (written.ok) applied++
-    else log.error('[sync] cat upsert fail:', written.error)
-  }
+  let applied = writeEach(categories, log, '[sync] cat upsert fail:', categoryWriter(tx))
 
   const rules = recordsOf(snapshot.pricing_rules)
   const prices = recordsOf(snapshot.product_prices)
   const priced = rules !== null || prices !== null
-  const products = recordsOf(snapshot.products) ?? []
-  progress(till, 'products', 0, products.length)
-  products.forEach((item, index) => {
-    if (index > 0 && index % 50 === 0) progress(till, 'products', index, products.length)
-    if (!textOf(item.id) || pending.products.has(textOf(item.id))) return
-    const written = tx.attempt(() => writeSnapshotProduct(tx, item, priced))
-    if (written.ok) applied++
-    else log.error('[sync] prod upsert fail:', written.error)
+  const products = taken(snapshot.products, pending.products)
+  const writeProduct = productWriter(tx, snapshotColumns(tx, priced))
+  let done = 0
+  applied += writeEach(products, log, '[sync] prod upsert fail:', (item) => {
+    if (done % 50 === 0) progress(till, 'products', done, products.length)
+    done++
+    writeProduct(item)
   })
   progress(till, 'products', products.length, products.length)
 
@@ -115,11 +111,10 @@ function applyCatalogue(till: Till, tx: Tx, snapshot: Fields): number {
   return applied
 }
 
-function writeSnapshotProduct(tx: Tx, item: Fields, priced: boolean) {
-  const known = storedProduct(tx, textOf(item.id))
-  const categoryId = textOf(item.category_id)
-  writeProduct(tx, item, known, {
-    category_id: categoryId && categoryExists(tx, categoryId) ? categoryId : null,
+function snapshotColumns(tx: Tx, priced: boolean) {
+  const categories = new Set(idsOf(tx, 'SELECT id FROM categories'))
+  return (item: Fields, known: Row | undefined) => ({
+    category_id: categories.has(textOf(item.category_id)) ? textOf(item.category_id) : null,
     price: numberOr(firstOf(item.price_tarif, item.price), 0),
     // Made from the price by the rules that came along; without any, the base price counts.
     price_list2: priced ? (known?.price_list2 as number | null) : null,
@@ -134,13 +129,20 @@ function writeSnapshotProduct(tx: Tx, item: Fields, priced: boolean) {
   })
 }
 
+const idsOf = (tx: Tx, sql: string) =>
+  tx
+    .prepare<{ id: string }>(sql)
+    .all()
+    .map(({ id }) => id)
+
 function applyVariants({ log }: Till, tx: Tx, variants: Fields[]): number {
   if (variants.length === 0) return 0
   let applied = 0
   const seen = new Set<string>()
+  const findProduct = tx.prepare('SELECT price FROM products WHERE id = ?')
   for (const item of variants) {
     const id = textOf(item.id)
-    const product = storedProduct(tx, textOf(item.product_id))
+    const product = findProduct.get(textOf(item.product_id))
     if (!id || !product) continue
     seen.add(id)
     const price = r2(numberOf(item.price))
@@ -177,8 +179,7 @@ function applyVariants({ log }: Till, tx: Tx, variants: Fields[]): number {
     if (written.ok) applied++
     else log.error('[sync] variant upsert fail:', written.error)
   }
-  const active = tx.prepare<{ id: string }>('SELECT id FROM product_variants WHERE active = 1').all()
-  for (const { id } of active) {
+  for (const id of idsOf(tx, 'SELECT id FROM product_variants WHERE active = 1')) {
     if (!seen.has(id)) tx.prepare('UPDATE product_variants SET active = 0 WHERE id = ?').run(id)
   }
   return applied

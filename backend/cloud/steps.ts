@@ -1,0 +1,44 @@
+import { pushActivityBatch } from '@zoltpos/cloud-sync/activity'
+import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/booking'
+import { flushCancellations } from '@zoltpos/cloud-sync/cancellations'
+import { startChangesLoop } from '@zoltpos/cloud-sync/changes'
+import { syncCatalogueAtStart } from '@zoltpos/cloud-sync/master'
+import { startOutbound } from '@zoltpos/cloud-sync/outbound'
+import { startPulls } from '@zoltpos/cloud-sync/pull'
+import { pushTimeclockBatch } from '@zoltpos/cloud-sync/timeclock'
+import { startLoop } from '@zoltpos/till/loop'
+import type { Till } from '@zoltpos/till/till'
+import type { Job } from '../start/jobs'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+
+const every = (name: string, job: Job, everyMs: number, step: (till: Till) => unknown, firstMs = 0) => ({
+  name,
+  job,
+  run: (till: Till) => startLoop({ name, firstMs, everyMs, step: () => step(till) }, till),
+})
+
+/** What a till does for its back office by itself, for the start sequence. */
+export const cloudSteps: { name: string; job: Job; run(till: Till): unknown }[] = [
+  every('network', 'failoverMonitor', 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
+  { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
+  { name: 'pulls', job: 'cloudSync', run: startPulls },
+  {
+    name: 'catalogue',
+    job: 'bootCatalog',
+    run: (till) => till.clock.after(3 * SECOND, () => void syncCatalogueAtStart(till)),
+  },
+  {
+    name: 'outboxes',
+    job: 'receiptsUpload',
+    run(till) {
+      startOutbound(till)
+      till.log.info('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)')
+    },
+  },
+  every('cancellations', 'cancellations', MINUTE, flushCancellations),
+  every('activity', 'activityPush', 30 * SECOND, pushActivityBatch, 30 * SECOND),
+  every('work times', 'timeclockPush', MINUTE, pushTimeclockBatch, MINUTE),
+  every("booking service's work times", 'zoltbookTimeclock', 5 * MINUTE, zoltbookPullTimeclock),
+]
