@@ -62,7 +62,7 @@ export function startTablet(
     },
   }
 
-  page.fetch = routeCloudFetch(page.fetch.bind(page), bridge)
+  page.fetch = routeCloudFetch(page.fetch.bind(page), bridge, page.location.href)
   if (!customerDisplay) {
     void checkClock(true)
     page.setInterval(() => void checkClock(), CHECK_MS)
@@ -85,10 +85,10 @@ interface CloudAnswer {
 }
 
 /** The web view may not ask the back office itself; the main process asks for it. */
-export function routeCloudFetch(own: typeof fetch, bridge: Pick<Bridge, 'invoke'>): typeof fetch {
+function routeCloudFetch(own: typeof fetch, bridge: Bridge, address: string): typeof fetch {
   let cloudHost: Promise<string> | undefined
   return async (input, init = {}) => {
-    const url = typeof input === 'string' || input instanceof URL ? new URL(input, location.href) : null
+    const url = typeof input === 'string' || input instanceof URL ? new URL(input, address) : null
     if (url?.protocol !== 'https:') return own(input, init)
     cloudHost ??= bridge.invoke('cloud:primary-base', []).then((base) => new URL(String(base)).host)
     const host = await cloudHost.catch(() => {
