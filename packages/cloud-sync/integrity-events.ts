@@ -1,5 +1,5 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { refreshIntegrityCatalog } from '@zoltpos/sale-flow/integrity/catalogue'
+import { recheckCatalog, refreshIntegrityCatalog } from '@zoltpos/sale-flow/integrity/catalogue'
 import type { IntegrityKind, LogRow } from '@zoltpos/sale-flow/integrity/log'
 import { ensureIntegrityTables, integrityValue, setIntegrityValue } from '@zoltpos/sale-flow/integrity/tables'
 import type { Till } from '@zoltpos/till/till'
@@ -51,5 +51,6 @@ const eventOf = ({ uid, kind, at, receipt_id, order_id, staff_id, details }: Log
 /** The step of the integrity loop: first 20 s after the start, then every 5 minutes, on every kind of device. */
 export async function integrityTick(till: Pick<Till, 'db' | 'cloud' | 'clock'>) {
   await refreshIntegrityCatalog(till)
+  recheckCatalog(till, till.clock.now())
   await flushIntegrityEvents(till)
 }

@@ -63,34 +63,38 @@ export function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTru
   return valid ? { state: 'valid', catalog } : invalid
 }
 
-// Checking a large catalogue costs more than the rest of a sale. The stored text is still read for every sale, so a
-// change in the database is noticed; only the same text with the same keys isn't checked twice.
-const lastChecked = perTill(() => ({ from: [] as unknown[], result: null as VerifiedCatalog | null }))
+// Reading and checking a large catalogue costs several times the rest of a sale, so it is done once for each list,
+// and again in the background by the integrity loop.
+const lastChecked = perTill(() => ({ stamp: '', result: null as VerifiedCatalog | null }))
 
 export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
   db.write(ensureIntegrityTables)
-  const current = readSlot(db, 'current')
-  const replaced = readSlot(db, 'previous')
-  const inGrace = replaced?.replaced_at && now - Date.parse(replaced.replaced_at) < GRACE_MS
-  const previous = inGrace ? replaced : undefined
+  const inGrace = new Date(now - GRACE_MS).toISOString()
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   const keys = trustedKeys(db)
+  const slots = db
+    .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
+      `SELECT slot, sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
+       WHERE slot = 'current' OR replaced_at > ? ORDER BY slot`,
+    )
+    .all(inGrace)
 
   const memory = lastChecked({ db })
-  const from = [hadTrusted, JSON.stringify(keys), ...partsOf(current), ...partsOf(previous)]
-  if (memory.result && from.every((part, at) => part === memory.from[at])) return memory.result
-  const result = verified(current, previous, keys, hadTrusted)
-  Object.assign(memory, { from, result })
-  return result
+  const stamp = JSON.stringify([slots, hadTrusted, keys])
+  if (memory.result && memory.stamp === stamp) return memory.result
+  const [current, previous] = (['current', 'previous'] as const).map((name) =>
+    slots.some(({ slot }) => slot === name) ? readSlot(db, name) : undefined,
+  )
+  memory.result = verified(current, previous, keys, hadTrusted)
+  memory.stamp = stamp
+  return memory.result
 }
 
-const partsOf = (slot: SlotRow | undefined) => [
-  slot?.payload,
-  slot?.sig,
-  slot?.key_id,
-  slot?.signed,
-  slot?.digest,
-]
+/** Reads the stored list anew, so that a change behind the till's back is found while nobody waits. */
+export function recheckCatalog(till: { db: Store }, now: number) {
+  lastChecked(till).result = null
+  loadVerifiedCatalog(till, now)
+}
 
 function verified(
   current: SlotRow | undefined,
