@@ -5,7 +5,8 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { throwAwayAuthority } from '../certificates'
-import { type Answer, OPEN_PATHS, PATHS } from './paths'
+import type { Answer } from './answers'
+import { OPEN_PATHS, PATHS } from './routes'
 import { DEMO_STAFF, demoShop, type Shop } from './shop'
 
 export const DEMO_TOKEN = 'demo-till'
@@ -215,8 +216,9 @@ function parse(bytes: Buffer): unknown {
 }
 
 function payloadFlaw(headers: Record<string, string>, bytes: Buffer): string | null {
-  if (headers['x-payload-bytes'] !== String(bytes.length)) return 'payload_incomplete'
-  return headers['x-payload-sha256'] === sha256(bytes) ? null : 'payload_corrupt'
+  const { 'x-payload-bytes': size, 'x-payload-sha256': hash } = headers
+  if (size && size !== String(bytes.length)) return 'payload_incomplete'
+  return hash && hash !== sha256(bytes) ? 'payload_corrupt' : null
 }
 
 const hits = ({ path = '', method }: Fault, received: ReceivedRequest) =>

@@ -1,0 +1,53 @@
+import type { Item, Shop } from './shop'
+
+export interface Ask {
+  /** What stands in the places of the path that begin with a colon. */
+  params: string[]
+  query: Record<string, string>
+  headers: Record<string, string>
+  body: Record<string, unknown>
+  shop: Shop
+  /** How often the catalogue and its prices, staff and customers have changed. */
+  rev: string
+  /** The address under which the back office was asked. */
+  base: string
+}
+
+export interface Answer {
+  status?: number
+  json?: unknown
+  headers?: Record<string, string>
+}
+
+export const done = { ok: true }
+export const refuse = (status: number, reason: string): Answer => ({ status, json: { ok: false, reason } })
+
+/** A repeated write gets its first answer and changes nothing. */
+export const once = (shop: Shop, key: string, apply: () => unknown): Answer => {
+  if (!Object.hasOwn(shop.received, key)) shop.received[key] = apply()
+  return { json: shop.received[key] }
+}
+
+/** Keeps a record under its own key, for a test or a person to look at. */
+export const keep =
+  (name: string, keyOf: (body: Record<string, unknown>) => unknown) =>
+  ({ shop, body }: Ask): Answer => {
+    const key = keyOf(body)
+    if (typeof key !== 'string' || !key) return refuse(400, 'missing_id')
+    once(shop, `${name}:${key}`, () => body)
+    return { json: done }
+  }
+
+export const upsert = (list: Item[], item: Record<string, unknown>) => {
+  const known = list.find(({ id }) => id === item.id)
+  if (known) Object.assign(known, item)
+  else list.push(item as Item)
+}
+
+export const remove = (list: Item[], id: string | undefined) => {
+  const index = list.findIndex((item) => item.id === id)
+  if (index >= 0) list.splice(index, 1)
+}
+
+/** By method and path; a part that begins with a colon takes anything. */
+export type Paths = Record<string, (ask: Ask) => Answer>

@@ -1,0 +1,91 @@
+import { type Answer, type Ask, done, type Paths, refuse, remove, upsert } from '../answers'
+import type { Item } from '../shop'
+
+const catalogueOf = ({ shop, rev }: Ask) => ({
+  ok: true,
+  rev,
+  generated_at: new Date().toISOString(),
+  categories: shop.categories,
+  additions: shop.additions,
+  pricing_rules: shop.pricingRules,
+  product_prices: shop.productPrices,
+})
+
+/** Products in pages, all of one revision. */
+function master(ask: Ask): Answer {
+  const { query, shop, rev } = ask
+  if (query.rev === rev) return { json: { ok: true, unchanged: true, rev } }
+  if (query.snapshot && query.snapshot !== rev) return refuse(409, 'rev_changed')
+  const size = Math.min(Number(query.limit) || 200, 200)
+  const products = shop.products.filter(({ active }) => active !== 0)
+  const start = query.after_id ? products.findIndex(({ id }) => id === query.after_id) + 1 : 0
+  const page = products.slice(start, start + size)
+  const rest = {
+    products: page,
+    has_more: start + size < products.length,
+    next_after_id: page.at(-1)?.id ?? null,
+  }
+  if (query.after_id) return { json: { ok: true, rev, ...rest } }
+  return {
+    json: { ...catalogueOf(ask), paged: true, fp: `fp-${rev}`, total_products: products.length, ...rest },
+  }
+}
+
+const snapshot = (ask: Ask): Answer => {
+  const { shop } = ask
+  return {
+    json: {
+      ...catalogueOf(ask),
+      server_time: new Date().toISOString().slice(0, 19).replace('T', ' '),
+      products: shop.products,
+      variants: shop.variants,
+      stock: shop.stock,
+      customers: shop.customers,
+      pos_employees: shop.employees.map(({ color, ...person }) => ({ ...person, avatar_color: color })),
+      settings: shop.settings,
+      promotions: shop.promotions,
+      modules: shop.modules,
+      employee_notifications: shop.notices,
+      company: shop.company,
+    },
+  }
+}
+
+export const cataloguePaths: Paths = {
+  'GET /api/sync/pull': snapshot,
+  'GET /api/pos/sync/rev': ({ rev }) => ({ json: { ok: true, rev } }),
+  'GET /api/pos/sync/master': master,
+  'GET /api/pos/changes': ({ shop, rev, headers }) => {
+    const versions = {
+      catalog: rev,
+      ...Object.fromEntries(
+        Object.entries(shop.orders).map(([name, orders]) => [name, orders.map(({ id }) => id).join(',')]),
+      ),
+    }
+    const etag = `"${Buffer.from(JSON.stringify(versions)).toString('base64url')}"`
+    if (headers['if-none-match'] === etag) return { status: 304 }
+    return { json: { ok: true, versions, next_poll_ms: 5000 }, headers: { ETag: etag } }
+  },
+  'POST /api/pos/categories': ({ shop, body }) => {
+    upsert(shop.categories, body)
+    return { json: done }
+  },
+  'POST /api/pos/categories/:id/delete': ({ shop, params: [id] }) => {
+    remove(shop.categories, id)
+    return { json: done }
+  },
+  'POST /api/pos/products': ({ shop, body: { staff_id: _, ...product } }) => {
+    upsert(shop.products, product)
+    return { json: done }
+  },
+  'POST /api/pos/products/:id/delete': ({ shop, params: [id] }) => {
+    remove(shop.products, id)
+    return { json: done }
+  },
+  'GET /api/pos/combos': ({ shop }) => ({ json: { ok: true, combos: shop.combos } }),
+  'POST /api/pos/combos': ({ shop, body }) => {
+    for (const id of (body.deleted as string[]) ?? []) remove(shop.combos, id)
+    for (const combo of (body.combos as Item[]) ?? []) upsert(shop.combos, combo)
+    return { json: done }
+  },
+}

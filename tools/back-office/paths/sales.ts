@@ -1,0 +1,39 @@
+import { randomUUID } from 'node:crypto'
+import { type Answer, type Ask, done, keep, once, type Paths, refuse } from '../answers'
+import type { Item } from '../shop'
+
+const receipt = ({ shop, body, base }: Ask): Answer => {
+  const id = body.local_receipt_id
+  if (typeof id !== 'string' || !id) return refuse(400, 'missing_id')
+  const token = shop.receipts[id]?.token ?? randomUUID()
+  shop.receipts[id] = { ...shop.receipts[id], ...body, id, token }
+  return { json: { ok: true, token, url: `${base}/r/${token}` } }
+}
+
+export const salesPaths: Paths = {
+  'GET /r/:token': ({ shop, params: [token] }) => {
+    const found = Object.values(shop.receipts).find((each) => each.token === token)
+    return found ? { json: found } : refuse(404, 'not_found')
+  },
+  'POST /api/pos/receipts/upload': receipt,
+  'POST /api/pos/receipts/void': ({ shop, body }) => {
+    const found = shop.receipts[String(body.local_receipt_id)]
+    if (found) Object.assign(found, { voided: true, void_reason: body.reason })
+    return { json: { ok: true, found: !!found } }
+  },
+  'POST /api/pos/receipts/payment-correction': keep('correction', ({ correction_id }) => correction_id),
+  'POST /api/pos/closure': keep('closure', ({ id }) => id),
+  'GET /api/pos/z-auto': () => ({ json: { ok: true, enabled: true, time: '23:59' } }),
+  'POST /api/pos/z-auto/event': keep('z-auto', ({ z_id }) => z_id),
+  'POST /api/pos/item-cancellation': keep('cancelled line', ({ id }) => id),
+  'POST /api/pos/cancelled-ticket': keep('cancelled ticket', ({ id }) => id),
+  'POST /api/pos/cash-movement': keep('cash movement', ({ id }) => id),
+  'POST /api/pos/activity': ({ shop, body }) => {
+    for (const event of (body.events as Item[]) ?? []) once(shop, `activity:${event.id}`, () => event)
+    return { json: done }
+  },
+  'POST /api/pos/integrity/events': ({ shop, body }) => {
+    for (const event of (body.events as Item[]) ?? []) once(shop, `integrity:${event.id}`, () => event)
+    return { json: done }
+  },
+}
