@@ -1,5 +1,6 @@
+import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
 import { expect, test } from 'vitest'
-import { openCounter } from '../receipts/testing'
+import { openCounter, written } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
 test('the merchant profile keeps what a change leaves out', () => {
@@ -47,4 +48,15 @@ test('lines taken off an order are summed by name and price', () => {
     { name: 'Pizza', qty: -1, amount: -8 },
   ])
   expect(removed('')).toEqual([])
+})
+
+test.each([
+  ['fdm.sce_enabled', 'fdm_refused'],
+  ['rt.enabled', 'rt_refused'],
+])('with %s on, nothing is sold past the device', async (key, reason) => {
+  const { till, order, pay } = openCounter()
+  till.fiscal = fiscalDevices(till.db)
+  written(await pay(order('o1'), 10))
+  till.settings.set(key, '1')
+  expect(await pay(order('o2'), 10)).toMatchObject({ ok: false, fiscal_error: true, reason })
 })

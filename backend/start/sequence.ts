@@ -1,5 +1,6 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
 import type { DbRecovery } from '@zoltpos/local-db/key/recovery'
@@ -9,7 +10,6 @@ import { createVault } from '@zoltpos/local-db/vault'
 import { systemClock } from '@zoltpos/till/clock'
 import { noCloud } from '@zoltpos/till/cloud'
 import type { Events } from '@zoltpos/till/events'
-import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import type { Log } from '@zoltpos/till/log'
 import { noPeers } from '@zoltpos/till/peers'
 import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
@@ -91,7 +91,7 @@ function assemble(start: Start, db: Running['db'], backupsDir: string): Running 
     vault,
     clock,
     cloud,
-    fiscal: noFiscalDevices,
+    fiscal: fiscalDevices(db),
     printer: createPrinterService({ settings, log: start.log }),
     peers: noPeers,
     mode: readDeviceMode(settings),
