@@ -240,7 +240,9 @@ test('a table goes into the trash only when no till has guests at it', async () 
     ['B', 'Room'],
     ['A', 'Room'],
   ])
+  run("UPDATE rooms SET active = 0 WHERE id = 'room'")
   call['db:tables:restore']('A')
+  expect(call['db:rooms:list']().map(({ id }) => id)).toContain('room')
   expect(call['db:tables:list']().map(({ id }) => id)).toEqual(['A', 'C'])
 })
 

@@ -118,15 +118,26 @@ function cancelAbandonedOrders(till: Till) {
 
 export function createTable(till: Till, table: NewTable): { id: string } {
   const id = randomUUID()
-  const { room_id, name, seats = 4, x = 100, y = 100, width = 120, height = 80, shape = 'rect' } = table
-  const shapeCloud = table.shape_cloud ?? cloudShapeOf(shape)
+  const shape = table.shape ?? 'rect'
   editFloor(till, (tx) =>
     tx
       .prepare(
         `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, shape, rotation, shape_cloud)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
       )
-      .run(id, room_id, name, seats, x, y, width, height, shape, numberOf(table.rotation), shapeCloud),
+      .run(
+        id,
+        table.room_id,
+        table.name,
+        table.seats ?? 4,
+        table.x ?? 100,
+        table.y ?? 100,
+        table.width ?? 120,
+        table.height ?? 80,
+        shape,
+        numberOf(table.rotation),
+        table.shape_cloud ?? cloudShapeOf(shape),
+      ),
   )
   return { id }
 }
@@ -150,7 +161,7 @@ export async function deleteTable(till: Till, id: string): Promise<TableDeletion
   if (await peerHoldsTable(till, id)) return { ok: false, reason: 'occupied_on_peer' }
   // Somebody may have sat down while the other tills were asked.
   if (activeOrderOf(till.db, id)) return busy
-  setActive(till, id, 0)
+  editFloor(till, (tx) => tx.prepare('UPDATE tables SET active = 0 WHERE id = ?').run(id))
   logActivity(till, { action: 'tables.delete', entity: 'table', entity_id: id })
   return { ok: true }
 }
@@ -164,10 +175,11 @@ export const listDeletedTables = ({ db }: Till): DeletedTable[] =>
     .all()
 
 export function restoreTable(till: Till, id: string): { ok: true } {
-  setActive(till, id, 1)
+  editFloor(till, (tx) => {
+    tx.prepare('UPDATE tables SET active = 1 WHERE id = ?').run(id)
+    // In a room that was deleted meanwhile nobody would see it.
+    tx.prepare('UPDATE rooms SET active = 1 WHERE id = (SELECT room_id FROM tables WHERE id = ?)').run(id)
+  })
   logActivity(till, { action: 'tables.restore', entity: 'table', entity_id: id })
   return { ok: true }
 }
-
-const setActive = (till: Till, id: string, active: 0 | 1) =>
-  editFloor(till, (tx) => tx.prepare('UPDATE tables SET active = ? WHERE id = ?').run(active, id))
