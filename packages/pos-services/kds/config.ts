@@ -85,14 +85,9 @@ export const kdsConfigToWire = ({ stations, auto_print, printer, sound }: KdsCon
 
 /** The device has one printer: the kitchen's. */
 export function kdsPrinterFromConfig({ type, escpos }: PrinterConfig): KdsPrinter | null {
-  if (type !== 'escpos' || !escpos?.address) return null
-  const { interface: link, width, dedicated } = escpos
-  return {
-    interface: link,
-    address: addressOf(link, escpos.address),
-    width: width === 32 || width === 48 ? width : 42,
-    dedicated: dedicated === true,
-  }
+  if (type !== 'escpos' || !escpos) return null
+  const { width } = escpos
+  return normalizePrinter({ ...escpos, width: width === 32 || width === 48 ? width : 42 })
 }
 
 export function printerConfigFromKds(printer: KdsPrinter | null, current: PrinterConfig): PrinterConfig {
