@@ -1,5 +1,6 @@
 import { uploadReceipt } from '@zoltpos/cloud-sync/receipt-upload'
 import { r2, toCents } from '@zoltpos/pos-core/money'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
@@ -58,7 +59,7 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
     discount: r2(bill.lineDiscount + bill.orderDiscount),
     promoTotal: bill.promoTotal,
     prepaid: bill.prepaid,
-    createdAt: new Date(till.clock.now()).toISOString(),
+    createdAt: isoStamp(till.clock.now()),
   })
   const local = till.peers.publishPdf(pdf, `preconto-${orderId.slice(-6)}.pdf`)
   const online = till.cloud.token() ? await uploadPreconto(till, order, bill, pdf) : null

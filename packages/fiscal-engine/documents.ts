@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import type { MerchantProfile } from './merchant-profile'
 import { type FiscalResult, resultFromSignature, type SaleSignature } from './outcome'
 
@@ -57,7 +58,7 @@ export function persistFiscalResult(
     response,
     error,
     // Somebody still has to look at a manual one.
-    status === 'manual' ? null : new Date(now).toISOString(),
+    status === 'manual' ? null : isoStamp(now),
   )
   tx.prepare('INSERT INTO fiscal_events (id, document_id, event, payload) VALUES (?, ?, ?, ?)').run(
     randomUUID(),

@@ -80,8 +80,8 @@ async function sign(till: Till, sale: CheckedSale, verdict: GateVerdict | null) 
 }
 
 const isSameSale = (a: CheckedSale, b: CheckedSale) =>
-  JSON.stringify({ ...a.request, integrity_grant: null }) ===
-  JSON.stringify({ ...b.request, integrity_grant: null })
+  JSON.stringify({ ...a.request, integrity_grant: undefined }) ===
+  JSON.stringify({ ...b.request, integrity_grant: undefined })
 
 /**
  * For the start of the till, before anything sells: a sale that a device had signed when the till died gets its

@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
-import { readStamp } from '@zoltpos/pos-core/time'
+import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -40,7 +40,7 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
   const items = receiptLines(db, receipt)
   return {
     ...shopOf(settings),
-    createdAt: new Date(readStamp(receipt.created_at) ?? clock.now()).toISOString(),
+    createdAt: isoStamp(readStamp(receipt.created_at) ?? clock.now()),
     tableName: receipt.table_name,
     customerName: receipt.customer_name,
     items,

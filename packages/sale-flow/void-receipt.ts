@@ -2,6 +2,7 @@ import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
 import { propagateVoid } from '@zoltpos/cloud-sync/receipt-voids'
 import { fdmReceiptIsSigned, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Db } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
 import type { ReceiptRow } from './receipt-row'
@@ -33,7 +34,7 @@ export function voidReceipt(
   db.write((tx) => {
     tx.prepare(
       'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
-    ).run(new Date(clock.now()).toISOString(), staffId, reason, receiptId)
+    ).run(isoStamp(clock.now()), staffId, reason, receiptId)
     realignOrderAfterVoid(tx, receipt.order_id)
   })
   propagateVoid(till, receiptId, reason)

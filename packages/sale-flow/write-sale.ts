@@ -10,6 +10,7 @@ import { fiscalize, persistFiscalResult } from '@zoltpos/fiscal-engine/documents
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { fiscalFooterLines, rtRefJson, type SaleSignature } from '@zoltpos/fiscal-engine/outcome'
 import type { Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
@@ -83,7 +84,7 @@ export function writeSale(till: WritingTill, { sale, verdict, signed }: SaleAtDe
       if (!training) {
         tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
           String(receipt.receipt_number),
-          new Date(now).toISOString(),
+          isoStamp(now),
         )
         applyOrderInventory(tx, order_id)
       }

@@ -1,5 +1,6 @@
 import type { Db, Store, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
@@ -69,7 +70,7 @@ const lastChecked = perTill(() => ({ stamp: '', result: null as VerifiedCatalog 
 
 export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
   db.write(ensureIntegrityTables)
-  const inGrace = new Date(now - GRACE_MS).toISOString()
+  const inGrace = isoStamp(now - GRACE_MS)
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   const keys = trustedKeys(db)
   const slots = db
@@ -169,7 +170,7 @@ export async function refreshIntegrityCatalog(
       appendToLog(tx, clock.now(), refusal, signature ? { details: { key_id: signature.key_id } } : {})
       return 'rejected'
     }
-    const now = new Date(clock.now()).toISOString()
+    const now = isoStamp(clock.now())
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?

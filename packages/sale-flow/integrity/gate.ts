@@ -3,6 +3,7 @@ import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { CatalogState, SaleIssue, SaleRefusal, SaleRequest } from '../sale'
@@ -61,23 +62,7 @@ export async function integrityGate(
 }
 
 async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
-  const { db, clock } = till
-  const input = saleInputFor(db, sale, payments)
-  const memory = gateMemory(till)
-  let catalogue = loadVerifiedCatalog(till, clock.now())
-  let verdict = validateSale(input, { ...catalogue, isPending: isPendingIn(db) })
-
-  const isUseless = catalogue.state === 'missing' || catalogue.state === 'invalid_signature'
-  if ((verdict.blocked || isUseless) && clock.now() - memory.lastRefreshAt > REFRESH_PAUSE_MS) {
-    memory.lastRefreshAt = clock.now()
-    const refreshed = await refreshIntegrityCatalog(till, { timeoutMs: REFRESH_TIMEOUT_MS })
-    if (refreshed === 'updated' || refreshed === 'unchanged') memory.lastRefreshAt = 0
-    if (refreshed === 'updated') {
-      catalogue = loadVerifiedCatalog(till, clock.now())
-      verdict = validateSale(input, { ...catalogue, isPending: isPendingIn(db) })
-    }
-  }
-
+  const { input, catalogue, verdict } = await compareFresh(till, sale, payments)
   const order_id = sale.order_id
   if (catalogue.state === 'invalid_signature') integrityLog(till, 'catalog_signature_invalid', { order_id })
   const override = verdict.blocked ? useGrant(till, sale) : null
@@ -114,6 +99,25 @@ async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[])
   } as const
 }
 
+/** A sale that the list refuses may only be newer than the list. */
+async function compareFresh(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
+  const first = compare(till, sale, payments)
+  const memory = gateMemory(till)
+  const isUseless = ['missing', 'invalid_signature'].includes(first.catalogue.state)
+  const isDue = till.clock.now() - memory.lastRefreshAt > REFRESH_PAUSE_MS
+  if (!isDue || !(first.verdict.blocked || isUseless)) return first
+  memory.lastRefreshAt = till.clock.now()
+  const refreshed = await refreshIntegrityCatalog(till, { timeoutMs: REFRESH_TIMEOUT_MS })
+  if (refreshed === 'updated' || refreshed === 'unchanged') memory.lastRefreshAt = 0
+  return compare(till, sale, payments)
+}
+
+function compare(till: Pick<Till, 'db' | 'clock'>, sale: SaleRequest, payments: PaymentLine[]) {
+  const catalogue = loadVerifiedCatalog(till, till.clock.now())
+  const input = saleInputFor(till.db, sale, payments)
+  return { input, catalogue, verdict: validateSale(input, { ...catalogue, isPending: isPendingIn(till.db) }) }
+}
+
 const notable = ({ issues }: Verdict) => issues.filter((issue) => issue.severity !== 'info')
 const codesOf = (issues: SaleIssue[]) => [...new Set(issues.map((issue) => issue.code))].sort()
 
@@ -124,7 +128,7 @@ function useGrant(till: GateTill, { integrity_grant, order_id }: SaleRequest): O
   const grant = grants.get(integrity_grant ?? '')
   if (!grant || grant.orderId !== order_id || grant.expires < now) return null
   grants.delete(integrity_grant!)
-  return { staff_id: grant.staff.id, staff_name: grant.staff.name, at: new Date(now).toISOString() }
+  return { staff_id: grant.staff.id, staff_name: grant.staff.name, at: isoStamp(now) }
 }
 
 /** A supervisor's leave to sell this order at a price that the catalogue refuses. */

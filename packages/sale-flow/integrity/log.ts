@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { sha256, ZERO_HASH } from './document'
 import { ensureIntegrityTables } from './tables'
@@ -56,7 +57,7 @@ export function appendToLog(tx: Tx, now: number, kind: IntegrityKind, entry: Int
   const last = tx.prepare<{ hash: string }>('SELECT hash FROM integrity_log ORDER BY id DESC LIMIT 1').get()
   const row = {
     uid: randomUUID(),
-    at: new Date(now).toISOString(),
+    at: isoStamp(now),
     kind,
     receipt_id: entry.receipt_id ?? null,
     order_id: entry.order_id ?? null,
