@@ -177,6 +177,15 @@ test('an order that is closed while the device signs is not moved, nor is the ne
   expect(order('next')?.table_id).toBe('A')
 })
 
+test('two people who move the same party have one move signed', async () => {
+  const signed: string[][] = []
+  start(signing(({ srcOrderIds }) => signed.push(srcOrderIds)))
+  seat('a', 'A')
+  const moves = await Promise.all([call['tables:transfer']('A', 'B'), call['tables:transfer']('A', 'C')])
+  expect(moves).toMatchObject([{ ok: true }, { reason: 'no source order' }])
+  expect(signed).toEqual([['a']])
+})
+
 test('nothing moves when the device refuses', async () => {
   start(
     signing(() => {

@@ -4,6 +4,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { inTurn } from '@zoltpos/sale-flow/in-turn'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { logActivity } from '../activity/log'
@@ -77,7 +78,11 @@ interface Move {
   into: Order
 }
 
-async function moveOrders(
+/** One move after the other, so that the device never signs one that the move before it made impossible. */
+const moveOrders = (till: Till, sources: string[], target: string, staffId?: string | null) =>
+  inTurn(till, 'tables', () => signAndMove(till, sources, target, staffId))
+
+async function signAndMove(
   till: Till,
   sources: string[],
   target: string,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { openPeriod, refreshZolttydleClock, zolttydleLinked } from '@zoltpos/cloud-sync/timeclock'
 import type { Tx } from '@zoltpos/local-db/store'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { inTurn } from '@zoltpos/sale-flow/in-turn'
 import { type FdmWorkEvent, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { BreakAnswer, ClockInAnswer, ClockOutAnswer, PinRefusal } from './answers'
@@ -33,12 +34,21 @@ export async function clockOutWithPin(
   return allowed.ok ? clockOut(till, staffId) : allowed
 }
 
+// One action of a member after the other: a phone and the till may ask at the same moment, and each start is signed.
+const turnOf = (staffId: string) => `clock:${staffId}`
+
 /** `strict`, for who asks from afar: refuses what is so already, and a start that nobody signs. */
-export async function clockIn(
+export const clockIn = (till: Till, staffId: string, notes?: string | null, strict = false) =>
+  inTurn(till, turnOf(staffId), () => startWork(till, staffId, notes, strict))
+
+export const clockOut = (till: Till, staffId: string, strict = false) =>
+  inTurn(till, turnOf(staffId), () => endWork(till, staffId, strict))
+
+async function startWork(
   till: Till,
   staffId: string,
-  notes?: string | null,
-  strict = false,
+  notes: string | null | undefined,
+  strict: boolean,
 ): Promise<ClockInAnswer> {
   const { db } = till
   if (zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
@@ -74,7 +84,7 @@ export async function clockIn(
   })
 }
 
-export async function clockOut(till: Till, staffId: string, strict = false): Promise<ClockOutAnswer> {
+async function endWork(till: Till, staffId: string, strict: boolean): Promise<ClockOutAnswer> {
   const { db } = till
   if (strict && zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
   const open = openPeriod(db, staffId)
