@@ -8,7 +8,7 @@ import { imageSource, useAppStore } from '../state/appearance'
 import { showGlobalStatusBar } from '../state/appearance-options'
 import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import { useFlag } from '../state/config'
-import { subscribePeerEvents, usePeerTablesStore } from '../state/peer-tables'
+import { usePeerTablesStore } from '../state/peer-tables'
 import { useStatusBarStore } from '../state/status-bar'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { TIME_CLOCK_BLOCKED_PAGES, useTimeClockGate } from '../state/time-clock-gate'
@@ -39,7 +39,6 @@ export function AppLayout() {
   const pageBars = useStatusBarStore((state) => state.pageBars)
 
   useEffect(() => watchPendingOrders(), [])
-  useEffect(subscribePeerEvents, [])
   if (!currentStaff) return null
 
   return (

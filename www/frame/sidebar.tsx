@@ -77,7 +77,7 @@ export function Sidebar(props: SidebarProps) {
             cloud={props.cloud}
             onSettings={props.onSettings}
             onLogout={props.onLogout}
-            onNetworkInfo={props.privileged ? props.onNetworkInfo : undefined}
+            onNetworkInfo={props.onNetworkInfo}
           />
         ) : (
           <>

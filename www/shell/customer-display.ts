@@ -24,8 +24,11 @@ export function pushCustomerDisplay(patch: CustomerDisplayState) {
   latest = patch
 }
 
+let mode: CustomerDisplayState['mode']
+
 /** Only to the displays beside the till. */
 export function updateCustomerDisplay(patch: CustomerDisplayState) {
+  mode = patch.mode ?? mode
   void api.invoke('customer-display:update', patch).catch(() => {})
 }
 
@@ -37,7 +40,8 @@ export async function pushIdleToCustomerDisplay(on: boolean) {
       ['pos.idle_media_type', 'pos.idle_media_base64', 'restaurant_name'].map((key) => api.getSetting(key)),
     )
     updateCustomerDisplay({
-      mode: 'idle',
+      // The till may have closed while the settings were read.
+      mode: mode === 'closed' ? 'closed' : 'idle',
       veille: true,
       idle_media_type: type === 'image' || type === 'video' ? type : 'logo',
       idle_media_base64: media?.trim() ? media : null,

@@ -9,7 +9,7 @@ import {
   ymdInRange,
 } from '@zoltpos/pos-core/calendar'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './button'
 import { mergeClassNames } from './class-names'
@@ -34,6 +34,8 @@ export function DatePicker({ value, min, max, required, onPick, onClear }: DateP
   const [{ y, m }, setMonth] = useState({ y: start.y, m: start.m })
   const [focused, setFocused] = useState(start.d)
   const chosen = value?.slice(0, 10)
+  const grid = useRef<HTMLTableElement>(null)
+  useEffect(() => grid.current?.focus({ preventScroll: true }), [])
   const free = (date: string) => ymdInRange(date, min, max)
   const turn = (by: number) => setMonth(addMonths(y, m, by))
 
@@ -72,7 +74,7 @@ export function DatePicker({ value, min, max, required, onPick, onClear }: DateP
         </Button>
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveElementToInteractiveRole: a grid takes the focus as a whole. */}
-      <table role="grid" tabIndex={0} onKeyDown={steer} className="w-full table-fixed rounded-lg">
+      <table ref={grid} role="grid" tabIndex={0} onKeyDown={steer} className="w-full table-fixed rounded-lg">
         <WeekdayNames />
         <tbody>
           {monthGrid(y, m).map((week, row) => (
