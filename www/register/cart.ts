@@ -80,7 +80,10 @@ interface Cart extends CartState {
   setGuests(guests: number): void
   /** The order's lines. What was rung up or changed while they were read is kept. */
   loadItems(rows: readonly OrderRow[]): void
+  /** Equal goods that aren't written yet only grow. */
   addItem(line: NewCartLine): void
+  /** A line of its own; answers its id. */
+  appendItem(line: NewCartLine): string
   /** 0 or less removes the line. */
   updateItemQty(id: string, qty: number): void
   setItemPrice(id: string, price: number): void
@@ -92,7 +95,10 @@ interface Cart extends CartState {
   markPersisted(id: string, dbId: string, stored?: LineFields): void
   removeItem(id: string): void
   forgetLeft(id: string): void
+  /** The sale is over. What wasn't written belongs to nobody. */
   clearOrder(): void
+  /** The order goes on without the register, and gets what isn't written yet. */
+  leaveOrder(): void
   total(): number
   vatTotal(): number
   subtotal(): number
@@ -146,12 +152,14 @@ export const useCartStore = create<Cart>((set, get) => {
     addItem: (line) =>
       set(({ items }) => {
         const twin = items.find((present) => canMergeCartLine(present, line))
-        if (twin)
-          return { items: items.map((one) => (one === twin ? { ...one, qty: one.qty + line.qty } : one)) }
-        return {
-          items: [...items, { ...line, id: newUuid(), stored: line.db_id ? fieldsOf(line) : undefined }],
-        }
+        if (!twin) return { items: [...items, lineOfNew(line)] }
+        return { items: items.map((one) => (one === twin ? { ...one, qty: one.qty + line.qty } : one)) }
       }),
+    appendItem(line) {
+      const appended = lineOfNew(line)
+      set(({ items }) => ({ items: [...items, appended] }))
+      return appended.id
+    },
     updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, () => ({ qty }))),
     setItemPrice: (id, unit_price) => change(id, () => ({ unit_price })),
     setItemDiscount: (id, discount_type, discount_value) =>
@@ -161,20 +169,27 @@ export const useCartStore = create<Cart>((set, get) => {
     patchItems(patches) {
       if (!patches.length) return
       const byId = new Map(patches.map(({ id, ...fields }) => [id, given(fields)]))
-      set(({ items }) => ({
-        items: items.map((line) => (byId.has(line.id) ? { ...line, ...byId.get(line.id) } : line)),
-      }))
+      const patch = <Line extends CartLine>(line: Line) =>
+        byId.has(line.id) ? { ...line, ...byId.get(line.id) } : line
+      set(({ items, left }) => ({ items: items.map(patch), left: left.map(patch) }))
     },
     markPersisted: (id, db_id, stored) =>
       change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? fieldsOf(line) })),
     removeItem: remove,
     forgetLeft: (id) => set(({ left }) => ({ left: left.filter((line) => line.id !== id) })),
     clearOrder: () => set(EMPTY_CART_STATE),
+    leaveOrder: () => set((cart) => ({ ...EMPTY_CART_STATE, left: [...cart.left, ...unwritten(cart)] })),
     total: () => sum((amount) => amount),
     vatTotal: () => sum((amount, rate) => amount - amount / (1 + rate / 100)),
     subtotal: () => sum((amount, rate) => amount / (1 + rate / 100)),
     itemCount: () => countCartItems(get().items),
   }
+})
+
+const lineOfNew = (line: NewCartLine): CartLine => ({
+  ...line,
+  id: newUuid(),
+  stored: line.db_id ? fieldsOf(line) : undefined,
 })
 
 const lineOf = (row: OrderRow): CartLine => ({

@@ -45,6 +45,8 @@ export interface ListedProduct extends Product {
   category_name: string | null
   category_color: string | null
   category_icon: string | null
+  /** 1: the register asks which one. */
+  has_variants: 0 | 1
 }
 
 export type FoundProduct = ListedProduct & { matched_variant?: Variant }
@@ -75,7 +77,8 @@ const WRITABLE = [
   'price_includes_vat',
 ]
 
-const WITH_CATEGORY = `SELECT p.*, c.name AS category_name, c.color AS category_color, c.icon AS category_icon
+const WITH_CATEGORY = `SELECT p.*, c.name AS category_name, c.color AS category_color, c.icon AS category_icon,
+    EXISTS (SELECT 1 FROM product_variants v WHERE v.product_id = p.id AND v.active = 1) AS has_variants
   FROM products p LEFT JOIN categories c ON c.id = p.category_id`
 
 export async function listProducts(till: Till): Promise<ListedProduct[]> {

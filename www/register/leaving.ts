@@ -1,0 +1,72 @@
+import { api } from '../shell/api'
+import { useCartStore } from './cart'
+import { createCounterOrder } from './counter-order'
+import { registerFlags } from './flags'
+import { forgetOrderMeta } from './order'
+import { forgetSale, staff } from './sale'
+import { inTurn } from './saving'
+
+const cart = () => useCartStore.getState()
+
+let navigate: (path: string) => void = () => {}
+
+/** The page's router, while the register is open. */
+export function setNavigate(go: (path: string) => void) {
+  navigate = go
+}
+
+/** Where a sale ends: the floor plan, or the start page without one. */
+export const goHome = () => navigate(registerFlags().tablesHome ? '/tables' : '/')
+
+/** The sale is done, or has gone on without this register. */
+export function finishSale() {
+  cart().clearOrder()
+  goHome()
+}
+
+let leaving = false
+
+/** Back. An order that nobody rang anything up on is cancelled. */
+export async function leavePos(): Promise<void> {
+  if (leaving) return
+  leaving = true
+  try {
+    const { orderId, items } = cart()
+    if (orderId && !items.length) await cancelWhenEmpty(orderId)
+  } finally {
+    leaving = false
+  }
+  cart().leaveOrder()
+  goHome()
+}
+
+/** An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
+async function cancelWhenEmpty(orderId: string) {
+  try {
+    const order = await inTurn(() => api.getOrderById(orderId))
+    const tapped = cart().orderId === orderId && cart().items.length > 0
+    if (order.id && !order.items.length && !tapped) await api.deleteOrder(orderId, staff()?.id)
+  } catch (error) {
+    console.error('[pos] empty order not cancelled:', error)
+  }
+}
+
+/** Forgets everything that belongs to the sale besides its lines. */
+export function resetSaleState() {
+  forgetOrderMeta()
+  forgetSale()
+}
+
+/** After a sale was parked or cancelled. */
+export async function startFreshSale(
+  previousOrderId?: string | null,
+  { cancelWithItems = false } = {},
+): Promise<void> {
+  if (previousOrderId && cancelWithItems) await api.deleteOrder(previousOrderId, staff()?.id).catch(ignore)
+  else if (previousOrderId) await cancelWhenEmpty(previousOrderId)
+  if (registerFlags().tablesHome) return navigate('/tables')
+  const id = await createCounterOrder().catch(ignore)
+  if (id && !cart().orderId) cart().startOrder(id)
+}
+
+const ignore = () => undefined

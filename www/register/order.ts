@@ -1,0 +1,166 @@
+import { vatRateUpdates } from '@zoltpos/pos-core/cart-lines'
+import { formatMoney } from '../format/money'
+import { type Answer, api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { currentBill, parsePrepaidLines } from './bill'
+import { useCartStore } from './cart'
+import { openCounterOrder } from './counter-order'
+import { registerFlags } from './flags'
+import { tell } from './message'
+import { inTurn, persistAllNewItems, writeCart } from './saving'
+import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
+
+type OrderAnswer = Answer<'db:orders:get'>
+type Order = Extract<OrderAnswer, { id: string }>
+
+const cart = () => useCartStore.getState()
+const screen = usePosScreenStore
+
+/** An order that isn't there is answered without an id, and with no lines: that is no empty order. */
+const isOrder = (order: OrderAnswer | null | undefined): order is Order =>
+  Boolean(order?.id) && Array.isArray(order?.items)
+
+/** The order that this visit edits: the one another page opened, or the counter's. */
+export async function openOrder(): Promise<void> {
+  if (!cart().orderId) {
+    const id = await openCounterOrder()
+    if (!cart().orderId) cart().startOrder(id)
+  }
+  const { orderId } = cart()
+  // What cannot be written yet stays in the cart, beside the order's lines.
+  const order = await readOrder(() =>
+    writeCart().catch((error) => console.error('[pos] save failed:', error)),
+  )
+  if (cart().orderId !== orderId) return
+  if (!order || hasEnded(order)) {
+    if (order || !cart().items.length) {
+      cart().clearOrder()
+      return openOrder()
+    }
+    return
+  }
+  const { setPriceList, setGuests, priceList } = cart()
+  const list = priceListOf(order)
+  if (list !== priceList) setPriceList(list)
+  if (registerFlags().pricelistsOn && order.price_list !== list) void writePriceList(order.id, list)
+  if (Number(order.guests) > 0) setGuests(Number(order.guests))
+  screen.setState({ suiteMode: registerFlags().suiteUiOn && order.suite_mode === 1 })
+
+  const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
+  if (cart().orderId !== order.id) return
+  screen.setState(({ orderMeta }) => ({
+    orderMeta: {
+      ...orderMeta,
+      notes: orderMeta.notes || order.notes || '',
+      customer: orderMeta.customer ?? customer,
+    },
+  }))
+}
+
+/** Its receipt is written, or it was cancelled: nobody may pay it a second time. */
+const hasEnded = ({ status }: Order) => !['open', 'in-progress', 'ready'].includes(status)
+
+function priceListOf({ type, price_list }: Order): number {
+  if (price_list) return price_list
+  if (!registerFlags().pricelistsOn) return 1
+  return type === 'takeaway' ? 2 : type === 'delivery' ? 3 : 1
+}
+
+/** The order keeps its price list; its service may have other VAT rates. */
+export async function writePriceList(orderId: string, price_list: number) {
+  try {
+    await api.updateOrder(orderId, { price_list })
+    await refreshCartVat(orderId)
+  } catch (error) {
+    console.error('[pos] price list not saved:', error)
+  }
+}
+
+export const refreshCartVat = (orderId: string) =>
+  inTurn(async () => {
+    const rows = await api.getOrderItems(orderId)
+    const { items, patchItems } = cart()
+    if (cart().orderId === orderId) patchItems(vatRateUpdates(items, rows))
+  })
+
+/**
+ * Writes what the order doesn't have yet, then shows what it has. Null when it cannot be read, or when the register
+ * has another order by then.
+ */
+export function readOrder(before: () => Promise<unknown> = writeCart): Promise<Order | null> {
+  const { orderId } = cart()
+  const isOpen = () => orderId !== null && cart().orderId === orderId
+  return inTurn(async () => {
+    if (!orderId || !isOpen()) return null
+    await before()
+    const order = await api.getOrderById(orderId)
+    return isOpen() && isOrder(order) ? show(order) : null
+  })
+}
+
+function show(order: Order) {
+  cart().loadItems(order.items)
+  screen.setState(({ orderMeta }) => ({
+    orderMeta: { ...orderMeta, ...orderMetaFromOrder(order) },
+    prepaidLines: parsePrepaidLines(order.prepaid_lines),
+  }))
+  return order
+}
+
+/** False: the cart stays as it was, and the cashier is told. */
+export async function reloadCart(context: string): Promise<boolean> {
+  const { orderId } = cart()
+  const order = await readOrder().catch((error) => void console.error('[pos]', error))
+  if (order) return true
+  if (cart().orderId !== orderId) return false
+  console.error(`[pos] ricarico carrello ANNULLATO (${context}): conto non disponibile`)
+  tell('err', translator.t('pos.cart_reload_failed'), 5000)
+  return false
+}
+
+let opening = false
+
+/** Saves, reads again, says when the amount changed, then opens the payment dialog. */
+export async function openPayment(): Promise<void> {
+  if (opening || screen.getState().showPayment) return
+  opening = true
+  try {
+    if (cart().orderId) {
+      const shown = currentBill().amountDue
+      if (!(await reloadCart('apertura incasso'))) return
+      const { amountDue: due } = currentBill()
+      if (Math.abs(due - shown) > 0.005)
+        tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
+    }
+    screen.setState({ showPayment: true })
+  } finally {
+    opening = false
+  }
+}
+
+export async function openSplit(): Promise<void> {
+  await persistAllNewItems()
+  const { orderId, items } = cart()
+  if (!orderId) return
+  const answer = await api.invoke('db:orders:split-state', orderId)
+  if (cart().orderId !== orderId) return
+  const paid: Record<string, number> = {}
+  for (const line of items) {
+    const qty = answer.ok && line.db_id ? answer.paid_qty[line.db_id] : undefined
+    if (qty) paid[line.id] = (paid[line.id] ?? 0) + qty
+  }
+  const { orderMeta } = screen.getState()
+  const paid_amount = answer.ok ? answer.paid_amount : orderMeta.paid_amount
+  screen.setState({
+    orderMeta: { ...orderMeta, paid_amount },
+    splitState: {
+      paid_amount,
+      split_people: answer.ok ? answer.split_people : null,
+      split_paid_slices: answer.ok ? answer.split_paid_slices : 0,
+      paid_qty: paid,
+    },
+    showSplit: true,
+  })
+}
+
+export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })

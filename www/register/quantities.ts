@@ -1,0 +1,146 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditLine, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { r2 } from '@zoltpos/pos-core/money'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import { api } from '../shell/api'
+import type { TextKey } from '../shell/i18n/keys'
+import { SUPPORTED_LANGUAGES } from '../shell/i18n/languages'
+import { translator } from '../shell/i18n/translator'
+import { requireSupervisor } from '../state/supervisor'
+import { requireVoidReason } from '../state/void-reasons'
+import { logCart } from './adding'
+import { type CartLine, fieldsOf, lineNow, useCartStore, variantStockDelta } from './cart'
+import { tell } from './message'
+import { sale, staff } from './sale'
+import { inTurn, saveSoon } from './saving'
+import { usePosScreenStore } from './screen'
+
+let last: Promise<unknown> = Promise.resolve()
+
+/**
+ * From the quantity that the caller shows to another one; 0 removes the line. What counts is the difference, and the
+ * line as it is when its turn comes: two quick taps on a screen that hasn't followed yet are two units.
+ */
+export function changeQty(line: CartLine, newQty: number): Promise<void> {
+  const by = newQty - line.qty
+  if (by >= 0) return raise(line, by)
+  const step = last.then(() => takeOff(line, -by))
+  last = step.catch(() => {})
+  return step
+}
+
+/** Shows at once. */
+async function raise(shown: CartLine, by: number) {
+  const line = lineNow(shown)
+  if (!line || by === 0 || isRefused(line, line.qty + by)) return
+  sale.lastLocalEdit = Date.now()
+  moveVariantStock(line, line.qty + by)
+  useCartStore.getState().updateItemQty(line.id, line.qty + by)
+  saveSoon()
+}
+
+async function takeOff(shown: CartLine, by: number) {
+  const line = lineNow(shown)
+  if (!line || isRefused(line, line.qty - by)) return
+  sale.lastLocalEdit = Date.now()
+  const removed = Math.min(by, line.qty)
+  if (!(await mayTakeOff(line, removed))) return
+
+  // Not while the line is being written: it may have an order line by the next moment.
+  await inTurn(async () => {
+    const now = lineNow(line)
+    if (!now) return
+    const left = Math.max(0, now.qty - removed)
+    if (now.db_id && left === 0) await api.removeOrderItem(now.db_id, staff()?.id)
+    else if (now.db_id) {
+      await api.updateOrderItem(now.db_id, { qty: left, staff_id: staff()?.id })
+      useCartStore
+        .getState()
+        .markPersisted(now.id, now.db_id, { ...(now.stored ?? fieldsOf(now)), qty: left })
+    } else if (left === 0) {
+      const amount = r2(now.qty * now.unit_price)
+      logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
+    }
+    moveVariantStock(now, left)
+    // A unit may have been added while the order was written.
+    const { id, db_id, status, qty, ...goods } = lineNow(now) ?? now
+    const { updateItemQty, appendItem } = useCartStore.getState()
+    if (left === 0 && qty > removed) {
+      updateItemQty(id, 0)
+      appendItem({ ...goods, qty: qty - removed })
+    } else updateItemQty(id, qty - removed)
+  })
+  saveSoon()
+}
+
+function isRefused(line: CartLine, newQty: number): boolean {
+  const reason: TextKey | null = isVidangeLine(line, sale.voucherIds, voucherTitles())
+    ? 'pos.avoir.line_locked'
+    : isCreditLine(line) && newQty > line.qty
+      ? 'pos.credit_line_no_plus'
+      : line.gift_card_code && newQty > 1
+        ? 'pos.gift_sale_one_per_line'
+        : null
+  if (reason) tell('err', translator.t(reason), 3000)
+  return reason !== null
+}
+
+/** A voucher's name was written in the language of its moment. */
+const voucherTitles = () => [
+  'BON À AVOIR',
+  ...SUPPORTED_LANGUAGES.map(({ code }) => translator.t('pos.avoir.bon_title', { lng: code })),
+]
+
+/** Asks whoever has to agree, and tells who has to know. */
+async function mayTakeOff(line: CartLine, qty: number): Promise<boolean> {
+  const credit = isCreditLine(line)
+  if (!credit && !(await requireSupervisor('item_void'))) return false
+  const amount = r2(qty * line.unit_price)
+  const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
+  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, line.product_name, sent)
+  if (!proceed) return false
+  if (credit) return true
+
+  const { customer } = usePosScreenStore.getState().orderMeta
+  const cashier = staff()
+  void api
+    .invoke('cancellation:record', {
+      cashier_id: cashier?.id ?? null,
+      cashier_name: cashier?.name ?? null,
+      ticket_number: null,
+      customer_id: customer?.id ?? null,
+      loyalty_card: customer?.loyalty_card ?? null,
+      product_name: line.product_name,
+      amount,
+      reason: reason ?? null,
+      kitchen_return: kitchenReturn === true,
+      created_at: isoStamp(Date.now()),
+    })
+    .catch(ignore)
+  const { orderId } = useCartStore.getState()
+  if (orderId && line.unit_price > 0) {
+    await api
+      .recordOrderCorrection({
+        order_id: orderId,
+        product_id: line.product_id ?? null,
+        product_name: line.product_name,
+        combo_id: line.combo_id ?? null,
+        unit_price: line.unit_price,
+        vat_rate: line.vat_rate,
+        net_unit_price: line.qty ? lineNet(line) / line.qty : line.unit_price,
+        qty,
+        staff_id: cashier?.id,
+      })
+      .catch(ignore)
+  }
+  return true
+}
+
+/** Only for lines that the order doesn't have yet; it moves the stock of its own. */
+function moveVariantStock(line: CartLine, newQty: number) {
+  const units = variantStockDelta(line, newQty)
+  if (units > 0) void api.consumeVariantStock(line.variant_id!, units).catch(ignore)
+  if (units < 0) void api.invoke('db:variants:release', line.variant_id!, -units).catch(ignore)
+}
+
+const ignore = () => {}

@@ -1,0 +1,400 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { shell } from '../shell/testing'
+import { useVoidReasonStore } from '../state/void-reasons'
+import { useToast } from '../ui/toast'
+import { useCartStore } from './cart'
+import { register } from './register'
+import { usePosScreenStore } from './screen'
+import { openRegister } from './testing'
+
+type Shop = Awaited<ReturnType<typeof openRegister>>
+
+let shop: Shop
+const cart = () => useCartStore.getState()
+const screen = usePosScreenStore
+const line = (at = 0) => cart().items[at]!
+const tap = (id: string) => register.addProduct(shop.product(id))
+const settled = () => register.persistAllNewItems()
+
+beforeEach(async () => {
+  shop = await openRegister()
+  useToast.setState({ toast: null })
+})
+afterEach(() => vi.useRealTimers())
+
+describe('ringing up', () => {
+  test('an article is in the cart before anybody answers, and in the order behind it', async () => {
+    const order = shop.openTable('t4')
+    const answer = shop.slow('db:order-items:add')
+    void tap('pizza')
+    void tap('pizza')
+    expect(shop.cart()).toEqual(['2 Pizza 10'])
+    answer()
+    await settled()
+    expect([shop.stored(order), line().status]).toEqual([['2 Pizza 10'], 'pending'])
+    void tap('pizza')
+    await settled()
+    expect(shop.stored(order)).toEqual(['3 Pizza 10'])
+  })
+
+  test('another course, a note or a dish in the kitchen begins a new line', async () => {
+    shop.openTable('t4')
+    await tap('pizza')
+    screen.setState({ defaultCourse: 2 })
+    await tap('pizza')
+    cart().setItemNotes(line(1).id, 'Sans sel')
+    await tap('pizza')
+    expect(shop.cart()).toEqual(['1 Pizza 10', '1 Pizza 10', '1 Pizza 10'])
+  })
+
+  test('what changes while a line is being written reaches the order', async () => {
+    const order = shop.openTable('t4')
+    const answer = shop.slow('db:order-items:add')
+    void tap('pizza')
+    void tap('beer')
+    await Promise.resolve()
+    cart().setItemDiscount(line().id, 'percent', 150)
+    cart().setItemPrice(line().id, 8)
+    cart().removeItem(line(1).id)
+    answer()
+    await settled()
+    expect(shop.stored(order)).toEqual(['1 Pizza 8'])
+    expect(shop.row('SELECT discount_type, discount_value FROM order_items')).toEqual({
+      discount_type: 'percent',
+      discount_value: 100,
+    })
+  })
+
+  test('a line taken off while it is being written leaves the order again', async () => {
+    const order = shop.openTable('t4')
+    const answer = shop.slow('db:order-items:add')
+    void tap('pizza')
+    await vi.waitFor(() => expect(shell.called('db:order-items:add')).toHaveLength(1))
+    cart().removeItem(line().id)
+    answer()
+    await settled()
+    expect(shop.stored(order)).toEqual([])
+  })
+
+  test('the waiting quantity is for one article, and waits for its variant', async () => {
+    shop = await openRegister({ modules: ['variants'] })
+    const order = shop.openTable('t4')
+    screen.setState({ pendingQty: 3 })
+    await tap('shirt')
+    const { variantPicker, pendingQty } = screen.getState()
+    expect([variantPicker?.variants.map(({ name }) => name), pendingQty]).toEqual([['L'], 3])
+    register.addProductDirect(variantPicker!.product, variantPicker!.variants[0])
+    await tap('pizza')
+    await settled()
+    expect(shop.stored(order)).toEqual(['3 Shirt · L 20', '1 Pizza 10'])
+    expect(shop.row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 7 })
+  })
+
+  test('in return mode everything comes back as credit, weighed goods too', async () => {
+    shop.openTable('t4')
+    screen.setState({ refundMode: true, scaleMode: 'price' })
+    shop.run("UPDATE products SET barcode = '01234' WHERE id = 'beer'")
+    await register.reloadCatalog()
+    await tap('pizza')
+    register.addWeightedProduct(shop.product('bag'), 0.35)
+    expect(await register.tryScaleBarcode('2101234001509')).toBe(true)
+    expect(shop.cart()).toEqual([
+      '1 RETOUR — Pizza -10',
+      '0.35 RETOUR — Bag (0.350 kg) -1',
+      '1 RETOUR — Beer -1.5',
+    ])
+    await settled()
+    expect(cart().items.every(register.isAvoirLine)).toBe(true)
+  })
+
+  test.each([
+    { stock: 7, min: 0, inCart: 5, says: null },
+    { stock: 5, min: 0, inCart: 5, says: '« Pizza » est en rupture de stock' },
+    { stock: 10, min: 3, inCart: 6, says: 'Il reste 3 de « Pizza »' },
+    { stock: 5, min: 2, inCart: 4, says: 'Il reste 0 de « Pizza »' },
+  ])('one more of a stock of $stock with $inCart in the cart', async ({ stock, min, inCart, says }) => {
+    shop.openTable('t4')
+    register.addLine({
+      product_id: 'pizza',
+      product_name: 'Pizza',
+      qty: inCart,
+      unit_price: 10,
+      vat_rate: 12,
+    })
+    screen.setState({ stock: new Map([['pizza', stock]]), stockMin: new Map([['pizza', min]]) })
+    await tap('pizza')
+    expect(useToast.getState().toast?.text ?? null).toBe(says)
+  })
+})
+
+describe('whose lines they are', () => {
+  test("a line that isn't written yet stays with its table when another one is opened", async () => {
+    const four = shop.openTable('t4')
+    const answer = shop.slow('db:order-items:add')
+    void tap('pizza')
+    const five = shop.openTable('t5')
+    void tap('beer')
+    answer()
+    await settled()
+    expect([shop.stored(four), shop.stored(five)]).toEqual([['1 Pizza 10'], ['1 Beer 4']])
+    expect([shop.cart(), cart().left]).toEqual([['1 Beer 4'], []])
+  })
+
+  test('what was rung up before there was an order gets a counter order, not the next table', async () => {
+    void tap('pizza')
+    const five = shop.openTable('t5')
+    await settled()
+    const [counter] = shop.orders['db:orders:list']({ type: 'counter' })
+    expect([shop.stored(five), shop.stored(counter!.id)]).toEqual([[], ['1 Pizza 10']])
+  })
+
+  test('an order that cannot be read leaves the cart alone and keeps the payment closed', async () => {
+    shop.openTable('t4')
+    await tap('pizza')
+    await settled()
+    shell.answers['db:orders:get'] = () => ({ items: [] })
+    await register.openPayment()
+    expect([shop.cart(), screen.getState().showPayment]).toEqual([['1 Pizza 10'], false])
+    expect(useToast.getState().toast?.kind).toBe('err')
+  })
+
+  test('a late answer is not for the order that is open by then', async () => {
+    shop.openTable('t4')
+    await tap('pizza')
+    await settled()
+    const answer = shop.slow('db:orders:get')
+    const payment = register.openPayment()
+    const five = shop.openTable('t5')
+    answer()
+    await payment
+    expect([cart().orderId, shop.cart(), screen.getState().showPayment]).toEqual([five, [], false])
+  })
+
+  test('back cancels an order only when it really has no lines', async () => {
+    const order = shop.openTable('t4')
+    shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })
+    await register.leavePos()
+    expect(shop.row('SELECT status FROM orders WHERE id = ?', order)).toEqual({ status: 'open' })
+    const empty = shop.openTable('t5')
+    await register.leavePos()
+    expect(shop.row('SELECT status FROM orders WHERE id = ?', empty)).toEqual({ status: 'cancelled' })
+  })
+})
+
+describe('opening the register', () => {
+  const visit = async () => {
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(cart().orderId && shell.called('db:orders:get').length).toBeTruthy())
+    await settled()
+    leave()
+  }
+
+  test('the counter has one order, however often somebody comes back', async () => {
+    shop.enter()()
+    await visit()
+    const { orderId } = cart()
+    cart().clearOrder()
+    await visit()
+    expect([cart().orderId, shop.orders['db:orders:list']({ type: 'counter' }).length]).toEqual([orderId, 1])
+  })
+
+  test("what is tapped while the table's lines are read joins them", async () => {
+    const order = shop.openTable('t4')
+    shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })
+    const answer = shop.slow('db:orders:get')
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(shell.called('db:orders:get')).toHaveLength(1))
+    void tap('beer')
+    answer()
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([
+      ['1 Soup 5', '1 Beer 4'],
+      ['1 Soup 5', '1 Beer 4'],
+    ])
+    leave()
+  })
+
+  test('an order whose receipt is written is not opened again', async () => {
+    const order = shop.openTable('t4')
+    shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)
+    await visit()
+    await vi.waitFor(() => expect(cart().orderId).not.toBe(order))
+  })
+
+  test('a delivery takes its price list, and the order remembers it', async () => {
+    shop = await openRegister({ modules: ['pricelists'] })
+    const { id } = shop.orders['db:orders:create']({ type: 'delivery', price_list: 0 })
+    cart().setOrder(id)
+    await visit()
+    expect(cart().priceList).toBe(3)
+    await vi.waitFor(() =>
+      expect(shop.row('SELECT price_list FROM orders WHERE id = ?', id)).toEqual({ price_list: 3 }),
+    )
+  })
+})
+
+describe('quantities', () => {
+  const rungUp = async (id: string, qty: number) => {
+    const order = shop.openTable('t4')
+    screen.setState({ pendingQty: qty })
+    await tap(id)
+    await settled()
+    return order
+  }
+
+  test('two quick taps are two units, up and down', async () => {
+    const order = await rungUp('beer', 5)
+    const shown = line()
+    void register.changeQty(shown, 6)
+    void register.changeQty(shown, 6)
+    expect(shop.cart()).toEqual(['7 Beer 4'])
+    await Promise.all([
+      register.changeQty(shown, 4),
+      register.changeQty(shown, 4),
+      register.changeQty(shown, 6),
+    ])
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([['6 Beer 4'], ['6 Beer 4']])
+  })
+
+  test('a unit added while the line is being removed stays', async () => {
+    const order = await rungUp('beer', 1)
+    const answer = shop.slow('db:order-items:remove')
+    const removal = register.changeQty(line(), 0)
+    await vi.waitFor(() => expect(shell.called('db:order-items:remove')).toHaveLength(1))
+    void tap('beer')
+    answer()
+    await removal
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([['1 Beer 4'], ['1 Beer 4']])
+  })
+
+  test('taking off tells the back office and the removal log', async () => {
+    const order = await rungUp('beer', 3)
+    await register.changeQty(line(), 2)
+    expect(shell.called('cancellation:record')[0]).toMatchObject([
+      { cashier_id: 'ada', product_name: 'Beer', amount: 4, reason: null, kitchen_return: false },
+    ])
+    expect(shop.row('SELECT qty, unit_price FROM order_removed_items WHERE order_id = ?', order)).toEqual({
+      qty: 1,
+      unit_price: 4,
+    })
+  })
+
+  test('what the kitchen has needs a reason, and stays when nobody gives one', async () => {
+    const order = await rungUp('beer', 2)
+    await register.sendComanda()
+    cart().setOrder(order, 't4')
+    await register.reloadCart('test')
+    const removal = register.changeQty(line(), 0)
+    await vi.waitFor(() => expect(useVoidReasonStore.getState().pending?.sentToKitchen).toBe(true))
+    useVoidReasonStore.getState().cancel()
+    await removal
+    expect([shop.stored(order), shell.called('cancellation:record')]).toEqual([['2 Beer 4'], []])
+  })
+
+  test.each([
+    { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 3, left: 2 },
+    { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 1, left: 1 },
+    { goods: { product_name: 'BON À AVOIR A1B2', unit_price: -5, qty: 1 }, to: 0, left: 1 },
+    { goods: { product_name: 'BUONO DI CREDITO', unit_price: -5, qty: 1 }, to: 0, left: 0 },
+    {
+      goods: { product_name: 'Carte cadeau 2912', unit_price: 20, qty: 1, gift_card_code: '291234' },
+      to: 2,
+      left: 1,
+    },
+    { goods: { product_id: 'beer', product_name: 'RETOUR — Beer', unit_price: -4, qty: 1 }, to: 2, left: 2 },
+  ])('$goods.product_name from $goods.qty to $to', async ({ goods, to, left }) => {
+    shop.openTable('t4')
+    register.addLine({ vat_rate: 0, ...goods })
+    await settled()
+    await register.changeQty(line(), to)
+    expect(cart().itemCount()).toBe(left)
+  })
+})
+
+describe('the kitchen', () => {
+  test('a counter order stays, and says so once something left', async () => {
+    cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
+    await register.sendComanda()
+    expect(useToast.getState().toast).toBeNull()
+    await tap('pizza')
+    await register.sendComanda()
+    expect([line().status, useToast.getState().toast?.kind]).toEqual(['sent', 'ok'])
+    await register.sendComanda()
+    expect(screen.getState().resendConfirm).toEqual({
+      options: [{ course: 1, count: 1, label: 'Entrées' }],
+      preselected: [1],
+    })
+  })
+
+  test('a table order leaves the register with everything that was rung up', async () => {
+    const order = shop.openTable('t4')
+    await tap('pizza')
+    const answer = shop.slow('db:orders:fire-all')
+    const sending = register.sendComanda()
+    await vi.waitFor(() => expect(shell.called('db:orders:fire-all')).toHaveLength(1))
+    void tap('beer')
+    answer()
+    await sending
+    await settled()
+    expect([cart().orderId, shop.stored(order)]).toEqual([null, ['1 Pizza 10', '1 Beer 4']])
+  })
+
+  test('course by course: the first ones leave, later ones are called', async () => {
+    const order = shop.openTable('t4')
+    screen.setState({ suiteMode: true })
+    await tap('beer')
+    screen.setState({ defaultCourse: 3 })
+    await tap('pizza')
+    await register.sendComanda()
+    cart().setOrder(order, 't4')
+    await register.reloadCart('test')
+    expect(cart().items.map((one) => one.status)).toEqual(['sent', 'pending'])
+    await register.fireSuite(3)
+    expect(cart().items.map((one) => one.status)).toEqual(['sent', 'sent'])
+  })
+})
+
+describe('prices', () => {
+  test('the cart follows the catalogue, but not where somebody set a price by hand', async () => {
+    const order = shop.openTable('t4')
+    await tap('pizza')
+    register.addLine({ product_id: 'beer', product_name: 'Beer', qty: 1, unit_price: 3, vat_rate: 21 })
+    shop.run("UPDATE products SET price = price + 1, name = name || '!'")
+    await register.reloadCatalog()
+    await settled()
+    expect(shop.stored(order)).toEqual(['1 Pizza! 11', '1 Beer! 3'])
+  })
+
+  test('what is taken away keeps its VAT rate when the catalogue comes down again', async () => {
+    const { id } = shop.orders['db:orders:create']({ type: 'takeaway' })
+    cart().setOrder(id)
+    await tap('pizza')
+    await settled()
+    expect(line().vat_rate).toBe(6)
+    await register.reloadCatalog()
+    expect(line().vat_rate).toBe(6)
+  })
+
+  test('another price list reprices sent lines too', async () => {
+    shop.run("UPDATE products SET price_list2 = 12 WHERE id = 'pizza'")
+    await register.reloadCatalog()
+    cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
+    await tap('pizza')
+    await register.sendComanda()
+    register.switchPriceList(2)
+    await settled()
+    expect(shop.stored(cart().orderId!)).toEqual(['1 Pizza 12'])
+  })
+
+  test('the payment opens on the amount of the order, and says when that is another one', async () => {
+    const order = shop.openTable('t4')
+    await tap('pizza')
+    await settled()
+    shop.orders['db:orders:update'](order, { discount_type: 'fixed', discount_value: 1.5 })
+    await register.openPayment()
+    expect(screen.getState().showPayment).toBe(true)
+    expect(useToast.getState().toast?.text).toMatch(/8,50/)
+  })
+})

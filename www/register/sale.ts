@@ -1,0 +1,28 @@
+import { useAuthStore } from '../state/auth'
+import type { CartLine } from './cart'
+
+/** What the register remembers of the sale in progress, besides the cart and the screen. */
+export const sale = {
+  /** Ids of return lines and of redeemed vouchers: the cart's and the order's. */
+  avoirIds: new Set<string>(),
+  voucherIds: new Set<string>(),
+  redeemedCodes: new Set<string>(),
+  /** Vouchers whose money was taken at once: a cancelled sale sends them back. */
+  voucherRedeemIds: new Set<string>(),
+  coupon: null as { code: string; discount: number } | null,
+  /** When this register last changed the cart: an older change of another till must not undo it. */
+  lastLocalEdit: 0,
+}
+
+export function forgetSale() {
+  for (const ids of [sale.avoirIds, sale.voucherIds, sale.redeemedCodes, sale.voucherRedeemIds]) ids.clear()
+  sale.coupon = null
+}
+
+export const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
+  ids.has(line.id) || (line.db_id !== undefined && ids.has(line.db_id))
+
+/** Goods that came back, rung up in return mode. */
+export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id'>) => isIn(sale.avoirIds, line)
+
+export const staff = () => useAuthStore.getState().currentStaff

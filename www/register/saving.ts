@@ -1,0 +1,124 @@
+import { clampLinePercent } from '@zoltpos/pos-core/bill'
+import { api } from '../shell/api'
+import { type CartLine, fieldsOf, type LineFields, unwrittenFields, useCartStore } from './cart'
+import { openCounterOrder } from './counter-order'
+import { sale, staff } from './sale'
+
+let last: Promise<unknown> = Promise.resolve()
+
+/**
+ * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
+ * cart. A failure doesn't stop the next.
+ */
+export function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+  const run = last.then(step)
+  last = run.catch(() => {})
+  return run
+}
+
+/** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
+export const persistAllNewItems = () => inTurn(writeCart)
+
+let soon = false
+
+/** Behind a change on screen. What fails is tried again with the next one, and before anything is paid. */
+export function saveSoon() {
+  if (soon) return
+  soon = true
+  inTurn(() => {
+    soon = false
+    return writeCart()
+  }).catch((error) => console.error('[pos] save failed:', error))
+}
+
+export async function writeCart(): Promise<number> {
+  await writeLeftLines()
+  const { orderId, items } = useCartStore.getState()
+  if (!orderId) return 0
+  const unsaved = items.filter((line) => !line.db_id)
+  const faults: unknown[] = []
+  for (const { id } of items) {
+    await writeLine(orderId, id).catch((error) => faults.push(error))
+  }
+  if (faults.length) throw faults[0]
+  return unsaved.length
+}
+
+/** The table that is paid now doesn't wait for the one before: its lines are tried again later. */
+async function writeLeftLines() {
+  try {
+    for (const { id, order_id } of useCartStore.getState().left) {
+      await writeLine(order_id ?? (await openCounterOrder()), id)
+      if (find(id)?.db_id) useCartStore.getState().forgetLeft(id)
+    }
+  } catch (error) {
+    console.error('[pos] lines of an earlier order are not saved yet:', error)
+  }
+}
+
+/** In the cart, or among the lines that were left behind while they were being written. */
+function find(id: string): CartLine | undefined {
+  const { items, left } = useCartStore.getState()
+  return items.find((line) => line.id === id) ?? left.find((line) => line.id === id)
+}
+
+async function writeLine(orderId: string, id: string) {
+  const line = find(id)
+  if (line && !line.db_id && !(await addLine(orderId, line))) return
+  const now = find(id)
+  const changes = now && unwrittenFields(now)
+  if (!now?.db_id || !changes) return
+  await api.updateOrderItem(now.db_id, patchOf(now, changes))
+  useCartStore.getState().markPersisted(id, now.db_id, fieldsOf(now))
+}
+
+/** False when the order has no such line afterwards. */
+async function addLine(order_id: string, line: CartLine): Promise<boolean> {
+  const { id: dbId, vat_rate } = await api.addOrderItem({
+    order_id,
+    product_id: line.product_id,
+    product_name: line.product_name,
+    qty: line.qty,
+    unit_price: line.unit_price,
+    vat_rate: line.vat_rate,
+    notes: line.notes,
+    course: line.course ?? undefined,
+    variant_id: line.variant_id ?? null,
+    variant_name: line.variant_name ?? null,
+    parent_item_id: line.parent_item_id ?? null,
+    combo_id: line.combo_id ?? null,
+    gift_card_code: line.gift_card_code ?? null,
+  })
+  if (!dbId) return false
+  for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
+  if (!find(line.id)) {
+    // Taken off again while it was being written.
+    await api.removeOrderItem(dbId, staff()?.id)
+    return false
+  }
+  const { markPersisted, patchItems } = useCartStore.getState()
+  const rate = vat_rate ?? line.vat_rate
+  markPersisted(line.id, dbId, {
+    ...fieldsOf(line),
+    vat_rate: rate,
+    discount_type: null,
+    discount_value: null,
+  })
+  if (rate !== line.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
+  return true
+}
+
+function patchOf(line: CartLine, changes: Partial<LineFields>) {
+  const { course, ...patch } = changes
+  if ('discount_value' in changes || 'discount_type' in changes) {
+    const value = line.discount_value ?? 0
+    patch.discount_type = value > 0 ? (line.discount_type ?? null) : null
+    patch.discount_value = line.discount_type === 'percent' ? clampLinePercent(value) : value
+  }
+  return { ...patch, ...('course' in changes && { course: course ?? 1 }) }
+}
+
+// Lines of an order that somebody just left are written without waiting for the next sale.
+useCartStore.subscribe((cart, before) => {
+  if (cart.left.length > before.left.length) saveSoon()
+})
