@@ -64,19 +64,16 @@ function isSamePayment(db: Db, receipt: ReceiptRow, sale: CheckedSale): boolean 
 
 function answerOf(db: Db, receipt: ReceiptRow): CreatedReceipt {
   const document = findDocumentByReceipt(db, receipt.id)
+  const isBelgian = document?.doc_type === 'fdm_ticket'
   const signed = document?.status === 'success' ? storedRecord(document.response) : null
-  const simulated = storedRecord(receipt.rt_ref)?.sim === true
+  const simulated = storedRecord(receipt.rt_ref)?.sim === true && { simulated: true }
   return {
     id: receipt.id,
     receipt_number: receipt.receipt_number,
     fiscal_status: document?.status ?? 'failed',
     fiscal_document_id: document?.id,
-    fdm: document?.doc_type === 'fdm_ticket' ? (signed as FdmOutcome | null) : null,
-    rt: simulated
-      ? { simulated }
-      : document?.doc_type === 'commercial_doc'
-        ? (signed as RtOutcome | null)
-        : null,
+    fdm: isBelgian ? (signed as FdmOutcome | null) : null,
+    rt: simulated || (isBelgian ? null : (signed as RtOutcome | null)),
   }
 }
 

@@ -21,7 +21,7 @@ import type { CheckedSale } from './checked-sale'
 import { linkFdmEvent } from './fiscal-links'
 import type { CreatedReceipt } from './sale'
 import { forgetSale, type SaleAtDevice } from './signed-sales'
-import { writeReceipt } from './write-receipt'
+import { type NewReceipt, writeReceipt } from './write-receipt'
 
 type WritingTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
 
@@ -36,72 +36,81 @@ export interface WrittenSale {
  * Everything that a sale leaves behind, in one transaction. After this the receipt stands: what follows it (the
  * upload, pushes to the back office) can be done by a later start of the till.
  */
-export function writeSale(till: WritingTill, { sale, verdict, signed }: SaleAtDevice): WrittenSale {
-  const { db, clock, log } = till
-  const now = clock.now()
-  const { fdm = null, rt = null } = signed ?? {}
-  const fiscal_footer = fiscalFooterLines({ fdm, rt })
-  const rt_ref = rtRefJson(rt, now)
+export function writeSale(till: WritingTill, kept: SaleAtDevice): WrittenSale {
+  const signed = kept.signed ?? { fdm: null, rt: null }
+  const receipt = receiptOf(till, kept.sale, signed)
   try {
-    return db.write((tx) => {
-      const { order_id, total, payments, split_lines, request } = sale
-      const training = fdm?.training === true
-      const receipt = writeReceipt(
-        tx,
-        {
-          order_id,
-          payment_method: request.payment_method,
-          amount_cash: request.amount_cash,
-          amount_card: request.amount_card,
-          amount_change: request.amount_change,
-          total,
-          vat_breakdown: request.vat_breakdown ?? {},
-          notes: request.notes ?? null,
-          fiscal_footer,
-          rt_ref,
-          lottery_code: request.lottery_code?.trim() || null,
-          refund_of: null,
-          split_lines,
-          split_mode: (split_lines && request.split_mode) || null,
-          training,
-          cloud_status: training || !till.cloud.token() ? 'disabled' : 'pending',
-        },
-        payments,
-        { now, log, verdict },
-      )
-      const details = {
-        total,
-        payment_method: request.payment_method,
-        receipt_number: receipt.receipt_number,
-        order_id,
-      }
-      logActivity(till, { action: 'receipt.create', entity: 'receipt', entity_id: receipt.id, details })
-      recomputePaidAmount(tx, order_id)
-      tx.attempt(() => keepSalePricing(tx, receipt.id, order_id, now))
-      noteSplitProgress(tx, sale)
-      const hasGiftHolds = settleGiftHolds(tx, sale, training)
-      const document = recordFiscalDocument(tx, till, receipt.id, { fdm, rt })
-      if (!training) {
-        tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
-          String(receipt.receipt_number),
-          isoStamp(now),
-        )
-        applyOrderInventory(tx, order_id)
-      }
-      const earnedPoints = !training && earnLoyalty(tx, till, receipt.id, sale)
-      if (salesAreSigned(tx)) forgetSale(tx, order_id)
-      const answer = { id: receipt.id, receipt_number: receipt.receipt_number, ...document, fdm, rt }
-      return { answer, training, hasGiftHolds, earnedPoints }
-    })
+    return till.db.write((tx) => write(tx, till, kept, signed, receipt))
   } catch (error) {
+    const { total, fiscal_footer, rt_ref } = receipt
     logActivity(till, {
       action: 'receipt.write_failed',
       entity: 'order',
-      entity_id: sale.order_id,
-      details: { total: sale.total, fiscal_footer, rt_ref, error: (error as Error).message },
+      entity_id: receipt.order_id,
+      details: { total, fiscal_footer, rt_ref, error: (error as Error).message },
     })
     throw error
   }
+}
+
+function receiptOf(
+  { clock, cloud }: WritingTill,
+  { order_id, total, split_lines, request }: CheckedSale,
+  signed: SaleSignature,
+): NewReceipt {
+  const training = signed.fdm?.training === true
+  return {
+    order_id,
+    payment_method: request.payment_method,
+    amount_cash: request.amount_cash,
+    amount_card: request.amount_card,
+    amount_change: request.amount_change,
+    total,
+    vat_breakdown: request.vat_breakdown ?? {},
+    notes: request.notes ?? null,
+    fiscal_footer: fiscalFooterLines(signed),
+    rt_ref: rtRefJson(signed.rt, clock.now()),
+    lottery_code: request.lottery_code?.trim() || null,
+    refund_of: null,
+    split_lines,
+    split_mode: (split_lines && request.split_mode) || null,
+    training,
+    cloud_status: training || !cloud.token() ? 'disabled' : 'pending',
+  }
+}
+
+function write(
+  tx: Tx,
+  till: WritingTill,
+  { sale, verdict }: SaleAtDevice,
+  signed: SaleSignature,
+  receipt: NewReceipt,
+): WrittenSale {
+  const now = till.clock.now()
+  const { order_id, total, payment_method, training } = receipt
+  const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
+  logActivity(till, {
+    action: 'receipt.create',
+    entity: 'receipt',
+    entity_id: id,
+    details: { total, payment_method, receipt_number, order_id },
+  })
+  recomputePaidAmount(tx, order_id)
+  tx.attempt(() => keepSalePricing(tx, id, order_id, now))
+  noteSplitProgress(tx, sale)
+  const hasGiftHolds = settleGiftHolds(tx, sale, training)
+  const document = recordFiscalDocument(tx, till, id, signed)
+  if (!training) {
+    tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
+      String(receipt_number),
+      isoStamp(now),
+    )
+    applyOrderInventory(tx, order_id)
+  }
+  const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
+  if (salesAreSigned(tx)) forgetSale(tx, order_id)
+  const { fdm, rt } = signed
+  return { answer: { id, receipt_number, ...document, fdm, rt }, training, hasGiftHolds, earnedPoints }
 }
 
 function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {

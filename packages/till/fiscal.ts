@@ -64,7 +64,10 @@ export interface FdmWorkEvent {
 type Signed<T = FdmOutcome> = Promise<T | null>
 
 export interface BelgianModule {
-  /** `total` and the amounts are checked; the lines are those of the order, or of a part of a split bill. */
+  /**
+   * `total` and the amounts are checked; the lines are those of the order, or of a part of a split bill. A till that
+   * died while the module was signing asks again: what was signed is answered, not signed twice.
+   */
   signSale(sale: SaleRequest): Signed
   signRefund(refund: FdmRefund): Signed
   signPaymentCorrection(correction: FdmPaymentCorrection): Signed
