@@ -53,6 +53,7 @@ test.each([
   ],
   ['with a damaged copy', { 'db.plain-safety': 'plain', 'db.encrypting': 'half' }, 'plain'],
   ['with no copy left', { 'db.plain-safety': 'plain' }, 'plain'],
+  ['with an empty file in its place', { db: 'nothing', 'db.plain-safety': 'plain' }, 'plain'],
   ['before the plain file is shredded', { db: 'encrypted', 'db.plain-safety': 'plain' }, 'encrypted'],
 ] as const)('power lost %s', (_, files, kind) => {
   const place = converted()
@@ -60,6 +61,7 @@ test.each([
     plain: fs.readFileSync(place.file('plain.db')),
     encrypted: fs.readFileSync(place.file('db')),
     half: fs.readFileSync(place.file('db')).subarray(0, 5000),
+    nothing: '',
   }
   for (const name of ['db', 'plain.db']) fs.rmSync(place.file(name))
   for (const [name, what] of Object.entries(files)) fs.writeFileSync(place.file(name), content[what])

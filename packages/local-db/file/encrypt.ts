@@ -104,7 +104,7 @@ export function verifyEncryptedCopy(
 /** Finishes or undoes a conversion that was interrupted, whatever the moment. */
 export function resumeEncryption(open: Opener, file: string, key: Buffer | null, log: Log) {
   const safety = safetyOf(file)
-  if (fileKind(file) === 'absent' && fs.existsSync(safety)) {
+  if (['absent', 'empty'].includes(fileKind(file)) && fs.existsSync(safety)) {
     if (key && isGoodCopy(open, copyOf(file), key)) {
       fs.renameSync(copyOf(file), file)
       log.info(`[db] chiffrement de ${path.basename(file)} terminé après interruption`)
