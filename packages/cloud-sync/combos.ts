@@ -80,7 +80,8 @@ export function localComboChanges(db: Db) {
 export async function pushLocalCombos({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<{ ok: boolean }> {
   if (!cloud.token()) return { ok: false }
   const { known, all, upserts, deleted, total } = localComboChanges(db)
-  if (known && total === 0) return { ok: true }
+  // A till without combos that was never asked about any has nothing to say.
+  if (total === 0 && (known || all.length === 0)) return { ok: true }
   const changed = known ? upserts : all
   const answer = await cloud.request({
     method: 'POST',

@@ -9,6 +9,8 @@ export interface Ask {
   shop: Shop
   /** How often the catalogue and its prices, staff and customers have changed. */
   rev: string
+  /** Since when this part of the shop has been as it is. */
+  changedAt(name: keyof Shop): string
   /** The address under which the back office was asked. */
   base: string
 }
@@ -17,6 +19,24 @@ export interface Answer {
   status?: number
   json?: unknown
   headers?: Record<string, string>
+}
+
+/** The database's own form of a time, in UTC. */
+export const stamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
+
+/** Nobody notes when something is changed: what differs from the last look has changed since. */
+export function createHistory(shop: Shop): Ask['changedAt'] {
+  const opened = '2024-01-01 00:00:00'
+  const known = new Map<string, { text: string; at: string }>()
+  for (const [name, part] of Object.entries(shop)) known.set(name, { text: JSON.stringify(part), at: opened })
+  return (name) => {
+    const text = JSON.stringify(shop[name])
+    const last = known.get(name)
+    if (last?.text === text) return last.at
+    const at = stamp()
+    known.set(name, { text, at })
+    return at
+  }
 }
 
 export const done = { ok: true }

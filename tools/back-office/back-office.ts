@@ -5,7 +5,7 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { throwAwayAuthority } from '../certificates'
-import type { Answer } from './answers'
+import { type Answer, createHistory } from './answers'
 import { OPEN_PATHS, PATHS } from './routes'
 import { DEMO_STAFF, demoShop, type Shop } from './shop'
 
@@ -70,6 +70,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   const shop: Shop = file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : demoShop()
   const requests: ReceivedRequest[] = []
   const faults: Fault[] = []
+  const changedAt = createHistory(shop)
   let seq = 1
 
   const revision = () =>
@@ -138,6 +139,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       body: (body ?? {}) as Record<string, unknown>,
       shop,
       rev: revision(),
+      changedAt,
       base: `http://${headers.host}`,
     }
     return PATHS[found.name]!(ask)

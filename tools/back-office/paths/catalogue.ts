@@ -1,4 +1,4 @@
-import { type Answer, type Ask, done, type Paths, refuse, remove, upsert } from '../answers'
+import { type Answer, type Ask, done, type Paths, refuse, remove, stamp, upsert } from '../answers'
 import type { Item } from '../shop'
 
 const catalogueOf = ({ shop, rev }: Ask) => ({
@@ -31,20 +31,20 @@ function master(ask: Ask): Answer {
   }
 }
 
-const snapshot = (ask: Ask): Answer => {
-  const { shop } = ask
+/** The whole shop, or what has changed since a time. Prices always come along: they apply to what did. */
+function snapshot(ask: Ask): Answer {
+  const { shop, query, changedAt } = ask
+  const parts = ['categories', 'products', 'variants', 'stock', 'customers', 'promotions', 'modules'] as const
+  const fresh = parts.filter((name) => changedAt(name) >= (query.since ?? ''))
   return {
     json: {
-      ...catalogueOf(ask),
-      server_time: new Date().toISOString().slice(0, 19).replace('T', ' '),
-      products: shop.products,
-      variants: shop.variants,
-      stock: shop.stock,
-      customers: shop.customers,
+      ok: true,
+      server_time: stamp(),
+      ...Object.fromEntries(fresh.map((name) => [name, shop[name]])),
+      pricing_rules: shop.pricingRules,
+      product_prices: shop.productPrices,
       pos_employees: shop.employees.map(({ color, ...person }) => ({ ...person, avatar_color: color })),
       settings: shop.settings,
-      promotions: shop.promotions,
-      modules: shop.modules,
       employee_notifications: shop.notices,
       company: shop.company,
     },

@@ -1,13 +1,23 @@
 import { randomUUID } from 'node:crypto'
 import { type Answer, type Ask, done, keep, once, type Paths, refuse } from '../answers'
-import type { Item } from '../shop'
+import type { Item, Shop } from '../shop'
 
 const receipt = ({ shop, body, base }: Ask): Answer => {
   const id = body.local_receipt_id
   if (typeof id !== 'string' || !id) return refuse(400, 'missing_id')
-  const token = shop.receipts[id]?.token ?? randomUUID()
-  shop.receipts[id] = { ...shop.receipts[id], ...body, id, token }
+  const known = shop.receipts[id]
+  if (!known) moveStock(shop, body)
+  const token = known?.token ?? randomUUID()
+  shop.receipts[id] = { ...known, ...body, id, token }
   return { json: { ok: true, token, url: `${base}/r/${token}` } }
+}
+
+/** The back office counts the same stock as the tills, so that a pull doesn't bring back what was sold. */
+function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown>) {
+  for (const { product_id, qty } of (items as Item[]) ?? []) {
+    const level = stock.find((each) => each.product_id === product_id)
+    if (level) level.qty += Math.abs(Number(qty)) * (is_refund ? 1 : -1)
+  }
 }
 
 export const salesPaths: Paths = {

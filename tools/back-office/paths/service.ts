@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Answer, type Ask, done, type Paths, refuse, remove } from '../answers'
+import { type Answer, type Ask, done, type Paths, refuse, remove, stamp } from '../answers'
 import type { Item } from '../shop'
 
 const queue =
@@ -23,7 +23,7 @@ const resolve =
 export const servicePaths: Paths = {
   'GET /api/pos/tables': ({ shop }) => ({ json: { ok: true, ...shop.floor } }),
   'POST /api/pos/floor': ({ shop, body }) => {
-    const updated_at = new Date().toISOString().slice(0, 19).replace('T', ' ')
+    const updated_at = stamp()
     shop.floor = { rooms: body.rooms as Item[], tables: body.tables as Item[], updated_at }
     return { json: { ok: true, ...shop.floor } }
   },
