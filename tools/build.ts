@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
-import { build as bundle } from 'esbuild'
+import { type BuildOptions, build as bundle } from 'esbuild'
 import { build as buildPages } from 'vite'
 
 /** Compiled parts and what reads files beside itself can't be bundled. */
-export const mainProcess = {
+export const mainProcess: BuildOptions = {
   entryPoints: { main: 'backend/main.ts', 'backup-worker': 'packages/local-db/backup-worker.ts' },
   outdir: 'dist',
   bundle: true,
@@ -14,7 +14,7 @@ export const mainProcess = {
   logLevel: 'warning',
   external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit'],
   banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },
-} as const
+}
 
 export const buildMain = () => bundle(mainProcess)
 export const buildScreens = () => buildPages({ logLevel: 'warn' })

@@ -48,7 +48,7 @@ export function startBrowser(program: string, args: string[]): Browser {
       '--hide-crash-restore-bubble',
       '--autoplay-policy=no-user-gesture-required',
       // Chromium refuses to start as root with its sandbox on.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
       ...args,
     ],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },

@@ -14,7 +14,7 @@ export const appChannels = (till: Running) => ({
   },
   'app:quit': () => quitWhenSent(till),
   'app:open-legal': ({ page, lang }: { page: string; lang?: string }) => openLegal(till, page, lang),
-  'cloud:primary-base': () => primaryBase(till.env),
+  'cloud:primary-base': () => primaryBase(till.env, till.settings),
   'device:mode:get': () => ({ mode: till.mode }),
   'device:mode:set': ({ mode }: { mode: string }) => {
     const wanted = parseDeviceMode(mode)

@@ -1,11 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { integrityTick } from '@zoltpos/cloud-sync/integrity-events'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
+import { protectStaffNumbers } from '@zoltpos/local-db/protection'
+import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
 import { startLoop } from '@zoltpos/till/loop'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
+import { kdsService } from '../kds/service'
 import { isAppUrl } from '../windows/addresses'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
@@ -47,7 +51,8 @@ export const steps: Step[] = [
       log.info('[kds] mode écran cuisine — travaux de caisse coupés :', skippedJobs(mode).join(', '))
     },
   },
-  { name: 'secure storage', run: ({ vault }) => vault.warnIfUnprotected() },
+  { name: 'secure storage', run: protectStaffNumbers },
+  { name: 'sales cut short', run: finishSignedSales },
   { name: 'channels', run: (till) => till.registry.register(tillChannels(till)) },
   { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
   { name: 'peer key', job: 'peerKey' },
@@ -70,7 +75,9 @@ export const steps: Step[] = [
   { name: 'tills on the local network', job: 'lanPeer' },
   { name: 'telemetry', job: 'telemetry' },
   { name: 'customer display', job: 'customerDisplay', run: followDisplays },
+  loop('integrity', undefined, 20 * SECOND, 5 * MINUTE, integrityTick),
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
+  loop('kitchen display', 'kdsLoop', 0, 3 * SECOND, (till) => kdsService(till).step()),
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   { name: 'remote print jobs', job: 'remotePrintJobs' },
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
@@ -85,14 +92,14 @@ export const steps: Step[] = [
   },
 ]
 
-function startKeyServices({ db, clock, log, host, cloud, env }: Running) {
+function startKeyServices({ db, clock, log, host, cloud, env, settings }: Running) {
   startDbKeyServices({
     db,
     clock,
     log,
     appVersion: host.version,
     token: () => cloud.token(),
-    bases: () => cloudBases([cloud.base(), primaryBase(env)], host.packaged),
+    bases: () => cloudBases([cloud.base(), primaryBase(env, settings)], host.packaged),
   })
 }
 

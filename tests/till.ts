@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Channels } from '../backend/channels'
+import { sealingStorage } from '../backend/shell/vault'
+import { createBridge } from '../www/shell/bridge'
+
+type Answer<N extends keyof Channels> = Awaited<ReturnType<Channels[N]>>
+
+/** A real main process, reached as its interface reaches it. */
+export interface TillProcess {
+  dataDir: string
+  base: string
+  token: string
+  output(): string
+  call<N extends keyof Channels>(name: N, ...args: Parameters<Channels[N]>): Promise<Answer<N>>
+  /** Ends it at once, as a power cut does. */
+  kill(): Promise<void>
+  process: ChildProcess
+}
+
+export async function freePort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  const { port } = server.address() as { port: number }
+  await new Promise((closed) => server.close(closed))
+  return port
+}
+
+export const newDataDir = () => mkdtempSync(join(tmpdir(), 'zoltpos-'))
+
+const SECRET_KEY = Buffer.alloc(32, 7)
+
+/** Opens what such a till has sealed. */
+export const tillStorage = sealingStorage(SECRET_KEY)
+
+/** Needs a build: `dist/main.js` is what runs. */
+export async function startTill(
+  dataDir = newDataDir(),
+  env: Record<string, string> = {},
+): Promise<TillProcess> {
+  const port = await freePort()
+  const token = 'test-token'
+  const child = spawn(process.execPath, ['dist/main.js'], {
+    env: {
+      ...process.env,
+      ZOLT_DATA_DIR: dataDir,
+      ZOLT_BRIDGE_PORT: String(port),
+      ZOLT_BRIDGE_TOKEN: token,
+      ZOLT_SECRET_KEY: SECRET_KEY.toString('base64'),
+      // Nothing listens there: a till without a back office.
+      ZOLTPOS_API_URL: 'http://127.0.0.1:9',
+      ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
+      ...env,
+    },
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
+  let output = ''
+  child.stdout.on('data', (text) => {
+    output += text
+  })
+  child.stderr.on('data', (text) => {
+    output += text
+  })
+  const ended = new Promise<void>((done) => child.once('exit', () => done()))
+  const base = `http://127.0.0.1:${port}`
+  const bridge = createBridge({ base, token })
+  const call: TillProcess['call'] = (name, ...args) => bridge.invoke(name, args) as never
+  await Promise.race([
+    call('app:version'),
+    ended.then(() => {
+      throw new Error(`the till ended while starting:\n${output}`)
+    }),
+  ])
+  return {
+    dataDir,
+    base,
+    token,
+    output: () => output,
+    call,
+    kill: () => {
+      child.kill('SIGKILL')
+      return ended
+    },
+    process: child,
+  }
+}

@@ -1,0 +1,91 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { getDbInfo } from '@zoltpos/local-db/database'
+import { build } from 'esbuild'
+import { startTill, type TillProcess } from '../../tests/till'
+import { buildMain, mainProcess } from '../build'
+import { median } from './measure'
+import { makeShop, openShop } from './shop'
+
+/** Each row: the till against the least that the same machine needs for the same, in the same run. */
+await buildMain()
+await build({ ...mainProcess, entryPoints: { bare: 'tools/bench/bare.ts' }, outdir: 'dist/bench' })
+
+const dir = makeShop()
+const shop = openShop(dir)
+const { dbPath, key } = getDbInfo(shop)!
+shop.close()
+
+const bare = (mode: string) =>
+  spawn(process.execPath, ['dist/bench/bare.js', mode, dbPath, key!.toString('hex')], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+const firstLine = (child: ChildProcess) =>
+  new Promise<string>((done) => child.stdout!.once('data', (text) => done(String(text).trim())))
+
+const report = (what: string, ms: number, bareMs: number, atMost: number) => {
+  const ratio = ms / bareMs
+  const verdict = ratio <= atMost ? 'ok' : 'TOO SLOW'
+  console.log(
+    `${what.padEnd(42)} ${ms.toFixed(2).padStart(8)} ms ${bareMs.toFixed(2).padStart(8)} ms   ${ratio.toFixed(2)} (at most ${atMost})  ${verdict}`,
+  )
+}
+
+console.log(`${''.padEnd(42)} ${'the till'.padStart(11)} ${'bare'.padStart(11)}`)
+
+let till: TillProcess | undefined
+const startMs = await median(7, async () => {
+  await till?.kill()
+  till = await startTill(dir)
+})
+report('start until the first channel answers', startMs, await median(7, () => firstLine(bare('open'))), 2)
+
+const open = till!
+const server = bare('serve')
+process.on('exit', () => {
+  server.kill('SIGKILL')
+  open.process.kill('SIGKILL')
+})
+const port = await firstLine(server)
+const ask = async (what: string, call: object = {}) => {
+  const answer = await fetch(`http://127.0.0.1:${port}/`, {
+    method: 'POST',
+    body: JSON.stringify({ what, ...call }),
+  })
+  return answer.json()
+}
+
+const RUNS = 200
+const orders = await Promise.all(
+  Array.from({ length: RUNS }, () => open.call('db:orders:create', { type: 'counter' } as never)),
+)
+const orderId = (run: number) => (orders[run] as { id: string }).id
+const addLine = (run: number) =>
+  open.call('db:order-items:add', {
+    order_id: orderId(run),
+    product_id: 'p1',
+    product_name: 'Article 1',
+    qty: 1,
+    unit_price: 3,
+    vat_rate: 10,
+  })
+const lineMs = await median(RUNS, addLine)
+const bareLineMs = await median(RUNS, (run) => ask('line', { id: randomUUID(), order: orderId(run) }))
+report('adding an order line', lineMs, bareLineMs, 1.5)
+
+const receiptMs = await median(RUNS, (run) =>
+  open.call('db:receipts:create', {
+    order_id: orderId(run),
+    total: 3,
+    payments: [{ media: 'cash', amount: 3 }],
+  }),
+)
+const bareReceiptMs = await median(RUNS, (run) =>
+  ask('receipt', { id: randomUUID(), order: orderId(run), number: 1_000_000 + run }),
+)
+report('writing a receipt, documents included', receiptMs, bareReceiptMs, 3)
+
+const listMs = await median(15, () => open.call('db:products:list'))
+report('listing 20,000 products', listMs, await median(15, () => ask('products')), 1.3)
+
+process.exit(0)
