@@ -1,7 +1,7 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import { syncEmployees } from './employees'
+import { ensureEmployeesFresh, syncEmployees } from './employees'
 import { accepted, refused, testCloud } from './testing'
 
 test('who is no longer listed can not sign in, but whoever was made on the till stays', async () => {
@@ -34,4 +34,15 @@ test('who is no longer listed can not sign in, but whoever was made on the till 
     { id: 'local', active: 1, pin_hash: 'L:$2b$10$x' },
   ])
   expect(till.settings.json('supervisor.actions')).toEqual(['refund'])
+})
+
+test('a dead line keeps nobody waiting who is known here', async () => {
+  const cloud = { ...testCloud(), throttled: () => new Promise<boolean>(() => {}) }
+  const till = testTill(openTestStore(), { cloud })
+  till.db.write((tx) =>
+    tx.prepare("INSERT INTO staff (id, name, pin_hash, role) VALUES ('s', 'Sara', '', 'cashier')").run(),
+  )
+  const asked = ensureEmployeesFresh(till)
+  await till.clock.advance(3000)
+  expect(await asked).toBe(true)
 })

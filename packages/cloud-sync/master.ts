@@ -19,6 +19,8 @@ const MOST_PAGES = 2000
 const MOST_PASSES = 4
 const SECOND = 1000
 
+type Asking = Pick<Till, 'cloud' | 'clock' | 'log'>
+
 /** Before a list is shown. Whoever asks ignores the answer: the till shows what it has. */
 export const ensureMasterFresh = (till: Till): Promise<boolean> =>
   till.cloud.throttled('master', async () => (await syncMasterOnce(till)).ok)
@@ -43,7 +45,7 @@ async function syncMaster(till: Till): Promise<MasterResult> {
 const failed = (reason: string) => ({ ok: false, reason })
 
 /** All pages of one revision as one master. A revision that moves on the way starts it again. */
-export async function pullMasterSnapshot(till: Pick<Till, 'cloud' | 'clock'>, rev: string): Promise<Fields> {
+export async function pullMasterSnapshot(till: Asking, rev: string): Promise<Fields> {
   for (let pass = 0; pass < MOST_PASSES; pass++) {
     const first = await fetchMasterPage(till, { limit: PAGE_SIZE, ...(rev && { rev }) }, 180 * SECOND)
     if (first === 'rev_changed') continue
@@ -55,10 +57,7 @@ export async function pullMasterSnapshot(till: Pick<Till, 'cloud' | 'clock'>, re
   return failed('rev_unstable')
 }
 
-async function collectPages(
-  till: Pick<Till, 'cloud' | 'clock'>,
-  first: Fields,
-): Promise<Fields | 'rev_changed'> {
+async function collectPages(till: Asking, first: Fields): Promise<Fields | 'rev_changed'> {
   const products = new Map<string, Fields>()
   const collect = (page: Fields) => {
     for (const item of recordsOf(page.products) ?? []) products.set(textOf(item.id), item)
@@ -96,7 +95,7 @@ async function collectPages(
 
 /** One page, tried three times while the trouble may pass. `failed` marks what came from the way, not the answer. */
 async function fetchMasterPage(
-  { cloud, clock }: Pick<Till, 'cloud' | 'clock'>,
+  { cloud, clock, log }: Asking,
   query: Record<string, string>,
   timeoutMs: number,
 ): Promise<Fields | 'rev_changed'> {
@@ -105,6 +104,7 @@ async function fetchMasterPage(
     const answer = await cloud.request({ path, timeoutMs })
     if (answer.status === 409) return 'rev_changed'
     if (answer.ok) return fieldsOf(answer.json)
+    log.warn('[cloud] master page failed:', answer.reason)
     if (attempt === 3 || !mayPass(answer)) return { ...failed(reasonOf(answer)), failed: true }
     await new Promise<void>((next) => void clock.after(attempt * SECOND, next))
   }

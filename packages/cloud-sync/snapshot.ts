@@ -28,14 +28,16 @@ export interface ApplyOptions {
 
 /** Everything that the back office knows, or what has changed since a UTC time. `ok` false on any failure. */
 export async function pullCloudSnapshot(
-  { cloud }: Pick<Till, 'cloud'>,
+  { cloud, log }: Pick<Till, 'cloud' | 'log'>,
   since: string | null,
 ): Promise<Fields> {
   const answer = await cloud.request({
     path: `/api/sync/pull?stock_untracked=1${since ? `&since=${encodeURIComponent(since)}` : ''}`,
     timeoutMs: since ? 45_000 : 180_000,
   })
-  return answer.ok ? fieldsOf(answer.json) : { ok: false, reason: answer.reason }
+  if (answer.ok) return fieldsOf(answer.json)
+  log.warn('[cloud] pull sync failed:', answer.reason)
+  return { ok: false }
 }
 
 /** Writes a snapshot in one transaction; a section that it doesn't carry stays as it is. */

@@ -168,6 +168,8 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   }
   const authority = throwAwayAuthority('ZoltPOS demo back office')
   const servers = [createServer(handler), createSecureServer(authority.issue('localhost', LOCAL), handler)]
+  // Tills ask every 5 s, which is when Node would close the line that they are about to use.
+  for (const server of servers) server.keepAliveTimeout = 60_000
   const [url, secureUrl] = await Promise.all([
     listen(servers[0]!, options.port ?? 0),
     listen(servers[1]!, options.port ? options.port + 1 : 0),
