@@ -8,6 +8,8 @@ export interface PendingCardAuth {
   at: number
   label?: string
   media?: Media
+  /** The cashier saw it on a terminal of its own; the till didn't hear it from one. */
+  byHand?: boolean
 }
 
 type Stored = Record<string, Omit<PendingCardAuth, 'orderId'>>
@@ -25,8 +27,8 @@ export function loadCardAuths(): Map<string, PendingCardAuth> {
     const stored: unknown = JSON.parse(localStorage.getItem(CARD_AUTH_KEY) ?? '{}')
     for (const [orderId, auth] of Object.entries((stored ?? {}) as Stored)) {
       if (typeof auth?.cents !== 'number' || !(auth.cents > 0) || typeof auth.at !== 'number') continue
-      const { cents, at, label, media } = auth
-      cache.set(orderId, { orderId, cents, at, label, media })
+      const { cents, at, label, media, byHand } = auth
+      cache.set(orderId, { orderId, cents, at, label, media, byHand })
     }
   } catch {
     // Without storage they last until the page closes.
@@ -48,7 +50,7 @@ export function rememberCardAuth(
   orderId: string | null | undefined,
   cents: number,
   at = Date.now(),
-  details: Pick<PendingCardAuth, 'label' | 'media'> = {},
+  details: Pick<PendingCardAuth, 'label' | 'media' | 'byHand'> = {},
 ) {
   if (!orderId || !(cents > 0)) return
   loadCardAuths().set(orderId, { orderId, cents: Math.round(cents), at, ...details })

@@ -65,6 +65,8 @@ test('a ticket closes only at the amount that was shown; cash alone is rounded t
   const odd = { dueExact: 12.47, shownExact: 12.47, step: 0.05 }
   expect(checkChargedTotal({ ...odd, cashOnly: true })).toEqual({ ok: true, charged: 12.45, vatBase: 12.47 })
   expect(checkChargedTotal({ ...odd, cashOnly: false })).toMatchObject({ charged: 12.47 })
+  // 7.46 are left for cash: 7.45.
+  expect(checkChargedTotal({ ...odd, cashOnly: true, paidOtherwise: 5.01 })).toMatchObject({ charged: 12.46 })
 })
 
 test('cash keeps what it had to cover, the rest is change', () => {

@@ -98,20 +98,24 @@ function cashStep(input: PaymentStepInput, rest: number, cashPart: number): Paym
 
 export type ChargedTotal =
   | { ok: false; shown: number; real: number }
-  /** `vatBase` is the bill itself; only what is charged in cash alone is rounded to coins. */
+  /** `vatBase` is the bill itself; only what is paid in cash is rounded to coins. */
   | { ok: true; charged: number; vatBase: number }
 
 /** The last look before a ticket closes: is the bill still what the cashier was shown? */
 export function checkChargedTotal(input: {
   dueExact: number
   shownExact: number
+  /** Cash pays whatever the other media leave. */
   cashOnly: boolean
+  /** What vouchers, cards and gift cards have paid. */
+  paidOtherwise?: number
   step?: number | null
 }): ChargedTotal {
   const real = Math.max(0, r2(numberOf(input.dueExact)))
   const shown = Math.max(0, r2(numberOf(input.shownExact)))
   if (Math.abs(real - shown) > 0.005) return { ok: false, shown, real }
-  return { ok: true, charged: input.cashOnly ? roundToCashStep(real, input.step) : real, vatBase: real }
+  const inCash = input.cashOnly ? r2(Math.max(0, real - numberOf(input.paidOtherwise))) : 0
+  return { ok: true, charged: r2(real - inCash + roundToCashStep(inCash, input.step)), vatBase: real }
 }
 
 /** The payment lines of a ticket. Cash keeps only what it had to cover, the rest is change. */
