@@ -3,7 +3,7 @@ import { localComboChanges } from './combos'
 import { getFloorDirty } from './floor'
 
 /** What still waits for the back office, by queue. */
-export interface OutboundPending {
+export type OutboundPending = {
   receipts: number
   voids: number
   catalog: number
