@@ -1,4 +1,5 @@
 import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { storeSale } from '@zoltpos/receipt/testing'
 import type { TestTill } from '@zoltpos/till/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
@@ -43,6 +44,23 @@ test('an answer that got lost makes the till send again, and the back office cou
   await flushOutbound(till, false)
   expect(posted('/api/pos/activity')).toHaveLength(2)
   expect(Object.keys(office.shop.received)).toHaveLength(1)
+})
+
+test('a receipt whose answer got lost is the same one when it is sent again, and a later void reaches it', async () => {
+  const line = { product_name: 'Tiramisù', qty: 2, unit_price: 5.5 }
+  const { receiptId } = storeSale(till.db, { at: till.clock.now(), lines: [line], receipt: { total: 11 } })
+  office.fault({ path: '/api/pos/receipts/upload', line: 'drop', times: 1 })
+  await flushOutbound(till, true)
+  const { token } = office.shop.receipts[receiptId]!
+  await flushOutbound(till, true)
+  till.db.write((tx) => tx.prepare('UPDATE receipts SET voided = 1').run())
+  await flushOutbound(till, true)
+  expect(till.db.prepare('SELECT cloud_status, cloud_url, cloud_void_status FROM receipts').get()).toEqual({
+    cloud_status: 'uploaded',
+    cloud_url: `${office.url}/r/${token}`,
+    cloud_void_status: 'done',
+  })
+  expect(office.shop.receipts[receiptId]).toMatchObject({ total: 11, items: [line], voided: true })
 })
 
 test('a long offline day goes out in batches within one pass', async () => {
