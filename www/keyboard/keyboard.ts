@@ -109,7 +109,9 @@ export function createKeyboard() {
     const focused = ({ target }: FocusEvent) => {
       if (!isKeyboardTarget(target)) return
       if (suppresses) suppressSystemKeyboard(target)
-      if (!kiosk && pointer !== 'touch' && pointer !== 'pen') return
+      // Once it is there it follows the focus, however that moved: nobody types into a field they left.
+      const wanted = kiosk || store.getState().shown || pointer === 'touch' || pointer === 'pen'
+      if (!wanted) return
       field = target
       const page = wantsNumericPad(target) ? 'numeric' : 'letters'
       store.setState({ shown: true, choosing: false, page, level: levelOf(target) + KEYBOARD })

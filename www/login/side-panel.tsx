@@ -28,7 +28,7 @@ export function SidePanel({ version }: { version: string }) {
       <div className="flex min-h-0 flex-1 items-center justify-center py-6" />
       <footer>
         <p className="text-7xl font-light tabular-nums tracking-tighter">
-          {show({ hour: '2-digit', minute: '2-digit' })}
+          {show({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}
         </p>
         <p className="mt-2 text-lg first-letter:uppercase">
           {show({ weekday: 'long', day: 'numeric', month: 'long' })}

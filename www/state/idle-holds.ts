@@ -6,7 +6,7 @@ export const useIdleHoldStore = create<{ holds: ReadonlyMap<string, number> }>((
 let taken = 0
 
 /** Keeps the screensaver away until the answered function is called. */
-export function holdIdle(name: 'payterm' | 'receipt' | 'kitchen' | (string & {})) {
+export function holdIdle(name: string) {
   const key = `${name}#${++taken}`
   change((holds) => holds.set(key, Date.now()))
   return () => change((holds) => holds.delete(key))
