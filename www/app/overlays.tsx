@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react'
+import { AppDialogHost } from '../overlays/app-dialog-host'
 import { CriticalUpdateDialog } from '../overlays/critical-update-dialog'
 import { SupervisorDialog } from '../overlays/supervisor-dialog'
 import { VoidReasonDialog } from '../overlays/void-reason-dialog'
@@ -15,6 +16,7 @@ export const Overlays = () => (
     <ToastHost />
     <SupervisorDialog />
     <CriticalUpdateDialog />
+    <AppDialogHost />
   </Suspense>
 )
 

@@ -3,6 +3,8 @@ import { create } from 'zustand'
 type Kind = 'info' | 'success' | 'error' | 'confirm' | 'prompt'
 
 export interface AppDialog {
+  /** Tells two questions in a row apart. */
+  id: number
   kind: Kind
   message: string
   title?: string
@@ -38,11 +40,14 @@ const REFUSED: Partial<Record<Kind, unknown>> = { confirm: false, prompt: null }
 
 /** One question or message over the whole till, which its caller waits for. */
 export const useDialogStore = create<Dialogs>((set, get) => {
+  let asked = 0
   const ask = <Answer>(dialog: Partial<AppDialog> & Pick<AppDialog, 'kind' | 'message'>) => {
     // The newest question is the one on screen; whoever asked before must not wait for ever.
     get().cancel()
     return new Promise<Answer>((resolve) =>
-      set({ dialog: { value: '', input: false, ...dialog, resolve: resolve as AppDialog['resolve'] } }),
+      set({
+        dialog: { value: '', input: false, ...dialog, id: ++asked, resolve: resolve as AppDialog['resolve'] },
+      }),
     )
   }
   const settle = (answer: (dialog: AppDialog) => unknown) => {

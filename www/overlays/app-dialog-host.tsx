@@ -1,0 +1,121 @@
+import { CircleAlert, CircleCheck, CircleHelp, Info } from 'lucide-react'
+import { type ReactNode, useEffect, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { type AppDialog, useDialogStore } from '../state/dialogs'
+import { mergeClassNames } from '../ui/class-names'
+import { Dialog } from '../ui/dialog'
+
+const CYAN = 'bg-[#22d3ee]! text-[#083344]'
+
+/** The same in every shop and theme: the colour says what kind of message it is before anybody reads it. */
+const LOOK = {
+  info: { colours: CYAN, icon: Info },
+  confirm: { colours: CYAN, icon: CircleHelp },
+  prompt: { colours: CYAN, icon: CircleHelp },
+  success: { colours: 'bg-[#22c55e]! text-[#052e14]', icon: CircleCheck },
+  error: { colours: 'bg-[#ef4444]! text-[#450a0a]', icon: CircleAlert },
+}
+
+/** Draws the one question or message that the till waits for. */
+export function AppDialogHost() {
+  const dialog = useDialogStore((state) => state.dialog)
+  return dialog && <Question key={dialog.id} {...dialog} />
+}
+
+function Question({ kind, message, title, value, input, numeric, placeholder }: AppDialog) {
+  const { t } = useTranslation()
+  const { submit, cancel, setValue } = useDialogStore()
+  const { colours, icon: Icon } = LOOK[kind]
+  const asks = kind === 'confirm' || kind === 'prompt'
+
+  return (
+    <Dialog
+      on="dialog"
+      role="alertdialog"
+      width="md"
+      title={<span className="text-2xl font-bold">{title || t(`retail.dlg.${kind}`)}</span>}
+      icon={<Icon className="size-8 shrink-0" />}
+      className={mergeClassNames('border-transparent [&>footer]:border-black/15', colours)}
+      onClose={cancel}
+      onKey={({ key, repeat, target }) => {
+        if (key === 'Enter') {
+          // The key that opened the dialog may still be down.
+          if (repeat) return true
+          // A button that was reached with Tab answers for itself.
+          if (target instanceof HTMLButtonElement) return
+          submit()
+          return true
+        }
+        if (key.toLowerCase() !== 'c' || (input && !numeric)) return
+        cancel()
+        return true
+      }}
+      footer={
+        asks ? (
+          <>
+            <Answer className="bg-black/15" onClick={cancel}>
+              {t('retail.dlg.cancel')}
+            </Answer>
+            <Answer onClick={submit}>{t('retail.dlg.ok')}</Answer>
+          </>
+        ) : (
+          <Answer onClick={submit}>{t('retail.dlg.close')}</Answer>
+        )
+      }
+    >
+      <p data-selectable className="whitespace-pre-line break-words text-lg font-medium">
+        {message}
+      </p>
+      {input && <AnswerField {...{ value, numeric, placeholder, message }} onChange={setValue} />}
+      <p className="mt-4 text-sm font-medium opacity-75">
+        {t(asks ? 'retail.dlg.hint_confirm' : 'retail.dlg.hint_ok')}
+      </p>
+    </Dialog>
+  )
+}
+
+interface AnswerProps {
+  className?: string
+  onClick: () => void
+  children: ReactNode
+}
+
+const Answer = ({ className = 'bg-black/80 text-white', ...rest }: AnswerProps) => (
+  <button
+    type="button"
+    {...rest}
+    className={mergeClassNames(
+      'min-h-14 rounded-xl px-3 text-lg font-bold transition-transform duration-150 active:scale-[.98]',
+      className,
+    )}
+  />
+)
+
+interface AnswerFieldProps extends Pick<AppDialog, 'value' | 'numeric' | 'placeholder' | 'message'> {
+  onChange: (value: string) => void
+}
+
+function AnswerField({ value, numeric, placeholder, message, onChange }: AnswerFieldProps) {
+  const field = useRef<HTMLInputElement>(null)
+  useEffect(() => {
+    // Once the dialog has taken the focus from the page.
+    const timer = setTimeout(() => field.current?.focus(), 30)
+    return () => clearTimeout(timer)
+  }, [])
+  return (
+    <input
+      ref={field}
+      type="text"
+      autoComplete="off"
+      aria-label={message}
+      inputMode={numeric ? 'decimal' : undefined}
+      placeholder={placeholder}
+      value={value}
+      onChange={({ target }) => onChange(numeric ? decimalText(target.value) : target.value)}
+      className="mt-4 h-14 w-full rounded-xl border-2 border-current bg-white px-4 text-xl font-semibold text-black placeholder:font-normal placeholder:text-black/45"
+    />
+  )
+}
+
+/** What a numeric answer keeps of what is typed; a comma is a point. */
+export const decimalText = (typed: string) => typed.replace(/[^\d.,]/g, '').replace(',', '.')
