@@ -6,7 +6,7 @@ export type Opener = (file: string, options?: { fileMustExist?: boolean }) => Co
 
 /** On the tablet the native module lies in a folder of the shell's. */
 export function databaseOpener(nativeDir?: string): Opener {
-  const nativeBinding = nativeDir && path.join(nativeDir, 'better_sqlite3.node')
+  const nativeBinding = nativeDir ? path.join(nativeDir, 'better_sqlite3.node') : undefined
   return (file, options) => new Database(file, { ...options, nativeBinding })
 }
 

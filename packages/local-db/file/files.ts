@@ -92,7 +92,7 @@ export function writeFileSafely(file: string, text: string, mode = 0o600) {
   removeFiles(temporary)
   const handle = fs.openSync(temporary, 'w', mode)
   try {
-    fs.writeSync(handle, text)
+    fs.writeFileSync(handle, text)
     fs.fsyncSync(handle)
   } finally {
     fs.closeSync(handle)

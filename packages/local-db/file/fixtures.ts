@@ -28,7 +28,7 @@ export interface TestPlace extends DatabasePlace {
 
 /** An empty data folder, deleted after the test. */
 export function emptyFolder(changes: Partial<DatabasePlace> = {}): TestPlace {
-  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'zoltpos-'))
+  const dir = fs.mkdtempSync(path.join(os.tmpdir(), 'local-db-'))
   onTestFinished(() => fs.rmSync(dir, { recursive: true, force: true }))
   const backupsDir = path.join(dir, 'backups')
   fs.mkdirSync(backupsDir)
