@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { lazy, type ReactNode } from 'react'
 import { Dialog } from '../ui/dialog'
 import { NotBuilt } from './not-built'
 
@@ -10,9 +10,11 @@ export interface Page {
   element: ReactNode
 }
 
+const PosScreen = lazy(() => import('../register/pos-screen'))
+
 /** The pages inside the frame. Each is a chunk of its own: `const Tables = lazy(() => import('../tables/tables'))`. */
 export const PAGES: Page[] = [
-  { path: 'pos', element: <NotBuilt name="register" /> },
+  { path: 'pos', element: <PosScreen /> },
   { path: 'tables', flag: 'module.tables', element: <NotBuilt name="floor plan" /> },
   { path: 'reservations', flag: 'module.zoltbook', element: <NotBuilt name="reservations" /> },
   { path: 'takeaway', flag: 'module.takeaway', element: <NotBuilt name="takeaway" /> },
@@ -32,7 +34,6 @@ export const PAGES: Page[] = [
 export const Onboarding = () => <NotBuilt name="first set-up" />
 export const Kds = () => <NotBuilt name="kitchen display" />
 export const CustomerDisplay = () => <NotBuilt name="customer display" />
-export const DbRecoveryScreen = (_state: { state: unknown }) => <NotBuilt name="database recovery screen" />
 
 export const PosSettingsModal = ({ onClose }: { onClose: () => void }) => (
   <Dialog title="" onClose={onClose}>

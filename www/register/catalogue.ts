@@ -51,6 +51,8 @@ export function firstCategory(categories: readonly Category[], products: readonl
   return first?.id ?? (byCategory.has(null) ? UNCATEGORIZED : '')
 }
 
+export type CatalogueView = ReturnType<typeof catalogueView>
+
 type View = Pick<
   PosScreenState,
   'activeCategory' | 'categories' | 'products' | 'search' | 'sortMode' | 'dragOrder' | 'editMode'

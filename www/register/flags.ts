@@ -21,6 +21,8 @@ const switchesOf = (flags: ReadonlySet<string>) => {
   }
 }
 
+export type RegisterFlags = ReturnType<typeof switchesOf>
+
 /** The modules as the register knows them. */
 export const registerFlags = () => switchesOf(useConfigStore.getState().flags)
 

@@ -1,4 +1,5 @@
 import { playErrorSound } from '../shell/i18n/sounds'
+import { translator } from '../shell/i18n/translator'
 import { showToast } from '../ui/toast'
 
 /** The register's short message; what went wrong can also be heard. */
@@ -6,3 +7,15 @@ export function tell(kind: 'ok' | 'err', text: string, ms: number) {
   if (kind === 'err') playErrorSound()
   showToast(kind, text, ms)
 }
+
+export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+/** For what somebody asked for with a tap: a failure that nobody answered for is at least said. */
+export const report = (action: Promise<unknown>): Promise<void> =>
+  action.then(
+    () => {},
+    (error) => {
+      console.error('[pos]', error)
+      tell('err', translator.t('common.error'), 3000)
+    },
+  )

@@ -114,7 +114,6 @@ function followView(now: ReturnType<typeof screen.getState>, before: typeof now)
       dragOrder: null,
     })
   if (now.editMode !== before.editMode) screen.setState({ catOrder: null })
-  if (!now.searchOpen && before.searchOpen) screen.setState({ search: '' })
   if (now.cdCash && !now.showPayment && !now.paidReceipt) screen.setState({ cdCash: null })
   if (now.products !== before.products) catalogueIndex(now.products)
 }

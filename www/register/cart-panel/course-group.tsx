@@ -1,0 +1,70 @@
+import { Check } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { Button } from '../../ui/button'
+import { useBill } from '../bill'
+import type { CartLine } from '../cart'
+import { courseHasPendingSaved, courseHasUnsaved, courseLabel, courseOf, courseQty } from '../courses'
+import { useRegisterFlags } from '../flags'
+import { report } from '../message'
+import { register } from '../register'
+import { usePosField } from '../screen'
+import { CartLineCard } from './cart-line'
+
+interface CourseGroupProps {
+  lines: CartLine[]
+  /** With it the group has a heading, and holds the lines of this course only. */
+  course?: number
+}
+
+export function CourseGroup({ lines, course }: CourseGroupProps) {
+  const { promoByItem } = useBill()
+  const { kitchenOn } = useRegisterFlags()
+  const own = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
+  if (!own.length) return null
+  return (
+    <section>
+      {course !== undefined && <CourseHeading lines={lines} course={course} />}
+      <ul className="flex flex-col gap-1.5">
+        {own.map((line) => (
+          <CartLineCard key={line.id} line={line} promotions={promoByItem.get(line.id)} kitchen={kitchenOn} />
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+function CourseHeading({ lines, course }: Required<CourseGroupProps>) {
+  const { t } = useTranslation()
+  const [busyFire] = usePosField('busyFire')
+  const label = courseLabel(course)
+  const sent = !courseHasPendingSaved(lines, course) && !courseHasUnsaved(lines, course)
+  return (
+    <header className="flex min-h-11 items-center gap-2 px-1 text-sm">
+      <h3 className="min-w-0 flex-1 truncate text-xs font-semibold uppercase tracking-wide">
+        {label}
+        <span className="ml-1.5 font-normal normal-case tracking-normal text-muted-foreground">
+          · {t('pos.course_qty', { count: courseQty(lines, course) })}
+        </span>
+      </h3>
+      {sent ? (
+        <span className="flex items-center gap-1 text-xs font-medium text-success-ink">
+          <Check className="size-4" />
+          {t('pos.status_sent')}
+        </span>
+      ) : course > 1 ? (
+        <Button
+          variant="outline"
+          size="sm"
+          disabled={busyFire === course}
+          onClick={() => void report(register.fireSuite(course))}
+        >
+          {busyFire === course
+            ? t('pos.sending')
+            : t('pos.call_course', { course: label.toLocaleLowerCase() })}
+        </Button>
+      ) : (
+        <em className="text-xs text-muted-foreground">{t('pos.goes_with_comanda')}</em>
+      )}
+    </header>
+  )
+}

@@ -1,0 +1,82 @@
+import { CornerDownLeft, Delete } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { mergeClassNames } from '../../ui/class-names'
+import { ModalSheet } from '../../ui/modal-sheet'
+import { NumpadKey } from '../../ui/numpad'
+import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from '../keypad'
+import { usePosField } from '../screen'
+
+/** For the quantity of the next article, and for codes that no reader reads. */
+export function Keypad({ onDone }: { onDone?: () => void }) {
+  const { t } = useTranslation()
+  const [entry] = usePosField('entry')
+  const [pendingQty] = usePosField('pendingQty')
+  const key = (label: string) => <Key label={label} onClick={() => kpAppend(label)} />
+  return (
+    <div>
+      {(entry || pendingQty !== null) && (
+        <output className="flex h-10 items-center justify-end gap-3 px-2 text-xl font-semibold tabular-nums">
+          {pendingQty !== null && <span className="text-primary-ink">× {pendingQty}</span>}
+          {entry || (
+            <span className="text-base font-normal text-muted-foreground">{t('pos.kp_waiting')}</span>
+          )}
+        </output>
+      )}
+      <div className="grid grid-cols-4 gap-1.5">
+        {key('1')}
+        {key('2')}
+        {key('3')}
+        <Key
+          label="×"
+          onClick={() => {
+            kpQty()
+            onDone?.()
+          }}
+        />
+        {key('4')}
+        {key('5')}
+        {key('6')}
+        <Key label={<Delete className="size-5" />} name="⌫" onClick={kpBackspace} />
+        {key('7')}
+        {key('8')}
+        {key('9')}
+        <Key label="C" onClick={kpClear} />
+        {key('00')}
+        {key('0')}
+        <Key
+          label={<CornerDownLeft className="size-5" />}
+          name="⏎"
+          className="col-span-2 bg-primary-soft text-primary-ink"
+          onClick={() => {
+            void kpEnter()
+            onDone?.()
+          }}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface KeyProps {
+  label: ReactNode
+  name?: string
+  className?: string
+  onClick: () => void
+}
+
+const Key = ({ className, ...rest }: KeyProps) => (
+  <NumpadKey {...rest} className={mergeClassNames('h-12 text-lg short:h-11 low:h-11', className)} />
+)
+
+/** Where the cart has no room for it. */
+export function KeypadSheet() {
+  const { t } = useTranslation()
+  const [open, setOpen] = usePosField('numpadOpen')
+  const close = () => setOpen(false)
+  return (
+    <ModalSheet open={open} onClose={close} title={t('pos.numpad_open')} closeLabel={t('common.close')}>
+      <Keypad onDone={close} />
+    </ModalSheet>
+  )
+}

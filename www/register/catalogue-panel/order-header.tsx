@@ -1,0 +1,126 @@
+import { ArrowLeft, ArrowLeftRight, Tags, TriangleAlert, UserRound, Users } from 'lucide-react'
+import { type ReactNode, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Button, type ButtonProps } from '../../ui/button'
+import { ListRow } from '../../ui/list-row'
+import { Popover } from '../../ui/popover'
+import { useCartStore } from '../cart'
+import { useRegisterFlags } from '../flags'
+import { register } from '../register'
+import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
+
+const setEditingGuests = posFieldSetter('editingGuests')
+const setShowTransfer = posFieldSetter('showTransfer')
+
+/** Whose order this is, and what belongs to all of it. */
+export function OrderHeader() {
+  const { t } = useTranslation()
+  const { customersOn, pricelistsOn, tablesOn } = useRegisterFlags()
+  const { orderId, tableId, tableName, guests } = useCartStore()
+  const back = t(tablesOn ? 'pos.back_to_tables' : 'pos.cancel_sale')
+  return (
+    <header className="flex min-h-14 shrink-0 items-center gap-1.5 px-3 pt-2">
+      <Button
+        variant="ghost"
+        size="icon"
+        className="size-11"
+        title={back}
+        aria-label={back}
+        onClick={register.leavePos}
+      >
+        <ArrowLeft className="size-5" />
+      </Button>
+      <h1 className="flex min-w-0 flex-1 items-baseline gap-2 text-lg font-semibold">
+        <span className="truncate">{tableName ?? t(tablesOn ? 'pos.new_order' : 'pos.counter_sale')}</span>
+        {orderId && (
+          <span className="text-xs font-normal tabular-nums text-muted-foreground">#{orderId.slice(-6)}</span>
+        )}
+      </h1>
+      {customersOn && <CustomerButton />}
+      {tablesOn && (
+        <HeaderButton
+          icon={<Users />}
+          title={t('pos.edit_guests')}
+          className="px-3 tabular-nums"
+          onClick={() => setEditingGuests(true)}
+        >
+          {guests}
+        </HeaderButton>
+      )}
+      {tablesOn && tableId && (
+        <HeaderButton
+          icon={<ArrowLeftRight />}
+          title={t('pos.transfer_table')}
+          onClick={() => setShowTransfer(true)}
+        >
+          <span className="max-xl:hidden">{t('pos.transfer_table')}</span>
+        </HeaderButton>
+      )}
+      {pricelistsOn && <PriceListButton />}
+    </header>
+  )
+}
+
+const HeaderButton = ({ icon, children, ...rest }: ButtonProps & { icon: ReactNode }) => (
+  <Button variant="ghost" aria-label={rest.title} {...rest} className={`h-11 px-3 ${rest.className ?? ''}`}>
+    <span className="text-muted-foreground [&_svg]:size-4.5">{icon}</span>
+    {children}
+  </Button>
+)
+
+function CustomerButton() {
+  const { t } = useTranslation()
+  const customer = usePosScreenStore((state) => state.orderMeta.customer)
+  const notes = customer?.notes?.trim()
+  const title = !customer
+    ? t('pos.associate_customer')
+    : t('pos.customer_title', { name: customer.name }) +
+      (notes ? `\n${t('pos.customer_notes')} : ${notes}` : '')
+  return (
+    <HeaderButton
+      icon={<UserRound />}
+      title={title}
+      className={customer ? 'text-primary-ink' : ''}
+      onClick={() => usePosScreenStore.setState({ pickingCustomer: true })}
+    >
+      <span className="max-w-36 truncate">{customer?.name ?? t('pos.customer_label')}</span>
+      {notes && <TriangleAlert className="size-4 text-warning-ink" />}
+    </HeaderButton>
+  )
+}
+
+function PriceListButton() {
+  const { t } = useTranslation()
+  const [open, setOpen] = usePosField('showPlPicker')
+  usePosScreenStore((state) => state.plNames)
+  const priceList = useCartStore((cart) => cart.priceList)
+  const anchor = useRef<HTMLSpanElement>(null)
+  return (
+    <span ref={anchor}>
+      <HeaderButton
+        icon={<Tags />}
+        title={t('pos.price_list_pick')}
+        aria-expanded={open}
+        onClick={() => setOpen((shown) => !shown)}
+      >
+        <span className="max-w-28 truncate">{register.plLabel(priceList)}</span>
+      </HeaderButton>
+      <Popover
+        anchorRef={anchor}
+        open={open}
+        onClose={() => setOpen(false)}
+        label={t('pos.price_list_pick')}
+        minWidth={220}
+      >
+        {[1, 2, 3].map((list) => (
+          <ListRow
+            key={list}
+            title={`${list} · ${register.plLabel(list)}`}
+            selected={list === priceList}
+            onClick={() => register.switchPriceList(list)}
+          />
+        ))}
+      </Popover>
+    </span>
+  )
+}

@@ -1,0 +1,149 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { translatedName } from '@zoltpos/pos-core/translations'
+import { Check, GripVertical, Info } from 'lucide-react'
+import { memo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { stockLevel } from '../../format/stock'
+import { CategoryIcon } from '../../icons/category-icon'
+import { imageSource } from '../../state/appearance'
+import { mergeClassNames } from '../../ui/class-names'
+import { useLongPress } from '../../ui/long-press'
+import { register } from '../register'
+import type { Product } from '../screen'
+import { ProductInfo } from './product-info'
+
+export interface ProductTileProps {
+  product: Product
+  priceList: number
+  stock: number | undefined
+  stockMin: number | undefined
+  /** Some article of the view has a picture, so all tiles keep room for one. */
+  pictures: boolean
+  onLongPress?: (product: Product) => void
+  /** A tap opens the editor. */
+  onEdit?: (product: Product) => void
+  /** A tap selects; null outside the selection. */
+  selected?: boolean | null
+  onSelect?: (id: string) => void
+}
+
+export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
+  const { product, priceList, stock, pictures, onEdit, selected = null } = props
+  const { t, i18n } = useTranslation()
+  const [informed, setInformed] = useState(false)
+  const editing = Boolean(onEdit)
+  const selecting = selected !== null
+  const press = useLongPress(props.onLongPress && (() => props.onLongPress?.(product)), {
+    disabled: editing || selecting,
+  })
+  const level = stockLevel(stock, props.stockMin)
+  const soldOut = level === 'sold_out'
+  const price = grossPriceFor(product, priceList)
+  const name = translatedName(product.name, product.name_translations, i18n.resolvedLanguage)
+
+  const tap = () => {
+    if (selecting) return props.onSelect?.(product.id)
+    if (onEdit) return onEdit(product)
+    if (!press.consumeClick() && !soldOut) void register.addProduct(product)
+  }
+
+  return (
+    <div
+      data-tile
+      className={mergeClassNames(
+        'panel group relative flex h-28 flex-col overflow-hidden rounded-xl shadow-sm transition-[transform,box-shadow] duration-100',
+        'has-[>button:active]:scale-[.97] has-[>button:active]:shadow-none',
+        pictures && 'h-[calc(6.25rem+var(--pos-tile-img-h))]',
+        soldOut && !editing && 'opacity-50',
+        editing && 'ring-2 ring-primary/50',
+        selected && 'ring-2 ring-destructive',
+      )}
+    >
+      <button
+        type="button"
+        disabled={soldOut && !editing && !selecting}
+        aria-pressed={selecting ? Boolean(selected) : undefined}
+        {...press.handlers}
+        onClick={tap}
+        className="flex min-h-0 flex-1 flex-col text-left outline-offset-[-2px]"
+      >
+        {pictures && <Picture product={product} />}
+        <span className="flex min-h-0 w-full flex-1 flex-col px-3 pt-2.5 pb-2.5">
+          <span
+            className={mergeClassNames(
+              'line-clamp-2 text-[0.9375rem] font-medium leading-snug',
+              hasDetails(product) && 'pr-7',
+            )}
+          >
+            {name}
+          </span>
+          {product.supply_shortage && (
+            <span className="truncate text-xs text-warning-ink">
+              {t('pos.supply_shortage', { names: product.supply_shortage })}
+            </span>
+          )}
+          <span className="mt-auto flex items-baseline justify-between gap-2">
+            <span className="text-base font-semibold tabular-nums">{formatMoney(price)}</span>
+            {soldOut && (
+              <span className="truncate text-xs font-semibold text-destructive-ink">{t('pos.sold_out')}</span>
+            )}
+            {level === 'low' && (
+              <span className="truncate text-xs font-semibold text-warning-ink">
+                {t('pos.low_stock', { count: stock })}
+              </span>
+            )}
+          </span>
+        </span>
+      </button>
+      {editing && !selecting && (
+        <GripVertical className="pointer-events-none absolute top-2.5 right-1.5 size-5 text-muted-foreground" />
+      )}
+      {selecting && (
+        <span
+          className={mergeClassNames(
+            'pointer-events-none absolute top-2 right-2 flex size-6 items-center justify-center rounded-md border-2 border-input bg-card-solid',
+            selected && 'border-destructive bg-destructive text-white',
+          )}
+        >
+          {selected && <Check className="size-4" />}
+        </span>
+      )}
+      {!editing && !selecting && hasDetails(product) && (
+        <button
+          type="button"
+          aria-label={t('pos.product_info_aria')}
+          title={t('pos.product_info_aria')}
+          onClick={() => setInformed(true)}
+          className="absolute top-0 right-0 flex size-10 items-center justify-center text-muted-foreground/70 touch:size-touch"
+        >
+          <Info className="size-4.5" />
+        </button>
+      )}
+      {informed && <ProductInfo product={product} price={price} onClose={() => setInformed(false)} />}
+    </div>
+  )
+})
+
+const hasDetails = ({ description, ingredients, allergens, nutriscore, image_url }: Product) =>
+  Boolean(description || ingredients || allergens || nutriscore || image_url)
+
+function Picture({ product }: { product: Product }) {
+  const source = imageSource(product.image_url)
+  return (
+    <span className="flex h-(--pos-tile-img-h) w-full shrink-0 items-center justify-center overflow-hidden bg-muted text-muted-foreground">
+      {source ? (
+        <img
+          src={source}
+          alt=""
+          loading="lazy"
+          decoding="async"
+          draggable={false}
+          className="size-full object-cover"
+        />
+      ) : (
+        <CategoryIcon icon={product.category_icon} className="size-8 text-3xl" />
+      )}
+    </span>
+  )
+}

@@ -1,0 +1,48 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import { PosDialogs } from '../register-dialogs/pos-dialogs'
+import { useCartStore } from './cart'
+import { CartPanel } from './cart-panel/cart-panel'
+import { KeypadSheet } from './cart-panel/keypad'
+import { CataloguePanel } from './catalogue-panel/catalogue-panel'
+import { useRegisterFlags } from './flags'
+import { report } from './message'
+import { register } from './register'
+import { usePosScreenStore } from './screen'
+
+/** The page on which a sale is rung up. */
+export default function PosScreen() {
+  // Before anything below reads the state of the visit before.
+  useState(register.prepareVisit)
+  const navigate = useNavigate()
+  const go = useEffectEvent((path: string) => void navigate(path))
+  useEffect(() => register.enter((path) => go(path)), [])
+  usePaymentLink()
+  const { retailOn } = useRegisterFlags()
+  return (
+    <>
+      {retailOn ? null : (
+        <div className="flex h-full">
+          <CataloguePanel />
+          <CartPanel />
+        </div>
+      )}
+      <KeypadSheet />
+      <PosDialogs />
+    </>
+  )
+}
+
+/** "/pos?pay=1&media=…": another page sends an order straight to its payment. */
+function usePaymentLink() {
+  const [query, setQuery] = useSearchParams()
+  const handled = useRef(false)
+  const ready = useCartStore((cart) => Boolean(cart.orderId) && cart.items.length > 0)
+  useEffect(() => {
+    if (query.get('pay') !== '1' || !ready || handled.current) return
+    handled.current = true
+    usePosScreenStore.setState({ paymentPreset: query.get('media') ?? undefined })
+    void report(register.openPayment())
+    setQuery({}, { replace: true })
+  }, [query, setQuery, ready])
+}
