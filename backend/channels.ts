@@ -1,5 +1,6 @@
 import { catalogueChannels } from './catalogue/channels'
 import { closureChannels } from './closures/channels'
+import { cloudChannels } from './cloud/channels'
 import { customerChannels } from './customers/channels'
 import type { recoveryChannels, recoveryStatusChannels } from './database/channels'
 import { storageChannels } from './database/channels'
@@ -33,6 +34,7 @@ export const tillChannels = (till: Running) => ({
   ...closureChannels(till, () => till.backups.afterZ()),
   ...printingChannels(till),
   ...kdsChannels(till),
+  ...cloudChannels(till),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

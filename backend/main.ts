@@ -75,7 +75,14 @@ async function onDesktop(): Promise<Shell> {
     if (request.url !== '/opening') return void pages(request, reply)
     reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(OPENING_PAGE)
   }
-  const bridge = await startBridge({ registry, log, port: 0, token, context: fixedContext('/'), otherwise })
+  const bridge = await startBridge({
+    registry,
+    log,
+    port: Number(env.ZOLT_DEV_PORT ?? 0),
+    token,
+    context: fixedContext('/'),
+    otherwise,
+  })
   const base = `http://127.0.0.1:${bridge.port()}`
   const dataDir = env.ZOLT_DATA_DIR ?? join(userData(), 'ZoltPOS')
   mkdirSync(dataDir, { recursive: true, mode: 0o700 })

@@ -13,14 +13,20 @@ export const mainProcess: BuildOptions = {
   sourcemap: true,
   logLevel: 'warning',
   external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit'],
+  // Keys that sign price catalogues, as JSON: they belong to the build, not to a setting that somebody could change.
+  define: { 'process.env.ZOLTPOS_CATALOG_KEYS': JSON.stringify(process.env.ZOLTPOS_CATALOG_KEYS ?? '') },
   banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },
 }
 
 export const buildMain = () => bundle(mainProcess)
 export const buildScreens = () => buildPages({ logLevel: 'warn' })
 
+export async function build() {
+  rmSync('dist', { recursive: true, force: true })
+  await Promise.all([buildMain(), buildScreens()])
+}
+
 if (process.argv[1]?.endsWith('build.ts')) {
   const part = process.argv[2]
-  if (!part) rmSync('dist', { recursive: true, force: true })
-  await Promise.all([part !== 'www' && buildMain(), part !== 'main' && buildScreens()])
+  await (part === 'main' ? buildMain() : part === 'www' ? buildScreens() : build())
 }

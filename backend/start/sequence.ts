@@ -1,5 +1,8 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
+import { createCloud } from '@zoltpos/cloud-sync/cloud'
+import { drainAllOutboxes, flushOutbound, flushOutbox, retirePosOnCloud } from '@zoltpos/cloud-sync/outbound'
+import { getOutboundPending } from '@zoltpos/cloud-sync/pending'
 import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
@@ -8,7 +11,6 @@ import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
 import { createVault } from '@zoltpos/local-db/vault'
 import { systemClock } from '@zoltpos/till/clock'
-import { noCloud } from '@zoltpos/till/cloud'
 import type { Events } from '@zoltpos/till/events'
 import type { Log } from '@zoltpos/till/log'
 import { noPeers } from '@zoltpos/till/peers'
@@ -82,9 +84,17 @@ function assemble(start: Start, db: Running['db'], backupsDir: string): Running 
   const vault = createVault(host.secureStorage, { platform: host.platform, log })
   const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
   const kiosk = host.packaged && settings.flag('pos.kiosk_enabled', true)
-  const cloud = noCloud
+  const cloud = createCloud(
+    { db, settings, clock, events, log },
+    {
+      primaryBase: primaryBase(start.env, settings),
+      backupBase: backupBase(start.env),
+      version: host.version,
+      flush: (outbox) => flushOutbox(till, outbox),
+    },
+  )
   const customerUrl = pageUrl('/customer-display')
-  return {
+  const till: Running = {
     ...start,
     db,
     settings,
@@ -110,14 +120,15 @@ function assemble(start: Start, db: Running['db'], backupsDir: string): Running 
     deviceStatus: createDeviceStatus({ run, platform: host.platform, clock, online: () => cloud.online() }),
     perf: createPerfProbe(clock, () => host.processMetrics()),
     backups: createBackupLoop({ db, clock, log }, { dir: backupsDir, idleSeconds: () => host.idleSeconds() }),
-    sendAll: async () => {},
+    sendAll: () => flushOutbound(till, true),
     reset: {
-      drain: async () => ({ online: false, pending: {} }),
-      pending: () => ({}),
-      retire: async () => {},
+      drain: async () => ({ ...(await drainAllOutboxes(till)) }),
+      pending: () => ({ ...getOutboundPending(db) }),
+      retire: () => retirePosOnCloud(till),
       backup: (file) => backupDatabase(db, join(backupsDir, file)).then(() => join(backupsDir, file)),
     },
   }
+  return till
 }
 
 async function openRecoveryWindow({ host, pageUrl }: Start) {

@@ -8,6 +8,7 @@ import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
 import { startLoop } from '@zoltpos/till/loop'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
+import { cloudSteps } from '../cloud/steps'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { kdsService } from '../kds/service'
 import { isAppUrl } from '../windows/addresses'
@@ -16,6 +17,7 @@ import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { type Job, skippedJobs } from './jobs'
 import type { Running } from './running'
+import { unbuiltChannels } from './unbuilt'
 
 export interface Step {
   name: string
@@ -53,7 +55,7 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'sales cut short', run: finishSignedSales },
-  { name: 'channels', run: (till) => till.registry.register(tillChannels(till)) },
+  { name: 'channels', run: registerChannels },
   { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
   { name: 'peer key', job: 'peerKey' },
   {
@@ -65,12 +67,12 @@ export const steps: Step[] = [
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
   { name: 'local web server', job: 'lanServer' },
   { name: 'remote assistance', job: 'rdp' },
+  ...cloudSteps,
   { name: 'fiscal tests', job: 'fiscalTest' },
   { name: 'phone orders', job: 'phoneOrders' },
   { name: 'critical version', job: 'criticalVersion' },
   { name: 'bridge till', job: 'lanBridge' },
   { name: 'printer scans', job: 'printerScanRelay' },
-  { name: 'activity push', job: 'activityPush' },
   { name: 'peer events', job: 'peerSync' },
   { name: 'tills on the local network', job: 'lanPeer' },
   { name: 'telemetry', job: 'telemetry' },
@@ -92,6 +94,11 @@ export const steps: Step[] = [
   },
 ]
 
+function registerChannels(till: Running) {
+  till.registry.register(tillChannels(till))
+  till.registry.register(unbuiltChannels())
+}
+
 function startKeyServices({ db, clock, log, host, cloud, env, settings }: Running) {
   startDbKeyServices({
     db,
@@ -99,7 +106,7 @@ function startKeyServices({ db, clock, log, host, cloud, env, settings }: Runnin
     log,
     appVersion: host.version,
     token: () => cloud.token(),
-    bases: () => cloudBases([cloud.base(), primaryBase(env, settings)], host.packaged),
+    bases: () => cloudBases([cloud.base(), ...cloud.nodes(), primaryBase(env, settings)], host.packaged),
   })
 }
 
