@@ -1,15 +1,4 @@
-import {
-  CircleAlert,
-  Cloud,
-  CloudAlert,
-  CloudOff,
-  LogOut,
-  type LucideIcon,
-  PanelLeftClose,
-  PanelLeftOpen,
-  Power,
-  Settings,
-} from 'lucide-react'
+import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Power, Settings } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { NavLink } from 'react-router'
@@ -25,8 +14,8 @@ import { ModuleIcon } from '../ui/module-icon'
 import type { CloudState } from './cloud-state'
 import { type NavItem, navItemsFor } from './nav-items'
 import { usePendingOrders } from './pending-orders'
+import { CloudChip, UpdateChip } from './sidebar-chips'
 import { StaffAvatar } from './staff-avatar'
-import { useCriticalUpdate } from './use-critical-update'
 import { UserMenu } from './user-menu'
 
 export interface SidebarProps {
@@ -162,76 +151,6 @@ function Item({ item, collapsed }: { item: NavItem; collapsed: boolean }) {
       {!collapsed && <span className="min-w-0 flex-1 leading-tight">{t(item.label)}</span>}
       {!collapsed && waiting > 0 && <Badge variant="destructive">{waiting}</Badge>}
     </NavLink>
-  )
-}
-
-/** An update that somebody put off, or planned. */
-function UpdateChip({ collapsed }: { collapsed: boolean }) {
-  const { t } = useTranslation()
-  const { view, reopen } = useCriticalUpdate()
-  if (view !== 'badge') return null
-  return (
-    <Chip
-      icon={CircleAlert}
-      tint="bg-primary-soft text-primary-ink"
-      text={t('update.critical.badge')}
-      hint={t('update.critical.badge_hint')}
-      collapsed={collapsed}
-      onClick={reopen}
-    />
-  )
-}
-
-function CloudChip({ cloud, collapsed, privileged, onNetworkInfo }: SidebarProps) {
-  const { t } = useTranslation()
-  const state = cloud.busy ? 'busy' : cloud.online ? 'online' : 'offline'
-  const look = {
-    online: { icon: Cloud, tint: 'bg-success-soft text-success-ink', text: t('nav.online') },
-    busy: { icon: CloudAlert, tint: 'bg-warning-soft text-warning-ink', text: t('nav.cloud_busy') },
-    offline: { icon: CloudOff, tint: 'bg-warning-soft text-warning-ink', text: t('nav.offline') },
-  }[state]
-  return (
-    <Chip
-      {...look}
-      collapsed={collapsed}
-      hint={privileged ? t('net.open_hint') : t(`nav.cloud_${state}_hint`)}
-      onClick={privileged ? onNetworkInfo : undefined}
-    />
-  )
-}
-
-interface ChipProps {
-  icon: LucideIcon
-  text: string
-  hint: string
-  tint: string
-  collapsed: boolean
-  onClick?: () => void
-}
-
-function Chip({ icon: Icon, text, hint, tint, collapsed, onClick }: ChipProps) {
-  const look = mergeClassNames(
-    'flex min-h-9 w-full items-center gap-2.5 rounded-lg px-3 text-left text-xs font-semibold',
-    onClick && 'touch:min-h-touch',
-    collapsed && 'justify-center px-0',
-    tint,
-  )
-  const content = (
-    <>
-      <Icon className="size-4 shrink-0" />
-      <span className={collapsed ? 'sr-only' : 'min-w-0 truncate'}>{text}</span>
-    </>
-  )
-  if (!onClick)
-    return (
-      <p title={hint} className={look}>
-        {content}
-      </p>
-    )
-  return (
-    <button type="button" title={hint} onClick={onClick} className={look}>
-      {content}
-    </button>
   )
 }
 
