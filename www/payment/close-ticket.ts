@@ -1,0 +1,147 @@
+import { computeBill } from '@zoltpos/pos-core/bill'
+import type { SaleRefusal } from '@zoltpos/sale-flow/sale'
+import { formatMoney } from '../format/money'
+import { currentBill, promoFor } from '../register/bill'
+import { useCartStore } from '../register/cart'
+import { fiscalRefusalText } from '../register/fiscal-texts'
+import { registerFlags } from '../register/flags'
+import { finishSale } from '../register/leaving'
+import { isAvoirLine, staff } from '../register/sale'
+import { persistAllNewItems } from '../register/saving'
+import { orderMetaFromOrder, usePosScreenStore } from '../register/screen'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { createReceiptWithIntegrity } from '../state/create-receipt'
+import { uiError } from '../state/dialogs'
+import { holdIdle } from '../state/idle-holds'
+import { watchReceipts } from './lost-answer'
+import type { CloseRecord } from './payable'
+import { saleRequest } from './sale-request'
+
+const screen = usePosScreenStore
+const { t } = translator
+
+let closing = false
+
+/** Turns the paid order into a receipt. True: the sale is over. False: it stays open, and the cashier knows why. */
+export async function closeTicket(close: CloseRecord): Promise<boolean> {
+  const { orderId, items } = useCartStore.getState()
+  if (!orderId || closing) return false
+  if (items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
+
+  closing = true
+  screen.setState({ closingTicket: true })
+  const release = holdIdle('receipt')
+  try {
+    return await writeReceipt(orderId, close)
+  } catch (error) {
+    console.error('[pos] close ticket:', error)
+    return refuse(t('pos.close_check_failed', { reason: messageOf(error) }))
+  } finally {
+    release()
+    screen.setState({ closingTicket: false })
+    closing = false
+  }
+}
+
+async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
+  // What the cashier saw when the payment was confirmed.
+  const shown = currentBill().amountDue
+  const { prepaidLines, cashRounding, orderMeta } = screen.getState()
+  const staffId = staff()?.id
+
+  await persistAllNewItems()
+  if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
+
+  const order = await api.getOrderById(orderId)
+  if (!order.id) throw new Error(t('pos.cart_reload_failed'))
+  const bill = computeBill(order.items, orderMetaFromOrder(order), promoFor(order.items).total)
+  const priced = saleRequest({
+    orderId,
+    close,
+    lines: order.items,
+    bill,
+    shown,
+    prepaid: prepaidLines,
+    cashRounding,
+  })
+  if (!priced.ok) {
+    const { shown, real } = priced
+    return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
+  }
+  // Its receipts cover the bill; only the order was left open.
+  if (bill.paid > 0 && bill.due === 0) return endWithout(orderId)
+
+  if (close.cash > 0) void openDrawer()
+  const wasWritten = await watchReceipts(orderId)
+  let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
+  try {
+    answer = await createReceiptWithIntegrity({
+      ...priced.sale,
+      clock_staff_id: staffId,
+      coupon_code: orderMeta.coupon_code,
+    })
+  } catch (error) {
+    if (!(await wasWritten())) throw error
+    return endWritten(orderId, messageOf(error))
+  }
+  if (answer.ok === false) {
+    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason)
+    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer))
+  }
+
+  await closeOrder(orderId)
+  screen.setState({
+    showPayment: false,
+    prepaidLines: [],
+    paidReceipt: {
+      id: answer.id,
+      receiptNumber: answer.receipt_number,
+      total: priced.sale.total ?? 0,
+      cash: close.cash > 0,
+      rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
+    },
+  })
+  return true
+}
+
+const closeOrder = (orderId: string) =>
+  api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
+
+/** The sale is over without a new receipt to hand out. */
+async function endWithout(orderId: string) {
+  await closeOrder(orderId)
+  screen.setState({ showPayment: false, prepaidLines: [] })
+  finishSale()
+  return true
+}
+
+/** The receipt exists, although this payment was told otherwise. */
+function endWritten(orderId: string, reason: string) {
+  void uiError(t('pos.receipt_written_despite_error', { reason }))
+  return endWithout(orderId)
+}
+
+function refuse(text: string) {
+  void uiError(text)
+  return false
+}
+
+function refusalText(refusal: SaleRefusal): string {
+  if (refusal.reason === 'not_clocked_in') return t('time_clock.sale_refused')
+  if (refusal.fiscal_error) return fiscalRefusalText(refusal, 'sale')
+  if (refusal.reason === 'integrity_blocked') return t('integrity.still_blocked')
+  if (refusal.reason === 'invalid_payments') return t('pos.receipt_refused_payments')
+  if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
+  return t('pos.receipt_refused', { reason: refusal.message || refusal.reason || '?' })
+}
+
+/** Beside the receipt: a printer that doesn't answer keeps nobody waiting. */
+async function openDrawer() {
+  await api.invoke('printer:open-drawer', { context: 'sale' }).catch(logged('drawer'))
+  await api.invoke('opos:exec', 'drawer:open', {}).catch(logged('drawer'))
+}
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

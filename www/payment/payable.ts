@@ -1,0 +1,58 @@
+import type { Media, PaymentLine } from '@zoltpos/pos-core/payments'
+
+/** What has to be paid, as it stands now. */
+export interface PayableBill {
+  /** Less what earlier receipts took in, and before the payments of this one. */
+  total: number
+  /** Payments that the order has already; they can't be taken back here. */
+  prepaid: readonly PaymentLine[]
+  /** The most that meal vouchers may pay; without it, whatever is left. */
+  mealCap?: number
+  /** The smallest coin; 0 for no cash rounding. */
+  roundingStep: number
+  /** The ticket is being closed. */
+  busy: boolean
+  items: readonly { id: string; name: string; qty: number; total: number }[]
+}
+
+/** How the customer paid, for whoever writes the receipt. */
+export interface CloseRecord {
+  method: 'cash' | 'card' | 'mixed'
+  /** Cash handed over, change included. */
+  cash: number
+  card: number
+  cardMedia: Media
+  cardLabel?: string
+  /** A connected terminal approved the card. */
+  cardAutomatic: boolean
+  /** What was paid otherwise in this dialog; the order's own payments are not in it. */
+  extra: PaymentLine[]
+  lotteryCode?: string
+}
+
+/** Something that can be paid: the register's order, or one part of a split bill. */
+export interface Payable {
+  orderId: string | null
+  /** Read at every step, for vouchers and other tills change it meanwhile. The same object until it changes. */
+  bill(): PayableBill
+  watch(changed: () => void): () => void
+  askCardType?: boolean
+  /** Italy's lottery of receipts. */
+  lotteryOn?: boolean
+  /** Another system took the money already: this names it. */
+  presetMediaLabel?: string
+  /** By default where a part can be recorded at once. */
+  allowPartialCard?: boolean
+
+  onClose(): void
+  /** True: the ticket is closed. */
+  onPaid(close: CloseRecord): Promise<boolean>
+  /** Records a payment on the order at once: a card was charged. */
+  onPrepaidLine?(line: PaymentLine): Promise<unknown>
+  onSplit?(): void
+  onGiftCard?(): void
+  /** True: the voucher is taken, and the bill is lower now. */
+  onScanVoucher?(media: 'avoir' | 'vidange', code: string): Promise<boolean>
+  /** For the customer's display. */
+  onCashShown?(cash: { given: number; change: number } | null): void
+}

@@ -1,0 +1,270 @@
+import { r2, toCents } from '@zoltpos/pos-core/money'
+import { numpadAddAmount, numpadAppend, numpadBackspace } from '@zoltpos/pos-core/numpad'
+import { type EXTRA_MEDIA, type Media, PAYMENT_MEDIA, type PaymentLine } from '@zoltpos/pos-core/payments'
+import { createStore } from 'zustand'
+import { formatMoney } from '../format/money'
+import { forgetCardAuth, getCardAuth, matchCardAuth, rememberCardAuth } from '../register/card-auths'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { useConfigStore } from '../state/config'
+import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
+import { requireSupervisorAlways } from '../state/supervisor'
+import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
+import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
+import type { CloseRecord, Payable } from './payable'
+
+export type ExtraMedia = (typeof EXTRA_MEDIA)[number]
+
+/** An amount that a card has to pay now. */
+export interface CardCharge {
+  /** "final" closes the ticket; the others are recorded as payments. */
+  kind: 'final' | 'part' | 'meal'
+  cents: number
+  /** Why no terminal took it. */
+  fault?: string
+}
+
+export interface Payment extends Entered {
+  cardType: 'card_debit' | 'card_credit'
+  othersOpen: boolean
+  /** An "other" payment waits for its name. */
+  naming: boolean
+  lotteryCode: string
+  /** An answer is awaited: of a supervisor, of a voucher, of the closing. */
+  busy: boolean
+  card: CardCharge | null
+
+  /** Begins to follow the bill; answers the function that ends it. */
+  open(): () => void
+  choose(method: Entered['method']): void
+  chooseCardType(type: Payment['cardType']): void
+  toggleOthers(): void
+  press(digits: string): void
+  erase(): void
+  /** Back to the exact amount. */
+  clear(): void
+  /** One more note of this value from the customer. */
+  addNote(euros: number): void
+  pay(media: ExtraMedia): void
+  name(label: string | null): void
+  setVouchers(at: number, qty: number): void
+  takeBack(at: number): void
+  takeBackCash(): void
+  setLotteryCode(text: string): void
+  validate(): void
+  /** The cashier saw the card accepted, or not. */
+  cardAccepted(): void
+  cardDeclined(): void
+}
+
+const LABEL_LENGTH = 40
+const TERMINAL_MODULES = ['module.viva_terminal', 'module.payment_terminal']
+
+const moduleOn = (key: string) => useConfigStore.getState().flags.has(key)
+
+/** Collects the money for one bill. It writes nothing: a complete payment goes to `onPaid`. */
+export const createPayment = (payable: Payable) =>
+  createStore<Payment>((set, get, store) => {
+    const { orderId } = payable
+    const { t } = translator
+    const amounts = (): Amounts => amountsOf(get(), payable.bill(), allowsPartialCard(payable))
+    let presetTaken = false
+    let paid = false
+
+    /** One answer at a time: a second tap on the same button finds the first at work. */
+    async function during(step: () => Promise<unknown>) {
+      if (get().busy || payable.bill().busy) return
+      set({ busy: true })
+      try {
+        await step()
+      } catch (error) {
+        void uiError(error instanceof Error ? error.message : String(error))
+      } finally {
+        set({ busy: false })
+      }
+    }
+
+    /** Without an amount, the typed one or all that is left. */
+    function add(media: Media, amount?: number, label?: string) {
+      const { rest, typed } = amounts()
+      const paying = r2(amount ?? (typed === null ? rest : Math.min(typed, rest)))
+      if (!(paying > 0)) return
+      const line: PaymentLine = {
+        media,
+        amount: paying,
+        ...(PAYMENT_MEDIA[media].needsQty && { qty: 1 }),
+        ...(label?.trim() && { label: label.trim().slice(0, LABEL_LENGTH) }),
+      }
+      set(({ extra }) => ({ extra: [...extra, line], entry: null, othersOpen: false, naming: false }))
+    }
+
+    const record = async (line: PaymentLine) => {
+      if (payable.onPrepaidLine) await payable.onPrepaidLine(line)
+      else set(({ extra }) => ({ extra: [...extra, line] }))
+    }
+
+    const collect: Record<ExtraMedia, () => Promise<unknown>> = {
+      meal_voucher: payByMealVoucher,
+      check: async () => (await requireSupervisorAlways('payment_check')) && add('check'),
+      gift_card: async () => {
+        if (!payable.onGiftCard) return add('gift_card')
+        set({ othersOpen: false })
+        payable.onGiftCard()
+      },
+      avoir: () => payByVoucher('avoir'),
+      vidange: () => payByVoucher('vidange'),
+      other: async () => (await requireSupervisorAlways('payment_other')) && set({ naming: true }),
+    }
+
+    async function payByVoucher(media: 'avoir' | 'vidange') {
+      if (!payable.onScanVoucher) return add(media)
+      const code = await uiPrompt({ title: t(`pos.media.${media}`), message: t(`pos.media_scan_${media}`) })
+      if (!code?.trim()) return
+      const taken = await payable.onScanVoucher(media, code.trim())
+      set({ othersOpen: false })
+      if (!taken) void uiError(t('pos.media_voucher_invalid'))
+    }
+
+    async function payByMealVoucher() {
+      const limit = () => leftForMealVouchers(amounts(), payable.bill(), get().extra)
+      const amount = await askMealVoucherAmount(limit, amounts())
+      if (amount === null) return
+      set({ entry: null, othersOpen: false })
+      if (moduleOn('module.viva_terminal')) charge('meal', toCents(amount))
+      else add('meal_voucher', amount)
+    }
+
+    /** The customer's card pays on a terminal of its own, and the cashier says whether it did. */
+    function charge(kind: CardCharge['kind'], cents: number) {
+      const linked = TERMINAL_MODULES.some(moduleOn)
+      set({ card: { kind, cents, ...(linked && { fault: 'not built: card terminals' }) } })
+    }
+
+    async function charged({ kind, cents }: CardCharge, byHand: boolean) {
+      const amount = cents / 100
+      if (kind === 'final') {
+        // Before anything else can fail: neither a reload nor a refused closing charges the card again.
+        rememberCardAuth(orderId, cents, Date.now(), { byHand })
+        // The bill may have changed under the card. The next try says what the card has paid.
+        if (toCents(amounts().close.card) === cents) await handOver()
+        set({ card: null })
+        return
+      }
+      const media = kind === 'meal' ? 'meal_voucher' : cardMedia()
+      await record({ media, amount, ...(kind === 'meal' && { qty: 1 }), ...(!byHand && { automatic: true }) })
+      set({ card: null, entry: null })
+    }
+
+    const cardMedia = () => (payable.askCardType ? get().cardType : 'card')
+
+    function closeRecord(): CloseRecord {
+      const { extra, lotteryCode } = get()
+      const auth = getCardAuth(orderId)
+      const isMeal = auth?.media === 'meal_voucher'
+      return {
+        ...amounts().close,
+        cardMedia: isMeal || payable.askCardType ? (auth?.media ?? cardMedia()) : 'card',
+        cardLabel: auth?.label,
+        cardAutomatic: Boolean(auth && !auth.byHand),
+        extra,
+        lotteryCode: lotteryCode || undefined,
+      }
+    }
+
+    async function handOver() {
+      paid = await payable.onPaid(closeRecord())
+      if (paid) forgetCardAuth(orderId)
+    }
+
+    /** A card that was charged for this order pays exactly that, or the cashier knows that it doesn't. */
+    async function complete() {
+      const cents = toCents(amounts().close.card)
+      const match = matchCardAuth(orderId, cents)
+      if (match.kind === 'mismatch') {
+        const message = t('pos.card_auth_mismatch', {
+          authorized: formatMoney(match.authorizedCents / 100),
+          amount: formatMoney(cents / 100),
+        })
+        if (!(await uiConfirm(message, t('pos.card_auth_exists_title')))) return
+        if (toCents(amounts().close.card) !== cents) return
+        forgetCardAuth(orderId)
+      }
+      if (cents > 0 && match.kind !== 'reuse') charge('final', cents)
+      else await handOver()
+    }
+
+    let shown = ''
+    function showCash() {
+      // While the ticket closes its bill comes apart; the customer keeps seeing the change.
+      if (paid || get().busy || payable.bill().busy) return
+      const { method, cashPart } = get()
+      const { typed, amount, change } = amounts()
+      const cash = method === 'cash' && typed !== null ? { given: r2(cashPart + amount), change } : null
+      if (JSON.stringify(cash) === shown) return
+      shown = JSON.stringify(cash)
+      payable.onCashShown?.(cash)
+    }
+
+    return {
+      method: 'card',
+      cardType: 'card_debit',
+      entry: null,
+      cashPart: 0,
+      extra: [],
+      othersOpen: false,
+      naming: false,
+      lotteryCode: '',
+      busy: false,
+      card: null,
+
+      open() {
+        api.printerHealthCheck().catch(() => {})
+        if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
+        presetTaken = true
+        const ends = [payable.watch(showCash), store.subscribe(showCash)]
+        showCash()
+        return () => {
+          for (const end of ends) end()
+        }
+      },
+      choose: (method) => set({ method, othersOpen: false }),
+      chooseCardType: (cardType) => set({ cardType }),
+      toggleOthers: () => set(({ othersOpen }) => ({ othersOpen: !othersOpen })),
+      press: (digits) => set(({ entry }) => ({ entry: numpadAppend(entry, digits) })),
+      erase: () => set(({ entry }) => ({ entry: numpadBackspace(entry) })),
+      clear: () => set({ entry: null }),
+      addNote: (euros) => set(({ entry }) => ({ method: 'cash', entry: numpadAddAmount(entry, euros) })),
+      pay: (media) => void during(collect[media]),
+      name: (label) => (label?.trim() ? add('other', undefined, label) : set({ naming: false })),
+      setVouchers: (at, qty) =>
+        set(({ extra }) => ({
+          extra: extra.map((line, place) =>
+            place === at ? { ...line, qty: Math.min(99, Math.max(1, qty)) } : line,
+          ),
+        })),
+      takeBack: (at) => set(({ extra }) => ({ extra: extra.filter((_, place) => place !== at) })),
+      takeBackCash: () => set({ cashPart: 0 }),
+      setLotteryCode: (text) =>
+        set({
+          lotteryCode: text
+            .toUpperCase()
+            .replace(/[^A-Z0-9]/g, '')
+            .slice(0, 16),
+        }),
+      validate() {
+        const { canValidate, partial, amount } = amounts()
+        const { busy, method, card } = get()
+        if (!canValidate || busy || card || payable.bill().busy) return
+        if (!partial) void during(complete)
+        else if (method === 'card') charge('part', toCents(amount))
+        else set(({ cashPart }) => ({ cashPart: r2(cashPart + amount), entry: null }))
+      },
+      cardAccepted() {
+        const { card } = get()
+        if (card) void during(() => charged(card, true))
+      },
+      cardDeclined() {
+        if (!get().busy) set({ card: null })
+      },
+    }
+  })

@@ -1,0 +1,76 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { closeTicket } from '../payment/close-ticket'
+import type { Payable, PayableBill } from '../payment/payable'
+import { currentBill, type RegisterBill } from '../register/bill'
+import { type CartLine, useCartStore } from '../register/cart'
+import { lastAnswer } from '../register/catalogue'
+import { registerFlags } from '../register/flags'
+import { openSplit } from '../register/order'
+import { usePosScreenStore } from '../register/screen'
+import { asksCardType } from '../register/settings'
+import { addPrepaidLine } from './prepaid-lines'
+
+const screen = usePosScreenStore
+
+const billOf = lastAnswer(
+  (
+    { amountDue, mealCap }: RegisterBill,
+    lines: CartLine[],
+    prepaid: PaymentLine[],
+    roundingStep: number,
+    busy: boolean,
+  ): PayableBill => ({
+    total: amountDue,
+    mealCap,
+    prepaid,
+    roundingStep,
+    busy,
+    items: lines.map((line) => ({
+      id: line.id,
+      name: line.product_name,
+      qty: line.qty,
+      total: r2(lineNet(line)),
+    })),
+  }),
+)
+
+/** The order in the register, to be paid. */
+export function registerPayable(): Payable {
+  const { paymentPreset, rtOn } = screen.getState()
+  const unlessClosing = (step: () => unknown) => () => {
+    if (!screen.getState().closingTicket) step()
+  }
+  return {
+    orderId: useCartStore.getState().orderId,
+    bill() {
+      const { prepaidLines, cashRounding, closingTicket } = screen.getState()
+      return billOf(currentBill(), useCartStore.getState().items, prepaidLines, cashRounding, closingTicket)
+    },
+    watch(changed) {
+      const ends = [useCartStore.subscribe(changed), screen.subscribe(changed)]
+      return () => {
+        for (const end of ends) end()
+      }
+    },
+    askCardType: asksCardType(screen.getState()),
+    lotteryOn: rtOn,
+    presetMediaLabel: paymentPreset,
+
+    onClose: unlessClosing(() => screen.setState({ showPayment: false })),
+    onPaid: closeTicket,
+    onPrepaidLine: addPrepaidLine,
+    onSplit: registerFlags().tablesOn
+      ? unlessClosing(() => {
+          screen.setState({ showPayment: false })
+          void openSplit()
+        })
+      : undefined,
+    onGiftCard: () => screen.setState({ giftScanCode: null, redeemingGiftCard: true }),
+    onScanVoucher: async () => {
+      throw new Error('not built: vouchers in the payment')
+    },
+    onCashShown: (cdCash) => screen.setState({ cdCash }),
+  }
+}
