@@ -36,7 +36,7 @@ export function NumpadKey({
       disabled={disabled}
       aria-label={name}
       className={mergeClassNames(
-        'flex h-18 items-center justify-center rounded-xl border-2 px-2 text-2xl font-semibold tabular-nums',
+        'flex h-[72px] items-center justify-center rounded-xl border-2 px-2 text-2xl font-semibold tabular-nums',
         'short:h-[54px] low:h-[46px]',
         'transition-[transform,background-color,opacity] duration-100 active:scale-95 active:bg-secondary',
         'disabled:pointer-events-none disabled:opacity-40',
