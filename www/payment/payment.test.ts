@@ -1,3 +1,4 @@
+import '../shell/testing'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { forgetCardAuth, getCardAuth, rememberCardAuth } from '../register/card-auths'
 import { translator } from '../shell/i18n/translator'
