@@ -8,7 +8,14 @@ import type { LayerName } from './layers'
 import { swallowNextClick } from './swallow-click'
 import { useKeys } from './use-keys'
 
-const WIDTHS = { sm: 'max-w-md', md: 'max-w-xl', lg: 'max-w-3xl', xl: 'max-w-5xl' }
+const WIDTHS = {
+  sm: 'max-w-md',
+  md: 'max-w-xl',
+  lg: 'max-w-3xl',
+  xl: 'max-w-5xl',
+  /** Without any page around it. */
+  full: 'h-full max-w-none rounded-none border-0',
+}
 
 export interface DialogProps {
   on?: LayerName
@@ -34,7 +41,10 @@ export function Dialog({ on = 'sheet', onClose, ...rest }: DialogProps) {
   return (
     <Layer
       on={on}
-      className="inset-0 flex animate-fade items-center justify-center bg-shade/45 p-4"
+      className={mergeClassNames(
+        'inset-0 flex animate-fade items-center justify-center bg-shade/45',
+        rest.width !== 'full' && 'p-4',
+      )}
       onPointerDown={(event) => {
         if (event.target !== event.currentTarget || !onClose) return
         swallowNextClick()

@@ -1,0 +1,65 @@
+import { CreditCard } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../format/money'
+import { Button } from '../ui/button'
+import { Dialog } from '../ui/dialog'
+import type { CardCharge } from './payment'
+import type { PaymentView } from './payment-dialog'
+
+/** The card pays on a terminal that the till doesn't hear: the cashier says whether it was accepted. */
+export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentView & { card: CardCharge }) {
+  const { t } = useTranslation()
+  const { kind, cents, fault } = card
+  const { cashPart, cardType } = payment
+  const busy = bill.busy || payment.busy
+  const left = Math.max(0, amounts.rest - cents / 100)
+  const details = [
+    kind === 'meal' && t('pos.media.meal_voucher'),
+    kind === 'part' && t('pos.pay_now.part_left', { amount: formatMoney(left) }),
+    kind !== 'meal' && payable.askCardType && t(`pos.media.${cardType}`),
+    kind === 'final' && cashPart > 0 && `${t('pos.cash_part')}: ${formatMoney(cashPart)}`,
+  ].filter(Boolean)
+  return (
+    <Dialog
+      width="full"
+      title={t('pos.payment')}
+      // Only the answer ends this: a card may have been charged.
+      onKey={({ key }) => key !== 'Tab'}
+      footer={
+        <div className="flex items-center justify-between gap-4">
+          <Button
+            variant="secondary"
+            className="h-16 min-w-36 px-6 text-lg"
+            disabled={busy}
+            onClick={payment.cardDeclined}
+          >
+            {t('pos.card_declined_btn')}
+          </Button>
+          <Button
+            variant="success"
+            className="h-16 w-[min(30rem,60vw)] text-xl font-semibold"
+            disabled={busy}
+            onClick={payment.cardAccepted}
+          >
+            {t('pos.card_accepted_btn')}
+          </Button>
+        </div>
+      }
+    >
+      <div className="flex h-full flex-col items-center justify-center gap-3 text-center">
+        <CreditCard className="size-14 text-primary-ink" />
+        <p className="text-lg font-medium text-muted-foreground">{t('pos.card_amount_due')}</p>
+        <p className="text-7xl leading-none font-bold tracking-tight tabular-nums">
+          {formatMoney(cents / 100)}
+        </p>
+        {details.length > 0 && <p className="text-lg">{details.join(' · ')}</p>}
+        {fault && (
+          <p role="alert" className="mt-4 max-w-xl rounded-xl bg-warning-soft px-5 py-3 text-warning-ink">
+            {fault}
+          </p>
+        )}
+        <p className="mt-6 text-2xl font-semibold">{t('pos.card_confirm_prompt')}</p>
+      </div>
+    </Dialog>
+  )
+}

@@ -1,0 +1,126 @@
+import { ReceiptText } from 'lucide-react'
+import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { formatMoney } from '../format/money'
+import { getCardAuth } from '../register/card-auths'
+import type { Translate } from '../shell/i18n/translator'
+import { Button } from '../ui/button'
+import { Dialog } from '../ui/dialog'
+import { isTyping } from '../ui/keys'
+import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
+import { CardQuestion } from './card-question'
+import { CartLines } from './cart-lines'
+import { paymentKeys } from './keys'
+import { NameQuestion } from './name-question'
+import type { Payable, PayableBill } from './payable'
+import { createPayment, type Payment } from './payment'
+import { PaymentPad } from './payment-pad'
+import { PaymentSide } from './payment-side'
+
+/** What the parts of the dialog draw. */
+export interface PaymentView {
+  payable: Payable
+  bill: PayableBill
+  payment: Payment
+  amounts: Amounts
+}
+
+/** Takes the customer's money, in any mix of media, and hands the complete payment to the payable. */
+export function PaymentDialog({ payable }: { payable: Payable }) {
+  const { t } = useTranslation()
+  const [store] = useState(() => createPayment(payable))
+  const [pressKey] = useState(() => paymentKeys(store.getState))
+  const payment = useStore(store)
+  const bill = useSyncExternalStore(payable.watch, payable.bill)
+  const [cartOpen, showCart] = useState(false)
+  useEffect(() => store.getState().open(), [store])
+
+  const amounts = amountsOf(payment, bill, allowsPartialCard(payable))
+  const view: PaymentView = { payable, bill, payment, amounts }
+  const blocked = bill.busy || payment.busy
+  if (payment.card) return <CardQuestion {...view} card={payment.card} />
+
+  const count = bill.items.reduce((sum, { qty }) => sum + qty, 0)
+  const cartTitle = t('pos.pay_now.cart', { count })
+  return (
+    <Dialog
+      width="full"
+      title={t('pos.payment')}
+      closeLabel={t('common.close')}
+      onClose={payable.onClose}
+      onKey={(event) => {
+        const { key, target, timeStamp } = event
+        if (key === 'Tab') return
+        if (isTyping(event)) {
+          if (key !== 'Escape') return
+          ;(target as HTMLElement).blur()
+          return true
+        }
+        if (key === 'Escape' && !blocked) return
+        if (!blocked) pressKey(key, timeStamp)
+        return true
+      }}
+      footer={<Footer {...view} blocked={blocked} />}
+    >
+      <div className="flex h-full gap-6 max-md:flex-col">
+        {bill.items.length > 0 && (
+          <section className="flex w-72 shrink-0 flex-col rounded-xl bg-muted p-4 max-xl:hidden 2xl:w-88">
+            <h3 className="pb-2 text-sm font-medium text-muted-foreground">{cartTitle}</h3>
+            <CartLines {...bill} />
+          </section>
+        )}
+        <PaymentPad {...view}>
+          {bill.items.length > 0 && (
+            <Button variant="secondary" className="xl:hidden" onClick={() => showCart(true)}>
+              <ReceiptText className="size-4" />
+              {t('pos.pay_now.show_cart')} ({count})
+            </Button>
+          )}
+        </PaymentPad>
+        {!amounts.fullyCovered || amounts.started ? <PaymentSide {...view} blocked={blocked} /> : null}
+      </div>
+      {cartOpen && (
+        <Dialog title={cartTitle} closeLabel={t('common.close')} onClose={() => showCart(false)}>
+          <CartLines {...bill} />
+        </Dialog>
+      )}
+      {payment.naming && <NameQuestion onAnswer={payment.name} />}
+    </Dialog>
+  )
+}
+
+function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked: boolean }) {
+  const { t } = useTranslation()
+  const charged = getCardAuth(payable.orderId)
+  return (
+    <div className="flex items-center gap-4">
+      <Button
+        variant="secondary"
+        size="lg"
+        className="h-16 min-w-36 text-lg"
+        disabled={blocked}
+        onClick={payable.onClose}
+      >
+        {t('common.cancel')}
+      </Button>
+      <p role="status" className="min-w-0 flex-1 text-balance text-sm font-medium text-warning-ink">
+        {charged && t('pos.card_already_authorized', { amount: formatMoney(charged.cents / 100) })}
+      </p>
+      <Button
+        variant="success"
+        className="h-16 w-[min(30rem,60vw)] whitespace-normal px-4 text-balance text-xl leading-tight font-semibold"
+        disabled={blocked || !amounts.canValidate}
+        onClick={payment.validate}
+      >
+        {confirmLabel(t, payment, amounts)}
+      </Button>
+    </div>
+  )
+}
+
+function confirmLabel(t: Translate, { method }: Payment, { fullyCovered, partial, amount, due }: Amounts) {
+  if (fullyCovered) return t('pos.close_check')
+  if (partial) return t(`pos.pay_now.confirm_part_${method}`, { amount: formatMoney(amount) })
+  return t(`pos.pay_now.confirm_${method}`, { amount: formatMoney(method === 'cash' ? due : amount) })
+}

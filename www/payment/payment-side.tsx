@@ -1,0 +1,193 @@
+import { EXTRA_MEDIA, type Media } from '@zoltpos/pos-core/payments'
+import { Banknote, ChevronDown, CreditCard, Minus, Plus, Split, X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../format/money'
+import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
+import { Field, TextField } from '../ui/field'
+import { Segmented } from '../ui/segmented'
+import type { PaymentView } from './payment-dialog'
+
+type SideProps = PaymentView & { blocked: boolean }
+
+/** How the customer pays, and what is paid already. */
+export function PaymentSide(props: SideProps) {
+  const { t } = useTranslation()
+  const { payable, payment, amounts } = props
+  return (
+    <aside className="flex w-80 shrink-0 flex-col gap-4 overflow-y-auto max-md:w-full 2xl:w-96">
+      {!amounts.fullyCovered && <Methods {...props} />}
+      <PaidList {...props} />
+      {payable.lotteryOn && (
+        <Field label={t('pos.lottery_code_label')}>
+          {(control) => (
+            <TextField
+              {...control}
+              autoCapitalize="characters"
+              placeholder={t('pos.lottery_code_ph')}
+              value={payment.lotteryCode}
+              onChange={({ target }) => payment.setLotteryCode(target.value)}
+            />
+          )}
+        </Field>
+      )}
+    </aside>
+  )
+}
+
+function Methods({ payable, payment, blocked }: SideProps) {
+  const { t } = useTranslation()
+  const { method, othersOpen } = payment
+  return (
+    <div className="flex flex-col gap-2.5">
+      <h3 className="text-sm font-medium text-muted-foreground">{t('pos.pay_now.how')}</h3>
+      <div className="grid grid-cols-2 gap-2.5">
+        <Method chosen={method === 'cash'} onClick={() => payment.choose('cash')}>
+          <Banknote className="size-7" />
+          {t('pos.method_cash')}
+        </Method>
+        <Method chosen={method === 'card'} onClick={() => payment.choose('card')}>
+          <CreditCard className="size-7" />
+          {t('pos.method_card')}
+        </Method>
+      </div>
+      {payable.askCardType && method === 'card' && (
+        <Segmented
+          label={t('pos.card_type_question')}
+          value={payment.cardType}
+          onChange={payment.chooseCardType}
+          options={[
+            { value: 'card_debit', label: t('pos.media.card_debit') },
+            { value: 'card_credit', label: t('pos.media.card_credit') },
+          ]}
+        />
+      )}
+      <Button
+        variant="outline"
+        className="h-12 justify-between"
+        aria-expanded={othersOpen}
+        onClick={payment.toggleOthers}
+      >
+        {t('pos.pay_now.others')}
+        <ChevronDown className={mergeClassNames('size-5 transition-transform', othersOpen && 'rotate-180')} />
+      </Button>
+      {othersOpen && (
+        <div className="grid grid-cols-2 gap-2">
+          {EXTRA_MEDIA.map((media) => (
+            <Button
+              key={media}
+              variant="secondary"
+              className="h-14 whitespace-normal px-2 leading-tight"
+              disabled={blocked}
+              onClick={() => payment.pay(media)}
+            >
+              {t(`pos.media.${media}`)}
+            </Button>
+          ))}
+          <p className="col-span-2 text-xs text-muted-foreground">{t('pos.pay_media_hint')}</p>
+        </div>
+      )}
+      {payable.onSplit && (
+        <Button variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
+          <Split className="size-4" />
+          {t('pos.split_bill')}
+        </Button>
+      )}
+    </div>
+  )
+}
+
+const Method = (props: { chosen: boolean; onClick: () => void; children: ReactNode }) => (
+  <button
+    type="button"
+    aria-pressed={props.chosen}
+    onClick={props.onClick}
+    className={mergeClassNames(
+      'flex h-24 flex-col items-center justify-center gap-2 rounded-xl border-2 text-lg font-semibold transition-colors short:h-20',
+      props.chosen ? 'border-primary bg-primary-soft text-primary-ink' : 'border-input hover:bg-accent',
+    )}
+  >
+    {props.children}
+  </button>
+)
+
+function PaidList({ bill, payment, blocked }: SideProps) {
+  const { t } = useTranslation()
+  const { cashPart, extra } = payment
+  if (!cashPart && !bill.prepaid.length && !extra.length) return null
+  return (
+    <section>
+      <h3 className="text-sm font-medium text-muted-foreground">{t('pos.pay_now.already_paid')}</h3>
+      <ul className="mt-1 divide-y divide-border">
+        {cashPart > 0 && (
+          <Paid media="cash" amount={cashPart} onRemove={blocked ? undefined : payment.takeBackCash} />
+        )}
+        {bill.prepaid.map((line, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: lines have no other name, and are only added.
+          <Paid key={`prepaid-${at}`} {...line} />
+        ))}
+        {extra.map((line, at) => (
+          <Paid
+            // biome-ignore lint/suspicious/noArrayIndexKey: as above.
+            key={`extra-${at}`}
+            {...line}
+            onQty={(qty) => payment.setVouchers(at, qty)}
+            onRemove={blocked ? undefined : () => payment.takeBack(at)}
+          />
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+interface PaidProps {
+  media: Media
+  amount: number
+  label?: string | null
+  qty?: number | null
+  onQty?: (qty: number) => void
+  onRemove?: () => void
+}
+
+function Paid({ media, amount, label, qty, onQty, onRemove }: PaidProps) {
+  const { t } = useTranslation()
+  const name = t(`pos.media.${media}`)
+  return (
+    <li className="flex min-h-touch flex-wrap items-center gap-x-2 py-1">
+      <span className="min-w-0 flex-1 text-sm font-medium">
+        {name}
+        {label && <span className="block truncate text-xs font-normal text-muted-foreground">{label}</span>}
+      </span>
+      <span className="font-semibold tabular-nums">{formatMoney(amount)}</span>
+      {onRemove && (
+        <Button
+          variant="ghost"
+          size="icon"
+          className="-mr-2"
+          aria-label={`${t('common.delete')}: ${name}`}
+          onClick={onRemove}
+        >
+          <X className="size-4" />
+        </Button>
+      )}
+      {media === 'meal_voucher' && qty && onQty && (
+        <span className="flex w-full items-center gap-2 text-sm tabular-nums">
+          <Button
+            variant="secondary"
+            size="icon"
+            aria-label="−"
+            disabled={qty <= 1}
+            onClick={() => onQty(qty - 1)}
+          >
+            <Minus className="size-4" />
+          </Button>
+          <span className="min-w-8 text-center font-semibold">{qty}×</span>
+          <Button variant="secondary" size="icon" aria-label="+" onClick={() => onQty(qty + 1)}>
+            <Plus className="size-4" />
+          </Button>
+        </span>
+      )}
+    </li>
+  )
+}
