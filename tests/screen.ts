@@ -1,3 +1,5 @@
+import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { CHANNELS, type ChannelName, type EventName } from '@zoltpos/pos-core/channel-table'
 import { memoryLog } from '@zoltpos/till/log'
 import { type BrowserContextOptions, chromium } from 'playwright-core'
@@ -5,36 +7,32 @@ import { startBridge } from '../backend/ipc/bridge'
 import { createRegistry } from '../backend/ipc/registry'
 import { findBrowser } from '../backend/shell/browser'
 import { servePages } from '../backend/shell/pages'
+import type { TillProcess } from './till'
 
-type Answers = { [N in ChannelName]?: (...args: never[]) => unknown }
-
-interface ScreenOptions {
-  answers?: Answers
-  settings?: Record<string, string>
-  /** Logged in as this cashier; without one the login page shows. */
-  staff?: { name: string; role: string }
+interface View {
   route?: string
   language?: string
   /** The built interface. */
   pages?: string
+  /** What the page finds in its local storage. */
+  stored?: Record<string, string>
   browser?: BrowserContextOptions
 }
 
-const STAFF = { id: 'ada', color: '#0ea5e9', is_supervisor: 0 }
+type Answers = { [N in ChannelName]?: (...args: never[]) => unknown }
+
+interface ScreenOptions extends View {
+  answers?: Answers
+  settings?: Record<string, string>
+  /** Logged in as this cashier; without one the login page shows. */
+  staff?: { name: string; role: string }
+}
 
 /**
- * The built interface in a real browser, over the real bridge, with a main process that says and answers what a
- * test wants: for events whose sender can't be had.
+ * The interface over the real bridge, with a main process that says and answers what a test wants: for events whose
+ * sender can't be had.
  */
-export async function openScreen({
-  answers = {},
-  settings = {},
-  staff,
-  route = '',
-  language = 'en',
-  pages = 'dist/www',
-  browser: context = {},
-}: ScreenOptions = {}) {
+export async function openScreen({ answers = {}, settings = {}, staff, ...view }: ScreenOptions = {}) {
   const stored: Record<string, string> = { onboarding_completed: '1', 'pos.idle_enabled': '0', ...settings }
   const calls: [channel: string, ...args: unknown[]][] = []
   const standard: Answers = {
@@ -46,61 +44,98 @@ export async function openScreen({
     'db-recovery:status': () => ({ needed: false }),
     'device:mode:get': () => ({ mode: 'pos' }),
     'app:version': () => '1.0.0',
-    'flags:list': () => [],
   }
-  const registry = createRegistry(memoryLog())
+  const log = memoryLog()
+  const registry = createRegistry(log)
   for (const [channel, entry] of Object.entries(CHANNELS)) {
-    registry.handle(channel, (...args: never[]) => {
-      calls.push([channel, ...args])
-      const name = channel as ChannelName
+    const name = channel as ChannelName
+    registry.handle(name, (...args: never[]) => {
+      calls.push([name, ...args])
       const answer = answers[name] ?? standard[name] ?? ('alone' in entry ? entry.alone : () => null)
       return (answer as (...args: never[]) => unknown)(...args)
     })
   }
   const bridge = await startBridge({
     registry,
-    log: memoryLog(),
+    log,
     port: 0,
     token: 'screen',
     context: { sender: { id: 1 }, senderFrame: { url: '' } },
-    otherwise: servePages(pages),
+    otherwise: servePages(view.pages ?? PAGES),
   })
-
-  const program = findBrowser()
-  if (!program) throw new Error('no Chromium found: install it, or name it in ZOLT_BROWSER')
-  const browser = await chromium.launch({ executablePath: program, args: ['--no-sandbox'] })
-  const window = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...context })
-  const kept = {
-    'zoltpos-lang': language,
-    sound_enabled: '0',
-    ...(staff && {
-      'zoltpos-auth': JSON.stringify({
-        state: { currentStaff: { ...STAFF, ...staff }, isAuthenticated: true, stayLoggedIn: true },
-        version: 0,
-      }),
-    }),
+  const login = staff && {
+    state: {
+      currentStaff: { id: 'ada', is_supervisor: 0, ...staff },
+      isAuthenticated: true,
+      stayLoggedIn: true,
+    },
+    version: 0,
   }
-  await window.addInitScript((values) => {
-    for (const [key, value] of Object.entries(values))
-      if (!localStorage.getItem(key)) localStorage.setItem(key, value)
-  }, kept)
-  const page = await window.newPage()
-  const faults: string[] = []
-  page.on('pageerror', (error) => faults.push(String(error)))
-  const streaming = page.waitForResponse((response) => response.url().includes('/events'))
-  await page.goto(`http://127.0.0.1:${bridge.port()}/#key=screen&route=${encodeURIComponent(route)}`)
-  await streaming
-  await page.waitForFunction(() => document.body.classList.contains('app-ready'))
-
+  const window = await openWindow(bridge.port(), 'screen', {
+    ...view,
+    stored: { ...(login && { 'zoltpos-auth': JSON.stringify(login) }), ...view.stored },
+  })
   return {
-    page,
-    faults,
+    ...window,
     settings: stored,
     emit: (event: EventName, payload?: unknown) => bridge.broadcast(event, [payload]),
     called: (channel: ChannelName) => calls.filter(([name]) => name === channel).map(([, ...args]) => args),
     async close() {
-      await browser.close()
+      await window.close()
       bridge.close()
     },
   }
+}
+
+/** The interface of a real main process. */
+export async function openTillScreen(till: TillProcess, view: View = {}) {
+  const pages = servePages(view.pages ?? PAGES)
+  const server = createServer((asked, reply) =>
+    /^\/(invoke|events)/.test(asked.url ?? '') ? forward(till.base, asked, reply) : void pages(asked, reply),
+  )
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
+  const window = await openWindow((server.address() as AddressInfo).port, till.token, view)
+  return {
+    ...window,
+    async close() {
+      await window.close()
+      server.close()
+    },
+  }
+}
+
+const PAGES = 'dist/www'
+
+function forward(base: string, asked: IncomingMessage, reply: ServerResponse) {
+  const { method, headers } = asked
+  const passed = request(`${base}${asked.url}`, { method, headers }, (answer) => {
+    reply.writeHead(answer.statusCode ?? 502, answer.headers)
+    answer.pipe(reply)
+  })
+  passed.on('error', () => reply.destroy())
+  reply.on('close', () => passed.destroy())
+  asked.pipe(passed)
+}
+
+async function openWindow(port: number, token: string, view: View) {
+  const { route = '', language = 'en', stored, browser: context } = view
+  const program = findBrowser()
+  if (!program) throw new Error('no Chromium found: install it, or name it in ZOLT_BROWSER')
+  const browser = await chromium.launch({ executablePath: program, args: ['--no-sandbox'] })
+  const window = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...context })
+  await window.addInitScript(
+    (values) => {
+      for (const [key, value] of Object.entries(values))
+        if (localStorage.getItem(key) === null) localStorage.setItem(key, value)
+    },
+    { 'zoltpos-lang': language, sound_enabled: '0', ...stored },
+  )
+  const page = await window.newPage()
+  const faults: string[] = []
+  page.on('pageerror', (error) => faults.push(String(error)))
+  const streaming = page.waitForResponse((response) => response.url().includes('/events'))
+  await page.goto(`http://127.0.0.1:${port}/#key=${token}&route=${encodeURIComponent(route)}`)
+  await streaming
+  await page.waitForFunction(() => document.body.classList.contains('app-ready'))
+  return { page, faults, close: () => browser.close() }
 }

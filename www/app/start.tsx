@@ -10,7 +10,9 @@ import { applyLiteFx, storedTheme } from './lite-fx'
 const App = lazy(() => import('./app'))
 // Neither the customer's window nor a till that cannot open its database loads the till itself.
 const CustomerDisplay = lazy(() => import('./pages').then((pages) => ({ default: pages.CustomerDisplay })))
-const DbRecoveryScreen = lazy(() => import('./pages').then((pages) => ({ default: pages.DbRecoveryScreen })))
+const DbRecoveryScreen = lazy(() =>
+  import('../recovery/recovery-screen').then(({ DbRecoveryScreen }) => ({ default: DbRecoveryScreen })),
+)
 
 document.documentElement.classList.toggle('dark', storedTheme(localStorage) !== 'light')
 applyLiteFx()
@@ -33,5 +35,5 @@ function mountInterface() {
 
 // The customer's window needs no database of its own; a till whose database cannot be opened can do nothing else.
 const recovery = customerDisplayWindow ? null : await api.invoke('db-recovery:status').catch(() => null)
-if (recovery?.needed) show(<DbRecoveryScreen state={recovery} />)
+if (recovery?.needed) show(<DbRecoveryScreen status={recovery} />)
 else mountInterface()
