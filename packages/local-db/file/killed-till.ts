@@ -31,7 +31,9 @@ function sell() {
 sell()
 
 async function copy() {
-  for (;;)
+  for (;;) {
     await backupDatabase(db, path.join(dir, 'backups', `zoltpos-data-${process.pid}-${performance.now()}.db`))
+    say('copied')
+  }
 }
 if (copyWorker) copy()

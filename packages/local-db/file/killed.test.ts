@@ -17,20 +17,17 @@ const repeat = (round: () => Promise<void>) =>
     }),
   )
 
-/** Runs a till and ends its process at a random moment; answers the sales that it acknowledged. */
-async function sellUntilKilled(
-  script: string,
-  place: TestPlace,
-  [fromMs, toMs]: [number, number],
-  copyWorker = '',
-) {
+/** Runs a till and ends its process within `ms` of a line that it says; answers the sales that it acknowledged. */
+async function sellUntilKilled(script: string, place: TestPlace, ms: number, copyWorker = '') {
   const till = spawn(process.execPath, [script, place.dir, copyWorker], {
     stdio: ['ignore', 'pipe', 'inherit'],
   })
+  const line = copyWorker ? 'copied' : 'start'
   let output = ''
   till.stdout.setEncoding('utf8').on('data', (text: string) => {
-    if (!output) setTimeout(() => till.kill('SIGKILL'), fromMs + Math.random() * (toMs - fromMs))
+    const said = output.includes(line)
     output += text
+    if (!said && output.includes(line)) setTimeout(() => till.kill('SIGKILL'), Math.random() * ms)
   })
   await new Promise((ended) => till.once('close', ended))
   // A line that was cut off was never acknowledged.
@@ -63,8 +60,8 @@ test('a till that is killed while it starts for the first time or sells has ever
   await repeat(async () => {
     const place = emptyFolder()
     const sold = [
-      ...(await sellUntilKilled(script, place, [0, 300])),
-      ...(await sellUntilKilled(script, place, [0, 300])),
+      ...(await sellUntilKilled(script, place, 300)),
+      ...(await sellUntilKilled(script, place, 300)),
     ]
     const { db, column } = reopen(place)
     expect(lost(sold, column('SELECT id AS value FROM rooms'))).toEqual([])
@@ -86,8 +83,8 @@ test('a till that is killed while its old database is converted has every old sa
     const place = emptyFolder()
     fs.copyFileSync(old.file('old.db'), place.file('kelvo-os.db'))
     const sold = [
-      ...(await sellUntilKilled(script, place, [0, 400])),
-      ...(await sellUntilKilled(script, place, [0, 400])),
+      ...(await sellUntilKilled(script, place, 400)),
+      ...(await sellUntilKilled(script, place, 400)),
     ]
     const { db, column } = reopen(place)
     expect(column('SELECT count(*) AS value FROM receipts')).toEqual([5000])
@@ -103,8 +100,7 @@ test('a till that is killed while it copies leaves only whole backups', async ()
   const worker = bundle('packages/local-db/backup-worker.ts')
   const place = emptyFolder()
   const sold: string[] = []
-  for (let kill = 0; kill < KILLS; kill++)
-    sold.push(...(await sellUntilKilled(script, place, [300, 700], worker)))
+  for (let kill = 0; kill < KILLS; kill++) sold.push(...(await sellUntilKilled(script, place, 300, worker)))
   const { db, column } = reopen(place)
   expect(lost(sold, column('SELECT id AS value FROM rooms'))).toEqual([])
   const backups = fs.readdirSync(place.backupsDir).filter((name) => name.endsWith('.db'))
