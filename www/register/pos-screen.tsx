@@ -1,14 +1,20 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { PosDialogs } from '../register-dialogs/pos-dialogs'
+import { LoadingScreen } from '../ui/loading-screen'
 import { useCartStore } from './cart'
 import { CartPanel } from './cart-panel/cart-panel'
 import { KeypadSheet } from './cart-panel/keypad'
 import { CataloguePanel } from './catalogue-panel/catalogue-panel'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
+import { OwnDialogs } from './own-dialogs'
 import { register } from './register'
 import { usePosScreenStore } from './screen'
+
+const RetailLayout = lazy(() =>
+  import('./retail/retail-layout').then((module) => ({ default: module.RetailLayout })),
+)
 
 /** The page on which a sale is rung up. */
 export default function PosScreen() {
@@ -21,13 +27,18 @@ export default function PosScreen() {
   const { retailOn } = useRegisterFlags()
   return (
     <>
-      {retailOn ? null : (
+      {retailOn ? (
+        <Suspense fallback={<LoadingScreen />}>
+          <RetailLayout />
+        </Suspense>
+      ) : (
         <div className="flex h-full">
           <CataloguePanel />
           <CartPanel />
         </div>
       )}
       <KeypadSheet />
+      <OwnDialogs />
       <PosDialogs />
     </>
   )

@@ -45,19 +45,6 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
         </span>
         <span className="font-semibold tabular-nums">{formatMoney(net)}</span>
       </div>
-      <div className="flex items-baseline gap-3 text-xs text-muted-foreground">
-        <span data-unit-price className="flex-1 tabular-nums">
-          {formatMoney(line.unit_price)} {t('pos.unit_each')}
-        </span>
-        {kitchen && line.db_id && (
-          <span
-            data-item-status
-            className={mergeClassNames('font-medium', sent ? 'text-success-ink' : 'text-warning-ink')}
-          >
-            {t(STATUS[line.status as keyof typeof STATUS] ?? 'pos.status_pending')}
-          </span>
-        )}
-      </div>
       {Boolean(line.discount_value && line.discount_value > 0) && (
         <Deduction
           name={`−${line.discount_type === 'percent' ? `${line.discount_value}%` : formatMoney(line.discount_value!)}`}
@@ -67,19 +54,39 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
       {promotions?.map(({ name, amount }) => (
         <Deduction key={name} name={name} amount={amount} />
       ))}
-      <div className="-mx-1.5 mt-0.5 flex items-center gap-1">
+      <div className="-mx-1.5 flex items-center gap-1">
         <button
           type="button"
           data-item-comment
           title={t('pos.edit_item_notes')}
           onClick={() => openModifier(line)}
-          className={mergeClassNames(
-            'flex h-11 min-w-0 flex-1 items-center gap-2 rounded-lg px-1.5 text-left text-xs text-muted-foreground transition-colors hover:bg-accent',
-            line.notes && 'font-medium text-warning-ink',
-          )}
+          className="flex min-h-11 min-w-0 flex-1 flex-col justify-center gap-px rounded-lg px-1.5 text-left text-xs text-muted-foreground transition-colors hover:bg-accent"
         >
-          <MessageSquareText className="size-4 shrink-0" />
-          <span className="truncate">{line.notes || t('pos.item_comment')}</span>
+          <span className="flex max-w-full gap-1.5">
+            <span data-unit-price className="tabular-nums">
+              {formatMoney(line.unit_price)} {t('pos.unit_each')}
+            </span>
+            {kitchen && line.db_id && (
+              <span
+                data-item-status
+                className={mergeClassNames(
+                  'truncate font-medium',
+                  sent ? 'text-success-ink' : 'text-warning-ink',
+                )}
+              >
+                {t(STATUS[line.status as keyof typeof STATUS] ?? 'pos.status_pending')}
+              </span>
+            )}
+          </span>
+          <span
+            className={mergeClassNames(
+              'flex max-w-full items-center gap-1',
+              line.notes && 'font-medium text-primary-ink',
+            )}
+          >
+            <MessageSquareText className="size-3.5 shrink-0" />
+            <span className="truncate">{line.notes || t('pos.item_comment')}</span>
+          </span>
         </button>
         <Step name="-" onClick={() => step(-1)}>
           <Minus className="size-5" />

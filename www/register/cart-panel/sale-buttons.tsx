@@ -22,8 +22,8 @@ interface SaleButtonsProps {
 /** Where an order goes from here: to the kitchen, to the guest, to the payment. */
 export function SaleButtons({ compact, keypadButton }: SaleButtonsProps) {
   const { kitchenOn } = useRegisterFlags()
-  const pay = <PayButton />
-  const keypad = keypadButton && <KeypadButton />
+  const pay = <PayButton stacked={compact} />
+  const keypad = keypadButton && <KeypadButton compact={compact} />
   if (compact)
     return (
       <div className="flex gap-1.5">
@@ -63,7 +63,7 @@ function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
       aria-label={iconOnly ? text : undefined}
       aria-busy={busy}
       disabled={busy}
-      className={mergeClassNames(SECOND, 'relative overflow-hidden', iconOnly && 'h-14 w-14')}
+      className={mergeClassNames(SECOND, 'relative overflow-hidden', iconOnly && 'h-14 w-12')}
       onClick={() => {
         if (suiteUiOn) usePosScreenStore.setState({ kitchenDialogOpen: true })
         else void report(register.sendComanda())
@@ -115,7 +115,7 @@ function PrecontoButton({ iconOnly }: { iconOnly?: boolean }) {
       title={t('pos.preconto')}
       aria-label={iconOnly ? t('pos.preconto') : undefined}
       disabled={empty || busy}
-      className={mergeClassNames(SECOND, iconOnly && 'h-14 w-14')}
+      className={mergeClassNames(SECOND, iconOnly && 'h-14 w-12')}
       onClick={() => void report(printPreconto())}
     >
       <ReceiptText className="size-5" />
@@ -124,22 +124,26 @@ function PrecontoButton({ iconOnly }: { iconOnly?: boolean }) {
   )
 }
 
-function PayButton() {
+function PayButton({ stacked }: { stacked: boolean }) {
   const { t } = useTranslation()
   const { dueAfterPrepaid } = useBill()
   const empty = useCartStore((cart) => !cart.items.length)
   return (
     <Button
       disabled={empty}
-      className="h-14 min-w-0 flex-1 gap-2.5 rounded-xl text-lg font-semibold tabular-nums"
+      className={mergeClassNames(
+        'h-14 min-w-0 flex-1 gap-2.5 rounded-xl text-lg font-semibold tabular-nums',
+        stacked && 'flex-col gap-0 px-1 leading-tight',
+      )}
       onClick={() => void report(register.openPayment())}
     >
-      {t('pos.pay')} <span>{formatMoney(dueAfterPrepaid)}</span>
+      <span className={stacked ? 'text-xs font-medium' : ''}>{t('pos.pay')}</span>{' '}
+      <span>{formatMoney(dueAfterPrepaid)}</span>
     </Button>
   )
 }
 
-function KeypadButton() {
+function KeypadButton({ compact }: { compact: boolean }) {
   const { t } = useTranslation()
   const title = t('pos.numpad_open')
   return (
@@ -147,7 +151,7 @@ function KeypadButton() {
       variant="outline"
       title={title}
       aria-label={title}
-      className="size-14 px-0"
+      className={compact ? 'h-14 w-12 px-0' : 'size-14 px-0'}
       onClick={() => usePosScreenStore.setState({ numpadOpen: true })}
     >
       <Grid3x3 className="size-5" />

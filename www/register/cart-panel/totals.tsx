@@ -96,11 +96,13 @@ function Total({ amount, compact }: { amount: number; compact: boolean }) {
         <span className="text-base font-medium">{t('common.total')}</span>
         <ChevronDown
           className={mergeClassNames(
-            'size-4 flex-1 text-muted-foreground transition-transform [object-position:left]',
+            'size-4 text-muted-foreground transition-transform',
             open && 'rotate-180',
           )}
         />
-        <span className="text-2xl font-semibold tabular-nums tracking-tight">{formatMoney(amount)}</span>
+        <span className="ml-auto text-2xl font-semibold tabular-nums tracking-tight">
+          {formatMoney(amount)}
+        </span>
       </button>
       {open && (
         <div

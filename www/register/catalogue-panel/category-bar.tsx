@@ -29,26 +29,28 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const { barcodeOn } = useRegisterFlags()
   const [editMode] = usePosField('editMode')
   const [searchOpen] = usePosField('searchOpen')
+  const oneLine = isAndroid()
+  const tools = (
+    <div className="ml-auto flex shrink-0 gap-1">
+      {!editMode && <CategoryListButton />}
+      {barcodeOn && <ReaderToggle />}
+      <SortButton view={view} />
+      <ToolButton
+        icon={<Sparkles />}
+        title={t('pos.special_functions')}
+        onClick={() => usePosScreenStore.setState({ specialOpen: true })}
+      />
+      {editMode && canManage && <EditTools />}
+    </div>
+  )
   return (
     <CategoryScrollBar
-      oneLine={isAndroid()}
+      oneLine={oneLine}
       className={mergeClassNames(
         'shrink-0 px-3 py-2',
         editMode && 'mx-3 my-1 rounded-xl border-2 border-dashed border-primary/50 px-2',
       )}
-      trailing={
-        <div className="flex shrink-0 gap-1">
-          {!editMode && <CategoryListButton />}
-          {barcodeOn && <ReaderToggle />}
-          <SortButton view={view} />
-          <ToolButton
-            icon={<Sparkles />}
-            title={t('pos.special_functions')}
-            onClick={() => usePosScreenStore.setState({ specialOpen: true })}
-          />
-          {editMode && canManage && <EditTools />}
-        </div>
-      }
+      trailing={oneLine && tools}
     >
       {!editMode && (
         <ToolButton
@@ -60,6 +62,7 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
         />
       )}
       <Chips view={view} canManage={canManage} />
+      {!oneLine && tools}
     </CategoryScrollBar>
   )
 }

@@ -43,6 +43,7 @@ export function CategoryChip({ cat, active, onClick, onLongPress, editMode, icon
       style={chipColours(color, active)}
       className={mergeClassNames(
         CHIP,
+        !iconOnly && 'max-w-48 grow',
         active && !color && 'bg-foreground text-background',
         active && 'shadow-sm',
         iconOnly && 'w-12 px-0',
@@ -55,7 +56,7 @@ export function CategoryChip({ cat, active, onClick, onLongPress, editMode, icon
       ) : (
         <CategoryIcon icon={icon} className={iconOnly ? 'size-6 text-xl' : 'size-5 text-base'} />
       )}
-      {!iconOnly && <span className="max-w-44 truncate">{name}</span>}
+      {!iconOnly && <span className="truncate">{name}</span>}
     </button>
   )
 }

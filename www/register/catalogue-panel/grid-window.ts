@@ -16,8 +16,15 @@ interface GridWindow {
   below: number
 }
 
-/** Which items of a grid are worth drawing. All rows are as high as its first item. */
-export function useGridWindow(grid: RefObject<HTMLElement | null>, count: number): GridWindow {
+/**
+ * Which items of a grid are worth drawing, inside the nearest `data-scroller`. All rows are as high as its first
+ * `data-tile`. Without a number of columns there are as many as fit.
+ */
+export function useGridWindow(
+  grid: RefObject<HTMLElement | null>,
+  count: number,
+  wantedColumns?: number,
+): GridWindow {
   const [shape, setShape] = useState<GridWindow>({ columns: 4, from: 0, until: 40, above: 0, below: 0 })
 
   useLayoutEffect(() => {
@@ -28,7 +35,7 @@ export function useGridWindow(grid: RefObject<HTMLElement | null>, count: number
       const rem = Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
       const gap = Number.parseFloat(getComputedStyle(element).rowGap) || 0
       const fitting = Math.floor((element.clientWidth + gap) / (COLUMN_REM * rem + gap))
-      const columns = Math.min(MOST, Math.max(FEWEST, fitting))
+      const columns = wantedColumns ?? Math.min(MOST, Math.max(FEWEST, fitting))
       const item = element.querySelector<HTMLElement>('[data-tile]')
       const row = (item?.offsetHeight ?? 7 * rem) + gap
       const rows = Math.ceil(count / columns)
@@ -54,7 +61,7 @@ export function useGridWindow(grid: RefObject<HTMLElement | null>, count: number
       size.disconnect()
       scroller.removeEventListener('scroll', measure)
     }
-  }, [grid, count])
+  }, [grid, count, wantedColumns])
   return shape
 }
 

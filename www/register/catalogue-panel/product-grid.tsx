@@ -76,7 +76,7 @@ export function ProductGrid({ view, search, canManage }: ProductGridProps) {
             data-tile={products.length ? undefined : true}
             title={t('pos.catalog_edit.tile_new_product_title')}
             onClick={() => setEditingProduct('new')}
-            className="flex min-h-28 flex-col items-center justify-center gap-1.5 rounded-xl border-2 border-dashed border-input px-2 text-center text-sm font-medium text-muted-foreground transition-colors hover:bg-accent"
+            className="flex min-h-26 flex-col items-center justify-center gap-1.5 rounded-xl border-2 border-dashed border-input px-2 text-center text-sm font-medium text-muted-foreground transition-colors hover:bg-accent"
           >
             <Plus className="size-6" />
             {t('pos.catalog_edit.tile_new_product')}

@@ -52,9 +52,9 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
     <div
       data-tile
       className={mergeClassNames(
-        'panel group relative flex h-28 flex-col overflow-hidden rounded-xl shadow-sm transition-[transform,box-shadow] duration-100',
+        'panel group relative flex h-26 flex-col overflow-hidden rounded-xl shadow-sm transition-[transform,box-shadow] duration-100',
         'has-[>button:active]:scale-[.97] has-[>button:active]:shadow-none',
-        pictures && 'h-[calc(6.25rem+var(--pos-tile-img-h))]',
+        pictures && 'h-[calc(6rem+var(--pos-tile-img-h))]',
         soldOut && !editing && 'opacity-50',
         editing && 'ring-2 ring-primary/50',
         selected && 'ring-2 ring-destructive',
@@ -83,15 +83,16 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
               {t('pos.supply_shortage', { names: product.supply_shortage })}
             </span>
           )}
-          <span className="mt-auto flex items-baseline justify-between gap-2">
+          <span className="mt-auto flex items-end justify-between gap-2">
             <span className="text-base font-semibold tabular-nums">{formatMoney(price)}</span>
-            {soldOut && (
+            {soldOut ? (
               <span className="truncate text-xs font-semibold text-destructive-ink">{t('pos.sold_out')}</span>
-            )}
-            {level === 'low' && (
+            ) : level === 'low' ? (
               <span className="truncate text-xs font-semibold text-warning-ink">
                 {t('pos.low_stock', { count: stock })}
               </span>
+            ) : (
+              !pictures && <Emblem product={product} />
             )}
           </span>
         </span>
@@ -127,6 +128,13 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
 
 const hasDetails = ({ description, ingredients, allergens, nutriscore, image_url }: Product) =>
   Boolean(description || ingredients || allergens || nutriscore || image_url)
+
+/** The category's icon, where there is no picture to tell articles apart by. */
+const Emblem = ({ product: { category_icon, category_color } }: { product: Product }) => (
+  <span style={{ color: category_color ?? undefined }} className="opacity-60">
+    <CategoryIcon icon={category_icon} className="size-6 text-2xl" />
+  </span>
+)
 
 function Picture({ product }: { product: Product }) {
   const source = imageSource(product.image_url)

@@ -1,0 +1,96 @@
+import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { TextKey } from '../../shell/i18n/keys'
+import { Button } from '../../ui/button'
+import { Dialog } from '../../ui/dialog'
+import { messageOf } from '../message'
+
+/** One thing at a time; what failed stands in the dialog, which keeps what was typed. */
+export function useFormAction() {
+  const { t } = useTranslation()
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState('')
+  const run = async (action: () => Promise<unknown>, failed: 'err_save_failed' | 'err_delete_failed') => {
+    setError('')
+    setBusy(true)
+    try {
+      await action()
+    } catch (fault) {
+      console.error('[POS] catalogue change failed:', fault)
+      setError(t(`pos.catalog_edit.${failed}`, { msg: messageOf(fault) }))
+    } finally {
+      setBusy(false)
+    }
+  }
+  return { busy, error, refuse: (key: TextKey) => setError(t(key)), run }
+}
+
+interface FormDialogProps {
+  title: string
+  form: ReturnType<typeof useFormAction>
+  onClose: () => void
+  onSave: () => void
+  /** For what exists already: the question before it goes, and what deletes it. */
+  deletion?: { question: string; onDelete: () => void }
+  children: ReactNode
+}
+
+export function FormDialog({ title, form, onClose, onSave, deletion, children }: FormDialogProps) {
+  const { t } = useTranslation()
+  const [asking, setAsking] = useState(false)
+  const { busy, error } = form
+  return (
+    <Dialog
+      width="md"
+      title={title}
+      onClose={onClose}
+      closeLabel={t('common.close')}
+      footer={
+        asking ? (
+          <>
+            <Button variant="outline" size="lg" disabled={busy} onClick={() => setAsking(false)}>
+              {t('common.cancel')}
+            </Button>
+            <Button variant="destructive" size="lg" disabled={busy} onClick={deletion?.onDelete}>
+              {t('common.delete')}
+            </Button>
+          </>
+        ) : (
+          <>
+            {deletion && (
+              <Button
+                variant="ghost"
+                size="lg"
+                className="text-destructive-ink"
+                disabled={busy}
+                onClick={() => setAsking(true)}
+              >
+                {t('common.delete')}
+              </Button>
+            )}
+            <Button variant="outline" size="lg" disabled={busy} onClick={onClose}>
+              {t('common.cancel')}
+            </Button>
+            <Button size="lg" disabled={busy} onClick={onSave}>
+              {t('common.save')}
+            </Button>
+          </>
+        )
+      }
+    >
+      <div className="flex flex-col gap-4">
+        {children}
+        {asking && (
+          <p role="alert" className="rounded-xl bg-destructive-soft px-4 py-3 text-sm text-destructive-ink">
+            {deletion?.question}
+          </p>
+        )}
+        {error && (
+          <p role="alert" className="text-sm font-medium text-destructive-ink">
+            {error}
+          </p>
+        )}
+      </div>
+    </Dialog>
+  )
+}

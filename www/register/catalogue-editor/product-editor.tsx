@@ -1,0 +1,238 @@
+import { type CentsEntry, numpadAppend, numpadBackspace, numpadValue } from '@zoltpos/pos-core/numpad'
+import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
+import { Delete, Info, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { CategoryIcon } from '../../icons/category-icon'
+import { api } from '../../shell/api'
+import { Button } from '../../ui/button'
+import { Field, TextField } from '../../ui/field'
+import { NumpadKey } from '../../ui/numpad'
+import { Switch } from '../../ui/switch'
+import { TouchSelect } from '../../ui/touch-select'
+import type { Category, Product } from '../screen'
+import { DEFAULT_CATEGORY_COLOR } from './category-editor'
+import { FormDialog, useFormAction } from './form-dialog'
+
+interface ProductEditorProps {
+  product: Product | 'new'
+  categories: readonly Category[]
+  defaultCategoryId: string | null
+  onClose: () => void
+  onSaved: () => void
+}
+
+/** What a shop changes at the till; the rest of an article is the back office's. */
+export function ProductEditor(props: ProductEditorProps) {
+  const { product, categories, defaultCategoryId, onClose, onSaved } = props
+  const { t } = useTranslation()
+  const known = product === 'new' ? null : product
+  const form = useFormAction()
+  const [name, setName] = useState(known?.name ?? '')
+  const [categoryId, setCategoryId] = useState(
+    () => (known ? known.category_id : (defaultCategoryId ?? categories[0]?.id)) ?? '',
+  )
+  const [barcode, setBarcode] = useState(known?.barcode ?? '')
+  const [price, setPrice] = useState<CentsEntry>(known ? String(Math.round(known.price * 100)) : null)
+  const [vatRate, setVatRate] = useState(String(known?.vat_rate ?? 10))
+  const [active, setActive] = useState(known?.active !== 0)
+
+  const save = () => {
+    if (!name.trim()) return form.refuse('pos.catalog_edit.err_name_required')
+    if (reservedCodeKind(barcode)) return form.refuse('pos.catalog_edit.err_barcode_reserved')
+    const data = {
+      name: name.trim(),
+      category_id: categoryId || null,
+      price: numpadValue(price) ?? 0,
+      vat_rate: Number.parseFloat(vatRate.replace(',', '.')) || 0,
+      barcode: barcode.trim() || null,
+    }
+    return form.run(async () => {
+      if (known) await api.updateProduct(known.id, { ...data, active: Number(active) })
+      else {
+        const { id } = await api.createProduct(data)
+        // A new article is made active, whatever it was created with.
+        if (!active) await api.updateProduct(id, { active: 0 })
+      }
+      onSaved()
+    }, 'err_save_failed')
+  }
+
+  return (
+    <FormDialog
+      title={
+        known ? t('pos.catalog_edit.edit_product', { name: known.name }) : t('pos.catalog_edit.new_product')
+      }
+      form={form}
+      onClose={onClose}
+      onSave={() => void save()}
+      deletion={
+        known
+          ? {
+              question: t('pos.catalog_edit.delete_product_confirm'),
+              onDelete: () =>
+                void form.run(async () => {
+                  await api.deleteProduct(known.id)
+                  onSaved()
+                }, 'err_delete_failed'),
+            }
+          : undefined
+      }
+    >
+      <div className="grid gap-x-6 gap-y-4 sm:grid-cols-[1fr_14rem]">
+        <div className="flex flex-col gap-4">
+          <Field label={t('pos.catalog_edit.label_name')}>
+            {(control) => (
+              <TextField
+                {...control}
+                autoFocus
+                value={name}
+                onChange={(event) => setName(event.target.value)}
+              />
+            )}
+          </Field>
+          <CategoryChoice categories={categories} chosen={categoryId} onChoose={setCategoryId} form={form} />
+          <Field label={t('pos.catalog_edit.label_barcode')}>
+            {(control) => (
+              <TextField
+                {...control}
+                inputMode="numeric"
+                value={barcode}
+                placeholder={t('pos.catalog_edit.barcode_ph')}
+                onChange={(event) => setBarcode(event.target.value)}
+              />
+            )}
+          </Field>
+          <Field label={t('pos.catalog_edit.label_vat')}>
+            {(control) => (
+              <TextField
+                {...control}
+                type="number"
+                step={0.5}
+                min={0}
+                value={vatRate}
+                onChange={(event) => setVatRate(event.target.value)}
+              />
+            )}
+          </Field>
+        </div>
+        <PricePad price={price} onChange={setPrice} />
+      </div>
+      <Switch on={active} onChange={setActive} label={t('pos.catalog_edit.label_active')} />
+      <p className="flex gap-2 text-sm text-muted-foreground">
+        <Info className="mt-0.5 size-4 shrink-0" />
+        {t('pos.catalog_edit.info_full_edit')}
+      </p>
+    </FormDialog>
+  )
+}
+
+interface PricePadProps {
+  price: CentsEntry
+  onChange: (price: CentsEntry) => void
+}
+
+function PricePad({ price, onChange }: PricePadProps) {
+  const { t } = useTranslation()
+  const key = (digits: string) => (
+    <NumpadKey
+      key={digits}
+      label={digits}
+      className="h-12 text-lg short:h-11"
+      onClick={() => onChange(numpadAppend(price, digits))}
+    />
+  )
+  return (
+    <div className="flex flex-col gap-1.5">
+      <span className="text-sm font-medium">{t('pos.catalog_edit.label_price_ttc')}</span>
+      <output className="flex h-12 items-center justify-end rounded-lg border border-input bg-muted px-3 text-2xl font-semibold tabular-nums">
+        {formatMoney(numpadValue(price) ?? 0)}
+      </output>
+      <div className="grid grid-cols-3 gap-1.5">
+        {['7', '8', '9', '4', '5', '6', '1', '2', '3', '0', '00'].map(key)}
+        <NumpadKey
+          label={<Delete className="size-5" />}
+          name={t('pos.catalog_edit.price_backspace')}
+          className="h-12 text-muted-foreground short:h-11"
+          onClick={() => onChange(numpadBackspace(price))}
+        />
+      </div>
+    </div>
+  )
+}
+
+interface CategoryChoiceProps {
+  categories: readonly Category[]
+  chosen: string
+  onChoose: (id: string) => void
+  form: ReturnType<typeof useFormAction>
+}
+
+/** The category, or a new one made on the way. */
+function CategoryChoice({ categories, chosen, onChoose, form }: CategoryChoiceProps) {
+  const { t } = useTranslation()
+  const [added, setAdded] = useState<Pick<Category, 'id' | 'name' | 'icon'>[]>([])
+  const [naming, setNaming] = useState<string | null>(null)
+  const add = () =>
+    form.run(async () => {
+      const name = naming!.trim()
+      const { id } = await api.createCategory({
+        name,
+        color: DEFAULT_CATEGORY_COLOR,
+        icon: null,
+        printer_target: 'kitchen',
+      })
+      setAdded((before) => [...before, { id, name, icon: null }])
+      onChoose(id)
+      setNaming(null)
+    }, 'err_save_failed')
+
+  return (
+    <Field label={t('pos.catalog_edit.label_category')}>
+      {(control) => (
+        <>
+          <div className="flex gap-2">
+            <TouchSelect {...control} value={chosen} onChange={(event) => onChoose(event.target.value)}>
+              <option value="">{t('pos.catalog_edit.label_no_category')}</option>
+              {[...categories, ...added].map(({ id, name, icon }) => (
+                <option key={id} value={id}>
+                  <span className="flex items-center gap-2">
+                    <CategoryIcon icon={icon} />
+                    {name}
+                  </span>
+                </option>
+              ))}
+            </TouchSelect>
+            <Button
+              variant="outline"
+              size="icon"
+              className="size-11"
+              aria-expanded={naming !== null}
+              title={t('pos.catalog_edit.tile_new_category_title')}
+              aria-label={t('pos.catalog_edit.tile_new_category_title')}
+              onClick={() => setNaming(naming === null ? '' : null)}
+            >
+              <Plus className="size-5" />
+            </Button>
+          </div>
+          {naming !== null && (
+            <div className="flex gap-2">
+              <TextField
+                autoFocus
+                value={naming}
+                placeholder={t('pos.catalog_edit.new_category')}
+                aria-label={t('pos.catalog_edit.new_category')}
+                onChange={(event) => setNaming(event.target.value)}
+                onKeyDown={(event) => event.key === 'Enter' && naming.trim() && void add()}
+              />
+              <Button className="h-11" disabled={!naming.trim() || form.busy} onClick={() => void add()}>
+                {t('common.add')}
+              </Button>
+            </div>
+          )}
+        </>
+      )}
+    </Field>
+  )
+}

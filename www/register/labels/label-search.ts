@@ -1,0 +1,43 @@
+interface Labelled {
+  name: string
+  barcode?: string | number | null
+  sku?: string | null
+  active?: number | null
+}
+
+export const labelCode = ({ barcode }: Pick<Labelled, 'barcode'>) => String(barcode ?? '').trim()
+
+/** As people type it: without accents and capitals. */
+export const foldSearchText = (text: string) =>
+  text
+    .normalize('NFD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .toLowerCase()
+    .trim()
+
+function labelMatchScore(product: Labelled, query: string): number {
+  if (!query) return 1
+  const codes = [foldSearchText(labelCode(product)), foldSearchText(product.sku ?? '')]
+  const name = foldSearchText(product.name)
+  if (codes.includes(query)) return 100
+  if (codes.some((code) => code.startsWith(query))) return 80
+  if (name.startsWith(query)) return 60
+  if (name.includes(query)) return 40
+  return codes.some((code) => code.includes(query)) ? 20 : 0
+}
+
+/** Articles that can have a label, the best match first. */
+export function searchLabelProducts<Product extends Labelled>(
+  products: readonly Product[],
+  query: string,
+  limit = 60,
+): Product[] {
+  const wanted = foldSearchText(query)
+  return products
+    .filter((product) => product.active !== 0 && labelCode(product))
+    .map((product) => ({ product, score: labelMatchScore(product, wanted) }))
+    .filter(({ score }) => score > 0)
+    .sort((a, b) => b.score - a.score || a.product.name.localeCompare(b.product.name))
+    .slice(0, limit)
+    .map(({ product }) => product)
+}

@@ -1,0 +1,62 @@
+import { r2 } from '@zoltpos/pos-core/money'
+import { formatMoney } from '../../format/money'
+import { translator } from '../../shell/i18n/translator'
+import { uiError, uiPrompt, useDialogStore } from '../../state/dialogs'
+import { addDepartment } from '../adding'
+import { type Category, type Product, usePosScreenStore } from '../screen'
+
+type Placed = { active?: number | null; sort_order: number }
+
+const inOrder = <Row extends Placed>(rows: Row[]) =>
+  rows.filter(({ active }) => active !== 0).sort((a, b) => a.sort_order - b.sort_order)
+
+/** The departments of the shop; a department's place in the list is its number on the tiles. */
+export const topCategories = (categories: readonly Category[]): Category[] =>
+  inOrder(categories.filter(({ parent_id }) => !parent_id))
+
+/** A department sells its own articles and those of its subcategories. */
+export function articlesOf(
+  categoryId: string,
+  categories: readonly Category[],
+  products: readonly Product[],
+): Product[] {
+  const own = new Set([
+    categoryId,
+    ...categories.filter(({ parent_id }) => parent_id === categoryId).map(({ id }) => id),
+  ])
+  return inOrder(products.filter(({ category_id }) => category_id && own.has(category_id)))
+}
+
+const { t } = translator
+
+/** How many of the next article. */
+export async function askPendingQty(): Promise<void> {
+  const answer = await uiPrompt({
+    title: t('retail.qty.title'),
+    message: t('retail.qty.ask'),
+    numeric: true,
+    placeholder: '1',
+  })
+  if (answer === null) return
+  const pendingQty = Math.round(Number.parseFloat(answer))
+  if (pendingQty > 0 && Number.isFinite(pendingQty)) usePosScreenStore.setState({ pendingQty })
+  else await uiError(t('retail.qty.invalid'))
+}
+
+/** Sells an amount typed by hand on a department. */
+export async function askDepartmentPrice(category: Category): Promise<void> {
+  const { name } = category
+  const answer = await uiPrompt({
+    title: t('retail.rayon.title'),
+    message: t('retail.rayon.ask', { name }),
+    numeric: true,
+    placeholder: '0.00',
+  })
+  if (answer === null) return
+  const price = r2(Number.parseFloat(answer))
+  if (!(price > 0 && Number.isFinite(price))) return void uiError(t('retail.rayon.invalid'))
+  addDepartment(category, price)
+  await useDialogStore
+    .getState()
+    .success(t('retail.rayon.added', { name: name.toUpperCase(), price: formatMoney(price) }))
+}

@@ -1,0 +1,177 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { Minus, Plus, X } from 'lucide-react'
+import { memo, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { StatusBar } from '../../frame/status-bar'
+import { mergeClassNames } from '../../ui/class-names'
+import { useBill } from '../bill'
+import { type CartLine, useCartStore } from '../cart'
+import { quantityText } from '../cart-panel/cart-line'
+import { RemovedLinesPanel } from '../cart-panel/removed-lines'
+import { report } from '../message'
+import { useModeBadges } from '../mode-badges'
+import { register } from '../register'
+import { usePosField } from '../screen'
+
+/** A till roll shows its paper, also where nothing is printed on it yet. */
+const RETAIL_CART_ROWS = 14
+
+export function RetailCart() {
+  const { t } = useTranslation()
+  const items = useCartStore((cart) => cart.items)
+  const { promoByItem } = useBill()
+  const [pendingQty] = usePosField('pendingQty')
+  const [removed] = usePosField('removedLines')
+  const [refundMode] = usePosField('refundMode')
+  const [vidangeMode] = usePosField('vidangeMode')
+  return (
+    <section
+      className="retail-cart flex min-w-0 flex-1 flex-col border-r"
+      style={{ borderColor: 'var(--rt-line)' }}
+    >
+      {pendingQty !== null && (
+        <p
+          className="mx-auto mt-3 rounded-full px-5 py-1.5 font-semibold"
+          style={{ background: 'var(--rt-accent)', color: 'var(--rt-on-accent)' }}
+        >
+          × {pendingQty} — {t('retail.qty.pending')}
+        </p>
+      )}
+      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
+        <div className="mx-auto max-w-[720px]">
+          <div className="retail-cart-table">
+            {items.map((line) => (
+              <RetailCartLine key={line.id} line={line} promotions={promoByItem.get(line.id)} />
+            ))}
+            {Array.from({ length: Math.max(0, RETAIL_CART_ROWS - items.length) }, (_, at) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: blank rows are their places.
+              <div key={at} className="retail-line retail-line--blank" />
+            ))}
+          </div>
+          <RemovedLinesPanel lines={removed} className="mt-3" />
+        </div>
+      </div>
+      {vidangeMode && <ModeBanner color="#dc2626">{t('retail.vidange_mode')}</ModeBanner>}
+      {refundMode && <ModeBanner color="#b91c1c">{t('retail.refund_mode')}</ModeBanner>}
+      <RetailTotals />
+      <StatusBar badges={useModeBadges()} />
+    </section>
+  )
+}
+
+interface ModeBannerProps {
+  color: string
+  children: ReactNode
+}
+
+const ModeBanner = ({ color, children }: ModeBannerProps) => (
+  <p
+    role="status"
+    className="retail-mode py-2 text-center font-bold tracking-wide text-white"
+    style={{ background: color }}
+  >
+    {children}
+  </p>
+)
+
+function RetailTotals() {
+  const { t } = useTranslation()
+  const { billTotal, promoAmount } = useBill()
+  const count = useCartStore((cart) => cart.itemCount())
+  const empty = useCartStore((cart) => !cart.items.length)
+  return (
+    <div className="border-t bg-card px-4 pt-2 pb-3" style={{ borderColor: 'var(--rt-line)' }}>
+      <div className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
+        <span className="flex-1">{t('retail.promotions')}</span>
+        {promoAmount > 0 ? `−${formatMoney(promoAmount)}` : formatMoney(0)}
+      </div>
+      <div className="mt-1 flex items-end gap-4">
+        <div className="min-w-0 flex-1">
+          <span className="text-sm font-medium text-muted-foreground">
+            {t('retail.total')} · {t('pos.items_count', { count })}
+          </span>
+          <p
+            className="text-4xl font-bold tabular-nums tracking-tight"
+            style={{ color: 'var(--rt-accent-ink)' }}
+          >
+            {formatMoney(billTotal)}
+          </p>
+        </div>
+        <button
+          type="button"
+          disabled={empty}
+          className="retail-pay-btn min-h-16 min-w-44 px-6 text-2xl font-bold"
+          onClick={() => void report(register.openPayment())}
+        >
+          {t('retail.pay')}
+        </button>
+      </div>
+    </div>
+  )
+}
+
+interface RetailCartLineProps {
+  line: CartLine
+  promotions?: { name: string; amount: number }[]
+}
+
+const RetailCartLine = memo(function RetailCartLine({ line, promotions }: RetailCartLineProps) {
+  const net = lineNet(line)
+  const change = (qty: number) => void report(register.changeQty(line, qty))
+  return (
+    <>
+      <div className="retail-line">
+        <Step name="-" onClick={() => change(line.qty - 1)}>
+          <Minus className="size-5" />
+        </Step>
+        <span className="min-w-9 text-center font-bold tabular-nums">{quantityText(line.qty)}</span>
+        <Step name="+" onClick={() => change(line.qty + 1)}>
+          <Plus className="size-5" />
+        </Step>
+        <span
+          className={mergeClassNames(
+            'min-w-0 flex-1 truncate px-2 font-medium uppercase',
+            net < 0 && 'text-destructive-ink',
+          )}
+        >
+          {net < 0 && '⤺ '}
+          {line.product_name}
+        </span>
+        <span className={mergeClassNames('font-semibold tabular-nums', net < 0 && 'text-destructive-ink')}>
+          {formatMoney(net)}
+        </span>
+        <Step name="x" onClick={() => change(0)}>
+          <X className="size-5 text-muted-foreground" />
+        </Step>
+      </div>
+      {promotions?.map(({ name, amount }) => (
+        <div
+          key={name}
+          className="retail-line-promo flex gap-3 pr-12 pb-1.5 pl-34 text-sm"
+          style={{ color: 'var(--rt-promo)' }}
+        >
+          <span className="min-w-0 flex-1 truncate">↳ {name}</span>
+          <span className="tabular-nums">−{formatMoney(amount)}</span>
+        </div>
+      ))}
+    </>
+  )
+})
+
+interface StepProps {
+  name: string
+  onClick: () => void
+  children: ReactNode
+}
+
+const Step = ({ name, onClick, children }: StepProps) => (
+  <button
+    type="button"
+    aria-label={name}
+    onClick={onClick}
+    className="flex size-11 shrink-0 items-center justify-center transition-transform active:scale-90"
+  >
+    {children}
+  </button>
+)

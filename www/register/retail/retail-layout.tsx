@@ -1,0 +1,24 @@
+import './retail.css'
+import { useAppStore } from '../../state/appearance'
+import { useDialogStore } from '../../state/dialogs'
+import { isTyping } from '../../ui/keys'
+import { useKeys } from '../../ui/use-keys'
+import { askPendingQty } from './departments'
+import { RetailCart } from './retail-cart'
+import { RetailTiles } from './retail-tiles'
+
+/** The register of a shop: a till roll, and large keys for departments. */
+export function RetailLayout() {
+  const theme = useAppStore((state) => state.appearance.retailTheme)
+  useKeys((event) => {
+    if (event.key !== '*' || isTyping(event) || useDialogStore.getState().dialog) return
+    void askPendingQty()
+    return true
+  })
+  return (
+    <div className="retail-ui flex h-full" data-theme-variant={theme}>
+      <RetailCart />
+      <RetailTiles />
+    </div>
+  )
+}
