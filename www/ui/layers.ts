@@ -7,6 +7,7 @@ export const LAYERS = {
   updateCard: 100,
   news: 200,
   sheet: 300,
+  closingTicket: 900,
   notice: 1000,
   training: 1100,
   peerUpdate: 1200,

@@ -1,0 +1,92 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { ArrowLeft } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../format/money'
+import { isOutOfStock, variantPrice } from '../register/line-rules'
+import type { Product, Variant } from '../register/screen'
+import { Badge } from '../ui/badge'
+import { Button } from '../ui/button'
+import { Dialog } from '../ui/dialog'
+import { DialogTitle } from './dialog-title'
+import { axesOf, fewLeft } from './variants'
+
+interface VariantPickerProps {
+  product: Product
+  variants: Variant[]
+  priceList: number
+  onClose: () => void
+  onPick: (variant: Variant) => void
+}
+
+/** Which variant of an article is sold. */
+export function VariantPicker({ product, variants, priceList, onClose, onPick }: VariantPickerProps) {
+  const { t } = useTranslation()
+  const [chosen, choose] = useState<string | null>(null)
+  const base = grossPriceFor(product, priceList)
+  const axes = axesOf(variants, base)
+  const value = axes?.values.find((one) => one.value === chosen)
+  const kicker = (value ? axes?.second : axes?.first) || t('pos.variant_label')
+  const detail = value
+    ? [axes?.first, value.value].filter(Boolean).join(' : ')
+    : `${t('pos.variant_base_price')} ${formatMoney(base)}`
+
+  return (
+    <Dialog
+      width="md"
+      title={<DialogTitle kicker={kicker} title={product.name} detail={detail} />}
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={
+        value && (
+          <Button variant="secondary" size="lg" onClick={() => choose(null)}>
+            <ArrowLeft className="size-4" />
+            {t('pos.variant_back')}
+          </Button>
+        )
+      }
+    >
+      <div className="grid grid-cols-2 gap-3">
+        {axes && !value
+          ? axes.values.map(({ value, from }) => (
+              <Tile key={value} name={value} price={from} onClick={() => choose(value)} />
+            ))
+          : (value?.variants ?? variants).map((variant) => (
+              <Tile
+                key={variant.id}
+                name={(value && variant.axis2_value) || variant.name}
+                price={isOutOfStock(variant) ? null : variantPrice(variant, base)}
+                left={fewLeft(variant)}
+                onClick={() => onPick(variant)}
+              />
+            ))}
+      </div>
+    </Dialog>
+  )
+}
+
+interface TileProps {
+  name: string
+  /** Null: sold out. */
+  price: number | null
+  left?: number | null
+  onClick: () => void
+}
+
+function Tile({ name, price, left, onClick }: TileProps) {
+  const { t } = useTranslation()
+  return (
+    <Button
+      variant="outline"
+      disabled={price === null}
+      onClick={onClick}
+      className="h-auto min-h-20 flex-col items-start justify-between gap-1.5 whitespace-normal p-4 text-left text-base"
+    >
+      <span className="w-full break-words font-semibold">{name}</span>
+      <span className="flex w-full items-center justify-between gap-2 text-sm tabular-nums text-muted-foreground">
+        {price === null ? t('pos.sold_out') : formatMoney(price)}
+        {left && <Badge>{t('pos.variant_stock_left', { n: left })}</Badge>}
+      </span>
+    </Button>
+  )
+}
