@@ -8,7 +8,7 @@ function channels(hex: string): Rgb | null {
 }
 
 /** As above, and three digits stand for six, as the appearance settings allow. */
-const settingChannels = (hex: string) =>
+export const settingChannels = (hex: string) =>
   channels(hex.trim().replace(/^#?([\da-f])([\da-f])([\da-f])$/i, '$1$1$2$2$3$3'))
 
 /** The form of the colour variables of the style sheet: "221 83% 53%". */

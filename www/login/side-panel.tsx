@@ -1,4 +1,5 @@
 import { useTranslation } from 'react-i18next'
+import { DesignIllustration } from '../designs/design-illustration'
 import { uiLocale } from '../format/locale'
 import { useConfigStore } from '../state/config'
 import { AppLogo } from '../ui/app-logo'
@@ -25,7 +26,9 @@ export function SidePanel({ version }: { version: string }) {
         </div>
         {version && <p className="ml-auto self-start text-xs text-muted-foreground">ZoltPOS v{version}</p>}
       </header>
-      <div className="flex min-h-0 flex-1 items-center justify-center py-6" />
+      <div className="my-6 flex min-h-0 flex-1 items-center justify-center [container-type:size]">
+        <DesignIllustration slot="login" className="w-[min(84cqw,100cqh*var(--aspect))]" />
+      </div>
       <footer>
         <p className="text-7xl font-light tabular-nums tracking-tighter">
           {show({ hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}
