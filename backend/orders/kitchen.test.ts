@@ -137,6 +137,29 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   expect(cloud.asked.length).toBe(1)
 })
 
+test('an add-on is listed where its dish is made, and its loss is told there', async () => {
+  const cloud = testCloud()
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const beer = line(shop, id, { product_id: 'beer', product_name: 'Beer' })
+  const ice = line(shop, id, { product_name: 'Ice', parent_item_id: beer })
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.till.clock.advance(900)
+  const item = { qty: 1, note: undefined, station: 'bar' }
+  expect(cloud.asked.map(({ body }) => body)).toMatchObject([
+    {
+      station: 'bar',
+      items: [
+        { ...item, name: 'Beer' },
+        { ...item, name: 'Ice' },
+      ],
+    },
+  ])
+  shop.orders['db:order-items:remove'](ice)
+  await shop.till.clock.advance(900)
+  expect(cloud.asked.length).toBe(2)
+})
+
 test('tickets on the kitchen list end with their lines', async () => {
   const tickets: object[] = []
   const cloud = testCloud(() => accepted({ tickets }))

@@ -52,5 +52,28 @@ export const linesById = (db: Db, lineIds: readonly string[]): KitchenLine[] =>
 export const kdsSentStatus = (db: Db, lineId: string): boolean =>
   db.prepare(`SELECT 1 FROM order_items WHERE id = ? AND status <> 'pending'`).get(lineId) !== undefined
 
-export const kdsItemStation = (db: Db, lineId: string): string =>
-  linesById(db, [lineId])[0]?.printer_target ?? 'kitchen'
+export function kdsItemStation(db: Db, lineId: string): string {
+  const [line] = linesById(db, [lineId])
+  return line ? stationFinder(db, [line])(line) : 'kitchen'
+}
+
+/** An add-on goes where the line that it belongs to is made, whatever its own product says. */
+export function stationFinder(db: Db, lines: readonly KitchenLine[]) {
+  const known = new Map(lines.map((line) => [line.id, line]))
+  const parentOf = ({ parent_item_id }: KitchenLine) => {
+    if (!parent_item_id) return undefined
+    if (!known.has(parent_item_id)) {
+      for (const parent of linesById(db, [parent_item_id])) known.set(parent.id, parent)
+    }
+    return known.get(parent_item_id)
+  }
+  return (line: KitchenLine): string => {
+    const seen = new Set([line])
+    let root = line
+    for (let parent = parentOf(root); parent && !seen.has(parent); parent = parentOf(root)) {
+      seen.add(parent)
+      root = parent
+    }
+    return root.printer_target ?? 'kitchen'
+  }
+}

@@ -1,8 +1,7 @@
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import type { KitchenLine } from '../orders/answers'
 import { comandaLabels, courseNameFor } from './labels'
-import { linesById } from './lines'
+import { linesById, stationFinder } from './lines'
 import { comandaPrinter } from './paper'
 import { buildComandaLines } from './ticket'
 
@@ -21,10 +20,10 @@ export function printComandaTickets(till: Till, orderId: string, lineIds: readon
     const labels = comandaLabels(db)
     const header = headerOf(till, orderId, labels.table)
     const lines = linesById(db, lineIds)
-    const target = stationFinder(till, lines)
+    const stationOf = stationFinder(db, lines)
     for (const station of wanted) {
       const items = lines
-        .filter((line) => target(line) === station)
+        .filter((line) => stationOf(line) === station)
         .map((line) => ({ ...line, name: line.product_name, course: line.course ?? 1 }))
       if (!items.length) continue
       const courseName = (course: number) => courseNameFor(db, course, labels)
@@ -45,25 +44,4 @@ function headerOf({ db, clock }: Till, orderId: string, tableLabel: string): str
   const table = order?.table_name && `${tableLabel} ${order.table_name}`
   const time = localStamp(clock.now()).slice(11, 16)
   return [table, order?.customer_name, order?.cashier, time].filter(Boolean).join(' - ')
-}
-
-/** An add-on goes where the line that it belongs to is made, whatever its own product says. */
-function stationFinder({ db }: Till, lines: readonly KitchenLine[]) {
-  const known = new Map(lines.map((line) => [line.id, line]))
-  const parentOf = ({ parent_item_id }: KitchenLine) => {
-    if (!parent_item_id) return undefined
-    if (!known.has(parent_item_id)) {
-      for (const parent of linesById(db, [parent_item_id])) known.set(parent.id, parent)
-    }
-    return known.get(parent_item_id)
-  }
-  return (line: KitchenLine): string => {
-    const seen = new Set([line])
-    let root = line
-    for (let parent = parentOf(root); parent && !seen.has(parent); parent = parentOf(root)) {
-      seen.add(parent)
-      root = parent
-    }
-    return root.printer_target ?? 'kitchen'
-  }
 }

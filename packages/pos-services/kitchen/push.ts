@@ -4,7 +4,7 @@ import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
 import type { LineStatus } from '../orders/order'
-import { linesOfOrder } from './lines'
+import { linesOfOrder, stationFinder } from './lines'
 import { STATIONS, type Station } from './print'
 
 const PUSH_AFTER_MS = 900
@@ -44,10 +44,12 @@ async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string
     .get(orderId)
   // Nobody may cook what was cancelled while this push waited.
   if (!order) return
-  const sent = linesOfOrder(till.db, orderId).filter((line) => line.status !== 'pending')
+  const all = linesOfOrder(till.db, orderId)
+  const stationOf = stationFinder(till.db, all)
+  const sent = all.filter((line) => line.status !== 'pending')
   let listed: Promise<unknown[]> | undefined
   for (const station of STATIONS) {
-    const lines = sent.filter((line) => (line.printer_target ?? 'kitchen') === station)
+    const lines = sent.filter((line) => stationOf(line) === station)
     const action = kdsStationAction(
       lines.map((line) => line.status),
       lost.has(station),
