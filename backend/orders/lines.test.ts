@@ -21,6 +21,17 @@ test('each change of the lines recomputes the order and raises its version by on
   expect(told.at(-1)?.state?.payload).toMatchObject({ order_id: id, items: [], deleted_ids: [line.id] })
 })
 
+test('an order that was given up while the guests still chose comes back with its first line', () => {
+  const { orders, id, version, row } = openOrder()
+  const status = () => row('SELECT status, closed_at FROM orders')
+  orders['db:orders:update'](id, { status: 'cancelled' })
+  const line = orders['db:order-items:add']({ ...pizza, order_id: id })
+  expect([status(), version(id)]).toEqual([{ status: 'open', closed_at: null }, 3])
+  orders['db:orders:update'](id, { status: 'cancelled' })
+  orders['db:order-items:add']({ ...pizza, order_id: id, parent_item_id: line.id })
+  expect(status()).toMatchObject({ status: 'cancelled' })
+})
+
 test.each([
   ['dine-in', 1, 12],
   ['dine-in', 2, 6],

@@ -94,7 +94,10 @@ test('lines that another till merged into this order leave the one they stood in
   adopt(shop, { order_id: 'merged', items: [pizza] })
   adopt(shop, { order_id: 'kept', items: [{ ...pizza, id: 'beer' }, pizza] })
   expect(shop.orders['db:order-items:list']('kept').length).toBe(2)
-  expect(shop.orders['db:orders:get']('merged')).toMatchObject({ items: [], total: 0 })
+  // Its table is free here too, and an older copy of it changes nothing any more.
+  adopt(shop, { order_id: 'merged', items: [pizza] })
+  expect(shop.orders['db:orders:get']('merged')).toMatchObject({ items: [], total: 0, status: 'cancelled' })
+  expect(shop.orders['db:order-items:list']('kept').length).toBe(2)
 })
 
 test('an order that ended here is not taken over, and a payload without an order is refused', () => {
@@ -106,6 +109,20 @@ test('an order that ended here is not taken over, and a payload without an order
   expect(shop.orders['db:order-items:list']('o').length).toBe(1)
   expect(shop.version('o')).toBe(version)
   expect(adopt(shop, {} as PeerOrder)).toEqual({ ok: false })
+})
+
+test('an order opened here and filled on another till can be cashed here, however long its copy stood empty', () => {
+  const shop = openShop()
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  shop.orders['db:orders:update'](id, { status: 'cancelled' })
+  adopt(shop, { order_id: id, items: [] })
+  expect(shop.orders['db:orders:get'](id).status).toBe('cancelled')
+  adopt(shop, { order_id: id, items: [pizza] })
+  expect(shop.orders['db:orders:open-for-table']('t4')).toMatchObject({
+    id,
+    status: 'in-progress',
+    total: 20,
+  })
 })
 
 test('a bad line undoes the whole adoption', () => {

@@ -1,3 +1,4 @@
+import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -12,10 +13,7 @@ const ROLES = ['admin', 'manager', 'waiter', 'cashier', 'kitchen'] as const
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
-  const profile = tx
-    .prepare<{ country: string }>("SELECT country FROM merchant_tax_profile WHERE id = 'default'")
-    .get()
-  const country = profile?.country || 'IT'
+  const country = loadMerchantProfile(tx).country || 'IT'
   return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, country)).ok)
     .length
 }

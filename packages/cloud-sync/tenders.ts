@@ -21,7 +21,7 @@ export interface GiftCard {
   /** What no other sale holds. */
   available: number
   expired: boolean
-  expires_at?: string
+  expires_at: string | null
   voided: boolean
   /** "credit" marks a credit note. */
   kind: string
@@ -97,7 +97,7 @@ export async function giftCardLookupCloud(till: Till, code: string): Answer<Gift
     balance: numberOf(json.balance),
     available: numberOf(json.available ?? json.balance),
     expired: Boolean(json.expired),
-    expires_at: json.expires_at ? String(json.expires_at) : undefined,
+    expires_at: json.expires_at ? String(json.expires_at) : null,
     voided: Boolean(json.voided),
     kind: String(json.kind ?? ''),
   }
@@ -176,12 +176,12 @@ export async function vidangeDepositLookup(till: Till, ean: string): Answer<Depo
   }
 }
 
-export async function codeResolveCloud(till: Till, code: string): Answer<{ ok: true; kind?: string }> {
+export async function codeResolveCloud(till: Till, code: string): Answer<{ ok: true; kind: string | null }> {
   const query = new URLSearchParams({ code: cleanCode(code) })
   const told = await ask(till, { path: `/api/pos/codes/resolve?${query}`, timeoutMs: 8000 })
   if ('ok' in told) return told
   if (told.json?.ok !== true) return byStatus(told)
-  return { ok: true, kind: told.json.kind ? String(told.json.kind) : undefined }
+  return { ok: true, kind: told.json.kind ? String(told.json.kind) : null }
 }
 
 export async function couponValidateCloud(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
+import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -117,7 +118,7 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
         customer.province,
         language && LANGUAGES.includes(language) ? language : 'fr',
         loyalty_card?.trim() || null,
-        country?.trim().toUpperCase() || shopCountry(tx),
+        country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
         receipt_pref?.trim() || null,
         utcStamp(till.clock.now()),
       ),
@@ -126,10 +127,6 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
   scheduleCustomersPush(till)
   return { id }
 }
-
-const shopCountry = (db: Db) =>
-  db.prepare<{ country: string }>("SELECT country FROM merchant_tax_profile WHERE id = 'default'").get()
-    ?.country || 'IT'
 
 export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { ok: true } {
   const { country, ...others } = patch

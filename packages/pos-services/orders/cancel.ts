@@ -8,12 +8,12 @@ import {
 import { kdsCloseByRef } from '@zoltpos/cloud-sync/kitchen-list'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
-import { isoStamp } from '@zoltpos/pos-core/time'
+import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { logActivity } from '../activity/log'
 import { bcastTable } from './announce'
-import { type Order, orderById } from './order'
+import { type ActiveStatus, type Order, orderById } from './order'
 import { hasValidReceipt } from './paid'
 import { releaseOrderVariants } from './stock'
 
@@ -43,6 +43,42 @@ export async function cancelOrder(
   bcastTable(till, order?.table_id)
   return { ok: true }
 }
+
+/** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
+export function cancelAbandonedOrders(till: Till) {
+  const now = utcStamp(till.clock.now())
+  const abandoned = till.db
+    .prepare<Order>(
+      `SELECT * FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND status = 'open'
+         AND (julianday(?) - julianday(created_at)) * 1440 > 10
+         AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
+    )
+    .all(now)
+  for (const order of abandoned) {
+    const given = till.db.write((tx) => {
+      tx.prepare(`UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?`).run(
+        now,
+        now,
+        order.id,
+      )
+      return giveBackHeld(till, tx, order)
+    })
+    // Not announced: another till may have taken the order over and filled it.
+    reportGivenBack(till, order.id, given)
+  }
+}
+
+/**
+ * A screen or another till may still have an order open that was cancelled here while it was empty. Its first line
+ * brings it back; in a cancelled order nobody would ever see it, nor the bill.
+ */
+export const reviveEmptyOrder = (tx: Tx, orderId: string, status: ActiveStatus): boolean =>
+  tx
+    .prepare(
+      `UPDATE orders SET status = ?, closed_at = NULL WHERE id = ? AND status = 'cancelled'
+         AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
+    )
+    .run(status, orderId).changes > 0
 
 export interface GivenBack {
   giftHolds: number

@@ -1,4 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
+import { isRecord } from '@zoltpos/cloud-sync/fields'
+import { peerStates } from '@zoltpos/cloud-sync/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -64,15 +66,12 @@ export async function lookupHold(till: Till, typed: unknown): Promise<HoldFound>
   return { ok: true, source: 'local', id: hold.id, code, items: linesOf(payload), total: hold.total }
 }
 
-async function lookupElsewhere({ cloud }: Pick<Till, 'cloud'>, code: string): Promise<HoldFound> {
-  if (!cloud.token()) return { ok: false, reason: 'not_found' }
-  const answer = await cloud.request({ path: '/api/pos/peers', timeoutMs: 8_000 })
-  if (!answer.ok || !answer.json) return { ok: false, reason: 'offline' }
-  const { states } = answer.json as { states?: unknown }
-  const entries: (Partial<PeerState> | null)[] = Array.isArray(states) ? states : []
-  const entry = entries.find((state) => state?.entity_type === 'hold' && state.entity_id === code)
-  const payload = entry?.payload as { items?: unknown; total?: unknown } | null | undefined
-  if (!payload) return { ok: false, reason: 'not_found' }
+async function lookupElsewhere(till: Till, code: string): Promise<HoldFound> {
+  if (!till.cloud.token()) return { ok: false, reason: 'not_found' }
+  const states = await peerStates(till, 8_000)
+  if (!states) return { ok: false, reason: 'offline' }
+  const payload = states.find((state) => state.entity_type === 'hold' && state.entity_id === code)?.payload
+  if (!isRecord(payload)) return { ok: false, reason: 'not_found' }
   return { ok: true, source: 'peer', id: null, code, items: linesOf(payload), total: numberOf(payload.total) }
 }
 

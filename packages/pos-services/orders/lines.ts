@@ -10,6 +10,7 @@ import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import { bcastTableForOrder } from './announce'
 import type { LinePatch, NewLine } from './answers'
+import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
 import { giftCardCode } from './line-fields'
 import type { OrderLine } from './order'
@@ -22,6 +23,7 @@ export function addOrderItem(till: Till, line: NewLine): { id: string; vat_rate:
   const id = randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
   till.db.write((tx) => {
+    reviveEmptyOrder(tx, line.order_id, 'open')
     tx.prepare(
       `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
          variant_id, variant_name, parent_item_id, combo_id, gift_card_code, origin_device)

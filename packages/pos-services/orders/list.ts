@@ -34,7 +34,7 @@ export function listOrders(db: Db, filter?: OrderFilter | null): ListedOrder[] {
     return active ? orders.filter(isActive) : orders
   }
   const current = db.prepare<ListedOrder>(ofActive).all(status, status, type, type)
-  if (active) return current
+  if (active || (status && !hasEnded(status))) return current
   const ended = type
     ? db.prepare<ListedOrder>(ofEndedType).all(status, status, type)
     : db.prepare<ListedOrder>(ofEnded).all(status, status)

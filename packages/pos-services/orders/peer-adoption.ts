@@ -4,25 +4,30 @@ import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerLine, PeerOrder } from './answers'
+import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
 import { giftCardCode } from './line-fields'
-import { hasEnded, type OrderLine, orderById } from './order'
+import { endMergedOrder, wasMerged } from './merged'
+import { hasEnded, type Order, type OrderLine, orderById } from './order'
 import { isQtyMap, type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 
 /** Takes over another till's copy of an order. The last adoption wins; an order that ended here stays as it is. */
 export function adoptPeerOrder(
-  { db }: Pick<Till, 'db'>,
+  { db, clock }: Pick<Till, 'db' | 'clock'>,
   peer: PeerOrder | null | undefined,
 ): { ok: true; order_id: string } | { ok: false } {
   const orderId = peer?.order_id
   if (!orderId) return { ok: false }
   return db.write((tx) => {
     const local = orderById(tx, orderId)
-    if (!local || !hasEnded(local.status)) {
+    const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
+    const lines = itemsToAdopt(peer.items, deleted, randomUUID)
+    if (!local || !hasEnded(local.status) || (lines.length && revive(tx, local))) {
       if (!local) openPeerOrder(tx, orderId, peer)
-      replaceLines(tx, orderId, peer)
+      for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
+      replaceLines(tx, orderId, lines, clock.now())
       adoptPeerOrderFields(tx, orderId, peer)
       recomputePaidAmount(tx, orderId)
       recalcOrderTotal(tx, orderId)
@@ -39,13 +44,14 @@ function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: Peer
   ).run(orderId, type ?? 'dine-in', text(table_id), guests ?? 1)
 }
 
-function replaceLines(tx: Tx, orderId: string, { items, deleted_ids }: PeerOrder) {
-  const deleted = mergeDeletions(deletedItemIds(tx, orderId), deleted_ids)
-  for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
+/** Opened here and filled there. One that was merged away stays so: its dishes are on another bill. */
+const revive = (tx: Tx, order: Order) => !wasMerged(order) && reviveEmptyOrder(tx, order.id, 'in-progress')
 
-  const adopted = itemsToAdopt(items, deleted, randomUUID)
+type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
+
+function replaceLines(tx: Tx, orderId: string, adopted: readonly AdoptedLine[], nowMs: number) {
   const local = new Map(linesOf(tx, orderId).map((line) => [line.id, line]))
-  const emptied = takeFromOtherOrders(tx, orderId, adopted, local)
+  const bereft = takeFromOtherOrders(tx, orderId, adopted, local)
   tx.prepare('DELETE FROM order_items WHERE order_id = ?').run(orderId)
   for (const { id, item } of adopted) {
     insertAdopted(tx, orderId, id, item, local.get(id))
@@ -54,7 +60,10 @@ function replaceLines(tx: Tx, orderId: string, { items, deleted_ids }: PeerOrder
 
   // Nothing holds the variant stock of a line that is gone.
   for (const line of local.values()) moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
-  for (const otherId of emptied) recalcOrderTotal(tx, otherId)
+  for (const otherId of bereft) {
+    recalcOrderTotal(tx, otherId)
+    if (!linesOf(tx, otherId).length) endMergedOrder(tx, otherId, orderId, nowMs)
+  }
 }
 
 const linesOf = (db: Db, orderId: string) =>
@@ -67,7 +76,7 @@ function takeFromOtherOrders(
   adopted: readonly { id: string }[],
   local: Map<string, OrderLine>,
 ) {
-  const emptied = new Set<string>()
+  const bereft = new Set<string>()
   for (const { id } of adopted) {
     if (local.has(id)) continue
     const line = tx
@@ -79,9 +88,9 @@ function takeFromOtherOrders(
     if (!line) continue
     tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
     local.set(id, line)
-    emptied.add(line.order_id)
+    bereft.add(line.order_id)
   }
-  return emptied
+  return bereft
 }
 
 export function mergeDeletions(known: readonly string[], fromPeer: unknown): Set<string> {

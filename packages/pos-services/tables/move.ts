@@ -1,4 +1,3 @@
-import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/gift-holds'
 import { kdsCloseByRef } from '@zoltpos/cloud-sync/kitchen-list'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
@@ -10,6 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { logActivity } from '../activity/log'
 import { scheduleKdsPush } from '../kitchen/push'
 import { bcastTable } from '../orders/announce'
+import { endMergedOrder } from '../orders/merged'
 import { activeOrderOf, type Order, orderById } from '../orders/order'
 import { addQty, hasValidReceipt } from '../orders/paid'
 import { parseApplied } from '../orders/stock'
@@ -151,9 +151,12 @@ function mergeRefusal(db: Db, source: Order, into: Order): MergeRefusal | null {
 
 /** Moves an order to a table, or, when another one remains there, into that one. */
 function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string, intoId: string) {
-  const now = isoStamp(nowMs)
   if (orderId === intoId) {
-    tx.prepare('UPDATE orders SET table_id = ?, updated_at = ? WHERE id = ?').run(tableId, now, orderId)
+    tx.prepare('UPDATE orders SET table_id = ?, updated_at = ? WHERE id = ?').run(
+      tableId,
+      isoStamp(nowMs),
+      orderId,
+    )
     return
   }
   // Read now, so that the sums of several orders build up.
@@ -186,11 +189,6 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     stockTaken ? JSON.stringify(taken) : null,
     intoId,
   )
-  for (const hold of takeOrderGiftHolds(tx, orderId)) addOrderGiftHold(tx, intoId, hold)
-  tx.prepare(
-    `UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ?, notes = COALESCE(notes, '') || ?,
-       prepaid_total = 0, loyalty_redeemed = 0, prepaid_lines = NULL, inventory_applied = 0, inventory_applied_lines = NULL
-     WHERE id = ?`,
-  ).run(now, now, `\n[merged into ${intoId}]`, orderId)
+  endMergedOrder(tx, orderId, intoId, nowMs)
   recalcOrderTotal(tx, intoId)
 }

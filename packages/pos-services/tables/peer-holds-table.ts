@@ -1,3 +1,5 @@
+import { fieldsOf, recordsOf } from '@zoltpos/cloud-sync/fields'
+import { peerStates } from '@zoltpos/cloud-sync/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
 
@@ -16,27 +18,16 @@ async function tillHoldsTable({ peers }: Till, url: string, tableId: string): Pr
     if (!answer.ok || !answer.verified) return false
     const state = storedRecord(answer.text)
     if (String(state?.company_id ?? '').trim() !== own) return false
-    return entries(state?.tables).some((table) => table?.id === tableId)
+    return (recordsOf(state?.tables) ?? []).some((table) => table.id === tableId)
   } catch {
     return false
   }
 }
 
-async function cloudHoldsTable({ cloud }: Till, tableId: string): Promise<boolean> {
-  if (!cloud.token()) return false
-  const answer = await cloud.request({ path: '/api/pos/peers', timeoutMs: 3000 })
-  const states = answer.ok ? entries((answer.json as { states?: unknown } | null)?.states) : []
-  return states.some(
-    (state) =>
-      state?.entity_type === 'table' && state.entity_id === tableId && state.payload?.occupied === true,
+async function cloudHoldsTable(till: Till, tableId: string): Promise<boolean> {
+  const states = till.cloud.token() ? await peerStates(till, 3000) : null
+  return (states ?? []).some(
+    ({ entity_type, entity_id, payload }) =>
+      entity_type === 'table' && entity_id === tableId && fieldsOf(payload).occupied === true,
   )
 }
-
-interface Entry {
-  id?: unknown
-  entity_type?: unknown
-  entity_id?: unknown
-  payload?: { occupied?: unknown } | null
-}
-
-const entries = (list: unknown): (Entry | null)[] => (Array.isArray(list) ? list : [])

@@ -2,11 +2,10 @@ import { randomUUID } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { numberOf } from '@zoltpos/pos-core/money'
-import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { logActivity } from '../activity/log'
-import { giveBackHeld, reportGivenBack } from '../orders/cancel'
-import { activeOrderOf, type Order } from '../orders/order'
+import { cancelAbandonedOrders } from '../orders/cancel'
+import { activeOrderOf } from '../orders/order'
 import { editFloor } from './edit-floor'
 import { peerHoldsTable } from './peer-holds-table'
 
@@ -92,29 +91,6 @@ const activeTableOrders = (db: Db) =>
        ORDER BY created_at DESC, rowid DESC`,
     )
     .all()
-
-/** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
-function cancelAbandonedOrders(till: Till) {
-  const now = utcStamp(till.clock.now())
-  const abandoned = till.db
-    .prepare<Order>(
-      `SELECT * FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND status = 'open'
-         AND (julianday(?) - julianday(created_at)) * 1440 > 10
-         AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
-    )
-    .all(now)
-  for (const order of abandoned) {
-    const given = till.db.write((tx) => {
-      tx.prepare("UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?").run(
-        now,
-        now,
-        order.id,
-      )
-      return giveBackHeld(till, tx, order)
-    })
-    reportGivenBack(till, order.id, given)
-  }
-}
 
 export function createTable(till: Till, table: NewTable): { id: string } {
   const id = randomUUID()

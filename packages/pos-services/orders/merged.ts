@@ -1,0 +1,20 @@
+import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/gift-holds'
+import type { Tx } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { Order } from './order'
+
+const MERGED_INTO = '[merged into '
+
+export const wasMerged = ({ notes }: Order): boolean => Boolean(notes?.includes(MERGED_INTO))
+
+/** Ends an order whose lines are on another one now. What it holds of gift cards goes with them. */
+export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: number) {
+  for (const hold of takeOrderGiftHolds(tx, orderId)) addOrderGiftHold(tx, intoId, hold)
+  const now = isoStamp(nowMs)
+  tx.prepare(
+    `UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ?, notes = COALESCE(notes, '') || ?,
+       prepaid_total = 0, loyalty_redeemed = 0, prepaid_lines = NULL, inventory_applied = 0,
+       inventory_applied_lines = NULL
+     WHERE id = ?`,
+  ).run(now, now, `\n${MERGED_INTO}${intoId}]`, orderId)
+}
