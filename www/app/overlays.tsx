@@ -1,4 +1,5 @@
 import { lazy, Suspense } from 'react'
+import { IdleWatcher } from '../idle/idle-watcher'
 import { AppDialogHost } from '../overlays/app-dialog-host'
 import { CriticalUpdateDialog } from '../overlays/critical-update-dialog'
 import { SupervisorDialog } from '../overlays/supervisor-dialog'
@@ -23,6 +24,7 @@ export const Overlays = () => (
 /** On a till only. */
 export const TillOverlays = () => (
   <Suspense fallback={null}>
+    <IdleWatcher />
     <VoidReasonDialog />
   </Suspense>
 )

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { DeviceStatusIndicator } from '../idle/device-status-indicator'
 import { api } from '../shell/api'
 import { useAuthStore } from '../state/auth'
 import {
@@ -60,6 +61,7 @@ export function StatusBar({ badges = [], global = false }: StatusBarProps) {
       </div>
       <StatusBadges modes={badges} />
       <div className="flex flex-1 items-center justify-end gap-4">
+        <DeviceStatusIndicator variant="bar" />
         {connection === 'backup' && <b className="text-destructive-ink">{t('pos.status_backup')}</b>}
         {connection === 'offline' && <b className="text-warning-ink">{t('pos.status_offline')}</b>}
         {version && <span>v{version}</span>}

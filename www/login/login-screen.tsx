@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Navigate } from 'react-router'
 import { useStore } from 'zustand'
 import { formatWait } from '../format/time'
+import { DeviceStatusIndicator } from '../idle/device-status-indicator'
 import { api } from '../shell/api'
 import { CASHIER_CODE_LENGTH, useAuthStore } from '../state/auth'
 import { AppLogo } from '../ui/app-logo'
@@ -45,6 +46,7 @@ function LoginPage() {
       <SidePanel version={version} />
       <main className="relative flex min-w-0 flex-1 flex-col overflow-y-auto bg-card">
         <div className="flex shrink-0 items-center justify-end gap-4 p-4">
+          <DeviceStatusIndicator />
           <LanguageSwitcher />
         </div>
         <div className="flex flex-1 flex-col items-center justify-center px-6 pb-8">

@@ -43,7 +43,8 @@ export async function pushIdleToCustomerDisplay(on: boolean) {
       // The till may have closed while the settings were read.
       mode: mode === 'closed' ? 'closed' : 'idle',
       veille: true,
-      idle_media_type: type === 'image' || type === 'video' ? type : 'logo',
+      // The pictures of a gallery are there since the till rested; until then its customers see the logo.
+      idle_media_type: type === 'image' || type === 'video' || type === 'gallery' ? type : 'logo',
       idle_media_base64: media?.trim() ? media : null,
       business_name: name || 'ZoltPOS',
     })

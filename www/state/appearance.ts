@@ -109,11 +109,11 @@ export async function primaryColorFromLogo(): Promise<string | null> {
   }
 }
 
-/** A stored picture as an address: a bare value is a PNG in base64. */
-export function imageSource(value: string | null | undefined): string | undefined {
+/** A stored picture as an address: a bare value is a PNG, or what is named, in base64. */
+export function imageSource(value: string | null | undefined, type = 'image/png'): string | undefined {
   const source = value?.trim()
   if (!source) return undefined
-  return /^(data:|https?:|blob:|file:)/i.test(source) ? source : `data:image/png;base64,${source}`
+  return /^(data:|https?:|blob:|file:)/i.test(source) ? source : `data:${type};base64,${source}`
 }
 
 function show(appearance: Appearance) {
