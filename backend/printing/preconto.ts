@@ -1,10 +1,11 @@
 import { r2 } from '@zoltpos/pos-core/money'
 import { type BillFigures, computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import { ticketMerchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
-import { centred, fmtMoney } from '@zoltpos/receipt/text'
+import { centred } from '@zoltpos/receipt/text'
 import { vatDetailsOf } from '@zoltpos/receipt/vat-table'
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
@@ -67,25 +68,17 @@ function plainPreconto(
     vat_details: vatDetailsOf(bill.lines, bill.total),
   })
   return insertBeforeCut(lines, [
-    ...deductionRows(bill, context.lang),
+    ...deductionsOf(bill, context.lang),
     centred(ticketLabels(context.lang).provisional_bill, { bold: true }),
     { kind: 'feed', lines: 1 },
   ])
 }
 
-function deductionRows(bill: BillFigures, language?: string): TicketLine[] {
-  const labels = ticketLabels(language)
-  const taken = (
-    [
-      [labels.discount, r2(bill.lineDiscount + bill.orderDiscount)],
-      [labels.promo, bill.promoTotal],
-      [labels.prepaid, bill.prepaid],
-    ] as const
-  ).filter(([, amount]) => amount > 0)
-  if (taken.length === 0) return []
-  return [
-    { kind: 'two-col', left: labels.gross_total, right: fmtMoney(bill.gross) },
-    ...taken.map(([left, amount]): TicketLine => ({ kind: 'two-col', left, right: `-${fmtMoney(amount)}` })),
-    { kind: 'feed', lines: 1 },
-  ]
+function deductionsOf(bill: BillFigures, language?: string): TicketLine[] {
+  const rows = deductionRows({
+    manual: r2(bill.lineDiscount + bill.orderDiscount),
+    promo: bill.promoTotal,
+    prepaid: bill.prepaid,
+  })
+  return rows.length === 0 ? [] : [...deductionLines(bill.gross, rows, language), { kind: 'feed', lines: 1 }]
 }

@@ -1,6 +1,11 @@
 import { addCashMovement, cashSummary, type NewMovement } from '@zoltpos/sale-flow/cash'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
-import { createInvoice, type InvoiceRequest, listInvoices } from '@zoltpos/sale-flow/invoice'
+import {
+  createInvoice,
+  type InvoiceFilter,
+  type InvoiceRequest,
+  listInvoices,
+} from '@zoltpos/sale-flow/invoice'
 import { correctPayment, type PaymentCorrection } from '@zoltpos/sale-flow/payment-correction'
 import type { RefundRequest } from '@zoltpos/sale-flow/prepare-refund'
 import { nextReceiptNumber } from '@zoltpos/sale-flow/receipt-numbers'
@@ -9,10 +14,10 @@ import {
   type HistoryFilter,
   listDays,
   listReceipts,
-  receiptById,
   receiptDetail,
   receiptHistory,
 } from '@zoltpos/sale-flow/receipt-queries'
+import { receiptById } from '@zoltpos/sale-flow/receipt-row'
 import { lookUpRefund, previewRefund, refundReceipt } from '@zoltpos/sale-flow/refund'
 import type { SaleRequest } from '@zoltpos/sale-flow/sale'
 import { voidReceipt } from '@zoltpos/sale-flow/void-receipt'
@@ -23,7 +28,7 @@ export const receiptChannels = (till: Till) => ({
   'db:receipts:create': (sale: SaleRequest) => createReceipt(till, sale),
 
   'db:receipts:refund-lookup': (receipt: { number: number; year?: number }) => lookUpRefund(till, receipt),
-  'db:receipts:refund-preview': (refund?: RefundRequest) => previewRefund(till, refund),
+  'db:receipts:refund-preview': (refund?: RefundRequest | null) => previewRefund(till, refund),
   'db:receipts:refund': (refund: RefundRequest) => refundReceipt(till, refund),
   'db:receipts:void': (receiptId: string, reason?: string | null, staffId?: string | null) =>
     voidReceipt(till, receiptId, reason, staffId),
@@ -31,12 +36,12 @@ export const receiptChannels = (till: Till) => ({
 
   'db:receipts:count-for-order': (orderId: string) => countForOrder(till.db, orderId),
   'db:receipts:next-number': () => nextReceiptNumber(till.db, new Date(till.clock.now()).getFullYear()),
-  'db:receipts:list': (filter?: { date?: string }) => listReceipts(till.db, filter),
+  'db:receipts:list': (filter?: { date?: string } | null) => listReceipts(till.db, filter),
   'db:receipts:get': (receiptId: string) => receiptById(till.db, receiptId),
-  'db:receipts:history': (filter?: HistoryFilter) => receiptHistory(till.db, filter),
+  'db:receipts:history': (filter?: HistoryFilter | null) => receiptHistory(till.db, filter),
   'db:receipts:detail': (receiptId: string) => receiptDetail(till.db, receiptId),
   'db:receipts:paper': (receiptId: string) => receiptPaper(till, receiptId),
-  'db:day:list': (limit?: number) => listDays(till.db, limit),
+  'db:day:list': (limit?: number | null) => listDays(till.db, limit),
   'pdf:preconto': (orderId: string) => precontoPdf(till, orderId),
   'pdf:receipt': (receiptId: string) => receiptDocument(till, receiptId),
 
@@ -44,6 +49,5 @@ export const receiptChannels = (till: Till) => ({
   'db:cash:summary': () => cashSummary(till),
 
   'db:invoices:create-from-receipt': (invoice: InvoiceRequest) => createInvoice(till, invoice),
-  'db:invoices:list': (filter?: { from?: string; to?: string; limit?: number }) =>
-    listInvoices(till.db, filter),
+  'db:invoices:list': (filter?: InvoiceFilter | null) => listInvoices(till.db, filter),
 })

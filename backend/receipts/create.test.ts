@@ -59,8 +59,8 @@ test('a paid order becomes a numbered receipt with everything that belongs to it
   })
   expect(till.settings.get('receipt_counter')).toBe('1')
   expect(rows('SELECT action FROM activity_log ORDER BY rowid')).toEqual([
-    { action: 'receipt.create' },
     { action: 'loyalty.earn' },
+    { action: 'receipt.create' },
   ])
 })
 
@@ -228,7 +228,8 @@ test('the back office gets the receipt at once, and a silent one holds the till 
   const upload = cloud.asked.find((ask) => ask.path === '/api/pos/receipts/upload')?.body
   expect(upload).toMatchObject({ receipt_number: 1, coupon_code: 'TEN', integrity: { v: 1 }, voided: false })
   expect(upload).not.toHaveProperty('pdf_base64')
-  await vi.waitFor(() => expect(cloud.asked.at(-1)?.body).toHaveProperty('pdf_base64'))
+  // The first PDF loads its writer, which takes a busy machine a while.
+  await vi.waitFor(() => expect(cloud.asked.at(-1)?.body).toHaveProperty('pdf_base64'), 10_000)
 
   cloud.reply = (ask) => (ask.path.endsWith('/upload') ? new Promise(() => {}) : accepted())
   let answered = false

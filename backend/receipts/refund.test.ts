@@ -1,5 +1,7 @@
+import { onPaper } from '@zoltpos/receipt/testing'
 import type { RefundRequest } from '@zoltpos/sale-flow/prepare-refund'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import { closedPrinter, type PrinterDoor } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { expect, test, vi } from 'vitest'
 import { openPrinters } from '../orders/testing'
@@ -57,8 +59,13 @@ test('everything back from a discounted receipt is exactly what was paid', async
   expect(written(await refund([['o1-1', 3]])).total).toBe(-8.99)
 })
 
-test('a credit line among the goods keeps its own VAT rate', async () => {
-  const { order, pay, refund, row } = open()
+test('a credit line among the goods keeps its own VAT rate, and is charged again', async () => {
+  const slip: string[] = []
+  const printAt: PrinterDoor['printAt'] = async (_, lines) => {
+    slip.push(...onPaper(lines))
+    return { ok: true }
+  }
+  const { order, pay, refund, row } = open({ printer: { ...closedPrinter, printAt } })
   order('o1', [
     { unit_price: 9, vat_rate: 10 },
     { product_id: null, unit_price: -2, vat_rate: 21 },
@@ -76,6 +83,10 @@ test('a credit line among the goods keeps its own VAT rate', async () => {
     10: { base: -8.18, vat: -0.82 },
     21: { base: 1.65, vat: 0.35 },
   })
+  expect(slip.filter((line) => line.startsWith('1 x'))).toEqual([
+    '1 x Pizza | -9,00 EUR',
+    '1 x Pizza | 2,00 EUR',
+  ])
 })
 
 test('the parts of a bill split equally never put more back into stock than was taken', async () => {

@@ -45,6 +45,18 @@ function detailOf({ name, qty, unit_price }: BasketLine): string | null {
   return null
 }
 
+/** What was taken off the lines, one row for each kind. */
+export const deductionRows = ({ manual, promo, prepaid }: Omit<Deductions, 'gross' | 'total'>) =>
+  (
+    [
+      ['discount', manual],
+      ['promo', promo],
+      ['prepaid', prepaid],
+    ] as const
+  )
+    .filter(([, amount]) => toCents(amount ?? 0) > 0)
+    .map(([kind, amount]): DeductionRow => ({ kind, amount: r2(amount ?? 0) }))
+
 /**
  * The rows between the sum of the lines and the amount charged. Rows that don't explain the difference to the
  * cent are replaced by one that does.
@@ -52,15 +64,7 @@ function detailOf({ name, qty, unit_price }: BasketLine): string | null {
 export function deductionSummary(deductions: Deductions): { gross: number | null; rows: DeductionRow[] } {
   const gap = toCents(deductions.gross) - toCents(deductions.total)
   if (!(gap > 0)) return { gross: null, rows: [] }
-  const rows = (
-    [
-      ['discount', deductions.manual],
-      ['promo', deductions.promo],
-      ['prepaid', deductions.prepaid],
-    ] as const
-  )
-    .filter(([, amount]) => toCents(amount ?? 0) > 0)
-    .map(([kind, amount]) => ({ kind, amount: r2(amount ?? 0) }))
+  const rows = deductionRows(deductions)
   const explained = rows.reduce((sum, row) => sum + toCents(row.amount), 0)
   return {
     gross: r2(deductions.gross),
@@ -71,8 +75,11 @@ export function deductionSummary(deductions: Deductions): { gross: number | null
 export function renderDeductions(context: { deductions?: Deductions; lang?: string }): TicketLine[] {
   if (!context.deductions) return []
   const { gross, rows } = deductionSummary(context.deductions)
-  if (gross === null) return []
-  const labels = ticketLabels(context.lang)
+  return gross === null ? [] : deductionLines(gross, rows, context.lang)
+}
+
+export function deductionLines(gross: number, rows: readonly DeductionRow[], lang?: string): TicketLine[] {
+  const labels = ticketLabels(lang)
   return [
     { kind: 'two-col', left: labels.gross_total, right: fmtMoney(gross) },
     ...rows.map(

@@ -19,7 +19,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
-import type { ReceiptRow } from './receipt-row'
+import { type ReceiptRow, receiptById } from './receipt-row'
 import { hasRefunds } from './void-receipt'
 
 export interface InvoiceRequest {
@@ -57,7 +57,7 @@ export function createInvoice(till: Till, request: InvoiceRequest): InvoiceAnswe
   const refuse = (reason: Extract<InvoiceAnswer, { ok: false }>['reason'], more = {}) =>
     ({ ok: false, reason, ...more }) as const
   if (!posInvoicingAllowed(db)) return refuse('invoicing_not_available')
-  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(request.receipt_id)
+  const receipt = receiptById(db, request.receipt_id)
   if (!receipt) return refuse('receipt not found')
   if (receipt.voided === 1) return refuse('receipt voided')
   if (receipt.refund_of || receipt.total <= 0) return refuse('refund_receipt')
@@ -180,14 +180,19 @@ export interface ListedInvoice {
   receipt_id: string | null
 }
 
-export const listInvoices = (
-  db: Db,
-  { from, to, limit }: { from?: string; to?: string; limit?: number } = {},
-): ListedInvoice[] =>
-  db
+export interface InvoiceFilter {
+  from?: string
+  to?: string
+  limit?: number
+}
+
+export function listInvoices(db: Db, filter?: InvoiceFilter | null): ListedInvoice[] {
+  const { from, to, limit } = filter ?? {}
+  return db
     .prepare<ListedInvoice>(
       `SELECT id, invoice_number, invoice_year, customer_name, customer_vat, total, sdi_status, created_at, receipt_id
        FROM invoices WHERE created_at >= ? AND created_at <= ?
        ORDER BY invoice_year DESC, invoice_number DESC LIMIT ?`,
     )
     .all(from || '', to ? `${to} 23:59:59` : '9999', limit ?? 100)
+}

@@ -11,7 +11,7 @@ import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { inTurn } from './in-turn'
-import type { ReceiptRow } from './receipt-row'
+import { receiptById } from './receipt-row'
 import type { SentPayment } from './sale'
 import { writePayments } from './write-receipt'
 
@@ -37,7 +37,7 @@ async function correct(
   { receiptId, payments, staffId = null }: PaymentCorrection,
 ): Promise<PaymentCorrected> {
   const { db } = till
-  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+  const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
   if (receipt.voided === 1) return { ok: false, reason: 'voided' }
   if (receipt.refund_of || receipt.total <= 0) return { ok: false, reason: 'refund' }

@@ -13,9 +13,6 @@ export const countForOrder = (db: Db, orderId: string): number =>
     )
     .get(orderId)!.count
 
-export const receiptById = (db: Db, receiptId: string) =>
-  db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
-
 // Every time that a till can store lies between these two.
 const always = { from: '', until: '9999' }
 
@@ -57,7 +54,8 @@ export interface HistoryFilter {
   limit?: number
 }
 
-export function receiptHistory(db: Db, { number, date, limit }: HistoryFilter = {}): HistoryRow[] {
+export function receiptHistory(db: Db, filter?: HistoryFilter | null): HistoryRow[] {
+  const { number, date, limit } = filter ?? {}
   const { from, until } = date ? localDayBounds(date) : always
   const wanted = Number.isFinite(number) && number! > 0 ? Math.trunc(number!) : null
   return db
@@ -131,5 +129,5 @@ export interface DayClosure {
 }
 
 /** Days closed by early releases. */
-export const listDays = (db: Db, limit = 30) =>
-  db.prepare<DayClosure>('SELECT * FROM day_closures ORDER BY date DESC LIMIT ?').all(limit)
+export const listDays = (db: Db, limit?: number | null) =>
+  db.prepare<DayClosure>('SELECT * FROM day_closures ORDER BY date DESC LIMIT ?').all(limit ?? 30)

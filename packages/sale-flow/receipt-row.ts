@@ -1,3 +1,5 @@
+import type { Db } from '@zoltpos/local-db/store'
+
 /** A row of `receipts`. A credit receipt has a negative total and names the sale in `refund_of`. */
 export interface ReceiptRow {
   id: string
@@ -42,3 +44,6 @@ export interface ReceiptRow {
   training: number
   closed_z_id: string | null
 }
+
+export const receiptById = (db: Db, receiptId: string) =>
+  db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)

@@ -30,5 +30,6 @@ export function refundSlip(
   ]
 }
 
+/** A deposit that was taken off the bill is charged again: its amount has no minus. */
 const slipLine = ({ src, qty, unitEff }: RefundLine<SoldItem>) =>
-  row(`${qty} x ${src.product_name}`, `-${fmtMoney(qty * unitEff)}`)
+  row(`${qty} x ${src.product_name}`, fmtMoney(-qty * unitEff))

@@ -45,8 +45,8 @@ export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?
   } as const
 }
 
-export function previewRefund({ db, clock }: Till, request: RefundRequest = { number: 0, items: [] }) {
-  const refund = prepareRefund(db, request, clock.now())
+export function previewRefund({ db, clock }: Till, request?: RefundRequest | null) {
+  const refund = prepareRefund(db, request ?? { number: 0, items: [] }, clock.now())
   if (!refund.ok) return refund
   return {
     ok: true,
@@ -166,7 +166,7 @@ function write(till: Till, refund: PreparedRefund, request: Asked, fdm: FdmOutco
         [{ media: method === 'cash' ? 'cash' : 'card', amount: -total }],
         { now, log: till.log },
       )
-      linkFdmEvent(tx, till.log, fdm?.eventId, written.id)
+      linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
       takeLoyaltyBack(tx, till, source, written.id, total)
       logActivity(till, {
         staff_id: staffId,

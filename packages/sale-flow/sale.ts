@@ -1,16 +1,9 @@
+import type { SplitLine as ChargedLine } from '@zoltpos/pos-core/bill-split'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
 
-/** One line of a part of a bill, or of what a refund gives back. */
-export interface SplitLine {
-  order_item_id: string | null
-  product_id: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-  notes: string | null
-}
+/** One line of a part of a bill, or of what a refund gives back, as its receipt keeps it. */
+export type SplitLine = Omit<ChargedLine, 'variant_id'>
 
 /** A payment line as the screen sends it; a gift card paid from a hold names the hold and the card. */
 export interface SentPayment {

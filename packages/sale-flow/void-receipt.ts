@@ -5,7 +5,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
-import type { ReceiptRow } from './receipt-row'
+import { type ReceiptRow, receiptById } from './receipt-row'
 import { refundsInProgress } from './refund'
 import { realignOrderAfterVoid } from './void-effects'
 
@@ -25,7 +25,7 @@ export function voidReceipt(
   staffId: string | null = null,
 ): { ok: true } | VoidRefusal {
   const { db, clock } = till
-  const receipt = db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+  const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'receipt not found' }
   const refusal = refusalOf(db, receipt)
   if (refusal) return refusal

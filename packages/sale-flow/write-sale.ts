@@ -70,7 +70,7 @@ function receiptOf(
     notes: request.notes ?? null,
     fiscal_footer: fiscalFooterLines(signed),
     rt_ref: rtRefJson(signed.rt, clock.now()),
-    lottery_code: request.lottery_code?.trim() || null,
+    lottery_code: String(request.lottery_code ?? '').trim() || null,
     refund_of: null,
     split_lines,
     split_mode: (split_lines && request.split_mode) || null,
@@ -89,12 +89,6 @@ function write(
   const now = till.clock.now()
   const { order_id, total, payment_method, training } = receipt
   const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
-  logActivity(till, {
-    action: 'receipt.create',
-    entity: 'receipt',
-    entity_id: id,
-    details: { total, payment_method, receipt_number, order_id },
-  })
   recomputePaidAmount(tx, order_id)
   tx.attempt(() => keepSalePricing(tx, id, order_id, now))
   noteSplitProgress(tx, sale)
@@ -108,6 +102,12 @@ function write(
     applyOrderInventory(tx, order_id)
   }
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
+  logActivity(till, {
+    action: 'receipt.create',
+    entity: 'receipt',
+    entity_id: id,
+    details: { total, payment_method, receipt_number, order_id },
+  })
   if (salesAreSigned(tx)) forgetSale(tx, order_id)
   const { fdm, rt } = signed
   return { answer: { id, receipt_number, ...document, fdm, rt }, training, hasGiftHolds, earnedPoints }

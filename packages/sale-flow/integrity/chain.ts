@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
-import type { ReceiptRow } from '../receipt-row'
+import { receiptById } from '../receipt-row'
 import type { SaleIssue } from '../sale'
 import {
   type ChainedLine,
@@ -40,7 +40,7 @@ export function appendReceiptToChain(
   verdict: GateVerdict | null,
   now: number,
 ): { seq: number; hash: string } | null {
-  const receipt = tx.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)
+  const receipt = receiptById(tx, receiptId)
   if (!receipt) return null
   ensureIntegrityTables(tx)
   const lines = receipt.refund_of
