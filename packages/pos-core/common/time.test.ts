@@ -32,6 +32,8 @@ test.each([
   ['a summer day', '2025-07-01', 0, '2025-06-30 22:00:00', '2025-07-01 22:00:00'],
   ['the day with 23 hours', '2025-03-30', 0, '2025-03-29 23:00:00', '2025-03-30 22:00:00'],
   ['the last day of a year that changes at 5', '2025-12-31', 5, '2025-12-31 04:00:00', '2026-01-01 04:00:00'],
+  ['a day that no calendar has', '2025-13-01', 0, '9999', '9999'],
+  ['a text', 'today', 0, '9999', '9999'],
 ])('%s begins and ends in UTC', (_, day, hour, from, until) => {
   expect(localDayBounds(day, hour)).toEqual({ from, until })
 })

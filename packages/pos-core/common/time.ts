@@ -25,12 +25,14 @@ export function localDateISO(at: Instant): string {
 
 /**
  * A local day as the database's UTC texts: from the first, up to but not including the second. A shop whose day
- * changes at night gives the hour at which it does.
+ * changes at night gives the hour at which it does. Nothing lies on a day that no calendar has.
  */
 export function localDayBounds(day: string, hour = 0): { from: string; until: string } {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
+  const begin = new Date(year, month - 1, date, hour)
+  if (localDateISO(begin) !== day) return { from: '9999', until: '9999' }
   return {
-    from: utcStamp(new Date(year, month - 1, date, hour)),
+    from: utcStamp(begin),
     until: utcStamp(new Date(year, month - 1, date + 1, hour)),
   }
 }
