@@ -44,9 +44,7 @@ export const servicePaths: Paths = {
     },
   }),
   'POST /api/pos/kds/push': ({ shop, body }) => {
-    const known = shop.tickets.find(({ local_ref }) => local_ref === body.local_ref)
-    if (known) Object.assign(known, body)
-    else shop.tickets.push({ id: randomUUID(), status: 'new', created_at: new Date().toISOString(), ...body })
+    pushTicket(shop.tickets, body)
     return { json: done }
   },
   'POST /api/pos/kds/:id/status': ({ shop, params: [id], body }) => {
@@ -77,6 +75,31 @@ export const servicePaths: Paths = {
   'POST /api/pos/kiosk/orders/:id/ack': resolve('kiosk'),
   'GET /api/pos/delivery/orders': queue('delivery'),
   'POST /api/pos/delivery/:id/resolve': resolve('delivery'),
+}
+
+/** A till sends all that it ever fired and not marked ready; what the cooks have finished isn't cooked again. */
+function pushTicket(tickets: Item[], body: Record<string, unknown>) {
+  const ref = String(body.local_ref)
+  const sent = tickets.filter(({ local_ref }) => local_ref === ref || String(local_ref).startsWith(`${ref}#`))
+  const isCooking = ({ status }: Item) => status === 'new' || status === 'preparing'
+  const finished = sent.filter((ticket) => !isCooking(ticket)).flatMap(({ items }) => items as object[])
+  const items = [...(body.items as object[])]
+  for (const item of finished.map((each) => JSON.stringify(each))) {
+    const index = items.findIndex((each) => JSON.stringify(each) === item)
+    if (index >= 0) items.splice(index, 1)
+  }
+  const open = sent.find(isCooking)
+  if (open) return void Object.assign(open, body, { items, local_ref: open.local_ref })
+  if (!items.length) return
+  const local_ref = sent.length ? `${ref}#${sent.length}` : ref
+  tickets.push({
+    id: randomUUID(),
+    status: 'new',
+    created_at: new Date().toISOString(),
+    ...body,
+    items,
+    local_ref,
+  })
 }
 
 const isOver = (status: unknown) => status === 'served' || status === 'cancelled'
