@@ -2,7 +2,7 @@ import type { Stop } from '@zoltpos/till/clock'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { fieldsOf, isRecord, numberOr, textOf } from './fields'
+import { fieldsOf, isRecord, numberOr } from './fields'
 
 // One cheap question in place of many: the back office says which of its lists have changed, and only those are fetched.
 
@@ -92,7 +92,7 @@ export function startChangesLoop(till: AskingTill): Stop {
 }
 
 export async function pollChanges(till: AskingTill) {
-  if (!till.cloud.token()) return
+  if (!till.cloud.token() || !till.cloud.online()) return
   const { etag } = feedOf(till)
   const headers: Record<string, string> = etag ? { 'If-None-Match': etag } : {}
   applyChanges(till, await till.cloud.request({ path: '/api/pos/changes', headers, timeoutMs: 8 * SECOND }))
@@ -108,7 +108,9 @@ function applyChanges(till: AskingTill, answer: CloudAnswer) {
   if (answer.status !== 200 || ok !== true || !isRecord(versions)) return
 
   const before = feed.versions
-  feed.versions = new Map(Object.entries(versions).map(([domain, version]) => [domain, textOf(version)]))
+  feed.versions = new Map(
+    Object.entries(versions).map(([domain, version]) => [domain, String(version ?? '')]),
+  )
   feed.answeredAt = now
   feed.missingSince = null
   feed.etag = answer.headers?.etag ?? ''
@@ -117,6 +119,12 @@ function applyChanges(till: AskingTill, answer: CloudAnswer) {
   for (const [domain, version] of feed.versions) {
     if (version === (before.get(domain) ?? '')) continue
     if (SHOWN_LISTS.has(domain)) till.events.emit('changes:domain', domain)
-    for (const listener of feed.listeners.get(domain) ?? []) listener()
+    for (const listener of feed.listeners.get(domain) ?? []) {
+      try {
+        listener()
+      } catch (error) {
+        till.log.error(`[changes] ${domain}:`, error)
+      }
+    }
   }
 }

@@ -2,6 +2,8 @@ import type { Db, Row } from '@zoltpos/local-db/store'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { afterLast, singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
+import { fieldsOf, recordsOf } from './fields'
+import { isClusterRetry } from './refusals'
 import { upsertCloudCustomers } from './snapshot-people'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
@@ -35,7 +37,7 @@ const customerBody = (row: Row) => ({
 })
 
 /** Sends a customer who was changed here, and forgets the mark unless they were changed again meanwhile. */
-async function pushOneCustomer({ db, cloud }: CustomerTill, customer: Row): Promise<boolean> {
+async function pushOneCustomer({ db, cloud }: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const body = customerBody(customer)
   const answer = await cloud.request({
     method: 'POST',
@@ -43,13 +45,13 @@ async function pushOneCustomer({ db, cloud }: CustomerTill, customer: Row): Prom
     body,
     timeoutMs: 15_000,
   })
-  if (!answer.ok) return false
+  if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
   // A sale changes points without touching the time of the last edit, so the fields themselves are compared.
   if (now && JSON.stringify(customerBody(now)) === JSON.stringify(body)) {
     db.write((tx) => tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(now.id as string))
   }
-  return true
+  return answer
 }
 
 const customerById = (db: Db, id: string) => db.prepare('SELECT * FROM customers WHERE id = ?').get(id)
@@ -59,7 +61,11 @@ export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   if (!till.cloud.token()) return { ok: false, pushed: 0 }
   const waiting = till.db.prepare('SELECT * FROM customers WHERE pending_push = 1 LIMIT 200').all()
   let pushed = 0
-  for (const customer of waiting) if (await pushOneCustomer(till, customer)) pushed++
+  for (const customer of waiting) {
+    const answer = await pushOneCustomer(till, customer)
+    if (answer.ok) pushed++
+    else if (answer.status === 0 || isClusterRetry(answer)) break
+  }
   return { ok: true, pushed }
 })
 
@@ -82,8 +88,8 @@ export async function pullCustomers({ db, cloud }: CustomerTill, search?: string
   const query = new URLSearchParams({ ...(wanted && { search: wanted }), limit: '200' })
   const answer = await cloud.request({ path: `/api/pos/customers?${query}`, timeoutMs: 8000 })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'network_error' }
-  const { customers } = (answer.json ?? {}) as { customers?: unknown }
-  if (!Array.isArray(customers)) return { ok: false, reason: 'bad_payload' }
+  const customers = recordsOf(fieldsOf(answer.json).customers)
+  if (!customers) return { ok: false, reason: 'bad_payload' }
   return { ok: true, count: db.write((tx) => upsertCloudCustomers(tx, customers)) }
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
 import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from './fields'
@@ -38,8 +39,9 @@ export async function floorSync(till: Till): Promise<FloorSync> {
   db.write((tx) => {
     adoptPlan(tx, rooms, tables)
     tx.prepare("DELETE FROM settings WHERE key IN ('floor.dirty_since', 'floor.dirty_base')").run()
+    // With the plan itself: an edit that began from it must not look older than it.
+    writeSetting(tx, 'floor.cloud_seen_at', cloudTime)
   })
-  settings.set('floor.cloud_seen_at', cloudTime)
   return { ok: true, pulled: tables.length }
 }
 

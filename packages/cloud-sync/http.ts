@@ -2,12 +2,13 @@ import { createHash } from 'node:crypto'
 import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { buffer } from 'node:stream/consumers'
+import { sharedLookup } from './lookup'
 
 export interface HttpAsk {
   method?: string
   headers?: Record<string, string>
   body?: string
-  timeoutMs?: number
+  signal: AbortSignal
 }
 
 export interface HttpAnswer {
@@ -26,15 +27,14 @@ export class PayloadIntegrityError extends Error {
   }
 }
 
-const MINUTE = 60_000
-
-/** One request; rejects when no whole, sound answer came back in time. */
-export async function netFetch(url: string, ask: HttpAsk = {}): Promise<HttpAnswer> {
-  const { method = 'GET', headers, body, timeoutMs = 5 * MINUTE } = ask
+/** One request; rejects when no whole, sound answer came back before the signal. */
+export async function netFetch(url: string, { body, ...ask }: HttpAsk): Promise<HttpAnswer> {
   const send = url.startsWith('https:') ? secureRequest : plainRequest
-  const signal = AbortSignal.timeout(timeoutMs)
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    send(url, { method, headers, signal }).on('response', resolve).on('error', reject).end(body)
+    send(url, { ...ask, lookup: sharedLookup })
+      .on('response', resolve)
+      .on('error', reject)
+      .end(body)
   })
   const bytes = await buffer(response)
   if (!response.complete) throw new Error('response_incomplete')

@@ -48,7 +48,7 @@ const WAITING: Record<keyof Omit<OutboundPending, 'total'>, (db: Db) => number> 
   ),
   fdmJournal: count(
     `SELECT COUNT(*) AS n FROM fdm_events e
-     WHERE simulated = 0 AND NOT EXISTS (SELECT 1 FROM fdm_events_cloud c WHERE c.event_id = e.event_id)`,
+     WHERE simulated = 0 AND NOT EXISTS (SELECT 1 FROM fdm_events_cloud c WHERE c.event_id = e.id)`,
   ),
   giftCards: (db) =>
     guarded(db, count('SELECT COUNT(*) AS n FROM giftcard_refund_outbox')) +

@@ -1,4 +1,6 @@
 import type { Till } from '@zoltpos/till/till'
+import { fieldsOf } from './fields'
+import { isClusterRetry } from './refusals'
 
 type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>
 
@@ -10,22 +12,28 @@ export function propagateVoid(till: VoidTill, receiptId: string, reason: string 
 }
 
 export async function pushReceiptVoid(
-  { db, cloud, log }: VoidTill,
+  till: VoidTill,
   receiptId: string,
   reason: string | null,
 ): Promise<{ ok: boolean }> {
-  if (!cloud.token()) return { ok: false }
+  return { ok: (await tellVoid(till, receiptId, reason)).ok }
+}
+
+async function tellVoid({ db, cloud, log }: VoidTill, receiptId: string, reason: string | null) {
+  if (!cloud.token()) return { ok: false, answered: false }
   const answer = await cloud.request({
     method: 'POST',
     path: '/api/pos/receipts/void',
     body: { local_receipt_id: receiptId, reason },
     timeoutMs: 15_000,
   })
-  const body = (answer.json ?? {}) as { ok?: unknown; found?: unknown }
-  const isKnown = body.found !== false
-  const ok = answer.ok && body.ok === true && isKnown
-  if (!ok && isKnown) {
-    log.warn(`[cloud] annullo RIFIUTATO (HTTP ${answer.status}): ${JSON.stringify(body).slice(0, 200)}`)
+  const { ok: accepted, found } = fieldsOf(answer.json)
+  const taken = answer.ok && accepted === true
+  const ok = taken && found !== false
+  if (!answer.ok && answer.status === 0) log.warn('[cloud] annullo non inviato:', answer.reason)
+  else if (!taken) {
+    const told = (JSON.stringify(answer.json) ?? '').slice(0, 200)
+    log.warn(`[cloud] annullo RIFIUTATO (HTTP ${answer.status}): ${told}`)
   }
   db.write((tx) => {
     tx.prepare('UPDATE receipts SET cloud_void_status = ? WHERE id = ?').run(
@@ -33,14 +41,14 @@ export async function pushReceiptVoid(
       receiptId,
     )
     // Never arrived, whatever this till believed: it is sent again, as a voided one.
-    if (answer.ok && !isKnown) {
+    if (taken && !ok) {
       tx.prepare(
         `UPDATE receipts SET cloud_status = 'pending', cloud_attempts = 0
          WHERE id = ? AND cloud_status = 'uploaded'`,
       ).run(receiptId)
     }
   })
-  return { ok }
+  return { ok, answered: answer.status !== 0 && !isClusterRetry(answer) }
 }
 
 export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number; ok: number }> {
@@ -53,6 +61,10 @@ export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number
     )
     .all()
   let ok = 0
-  for (const { id } of waiting) if ((await pushReceiptVoid(till, id, 'retry')).ok) ok++
+  for (const { id } of waiting) {
+    const told = await tellVoid(till, id, 'retry')
+    if (told.ok) ok++
+    if (!told.answered) break
+  }
   return { tried: waiting.length, ok }
 }

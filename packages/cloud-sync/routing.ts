@@ -124,7 +124,7 @@ export function createRouting(
   return {
     base: () => active,
     nodes: () => [...nodes],
-    onStoreServer: () => storeServer !== '' && active === storeServer,
+    isStoreServer: (base: string) => base === storeServer,
     onBackup: () => active !== storeServer && active !== (nodes[0] ?? primaryBase),
     reachable: () => probe(active),
     failover,

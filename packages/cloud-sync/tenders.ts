@@ -4,6 +4,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { queueGiftHoldReleases } from './gift-holds'
+import { isClusterRetry } from './refusals'
 
 // Gift cards, credit notes, coupons and deposit vouchers are worth what the back office says, at the moment of the
 // sale. The till keeps no balance.
@@ -255,13 +256,14 @@ export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'clo
   })
   let ok = 0
   for (const { request_id } of waiting) {
-    const { status } = await cloud.request({
+    const answer = await cloud.request({
       method: 'POST',
       path: '/api/pos/gift-cards/refund',
       body: { request_id },
       timeoutMs: 15_000,
     })
-    if (status === 0) break
+    const { status } = answer
+    if (status === 0 || isClusterRetry(answer)) break
     if (status === 200) ok++
     db.write((tx) => {
       if ([200, 400, 404].includes(status)) {
