@@ -40,6 +40,8 @@ test('a customer is found by any part of name, phone, e-mail or card, until dele
   call['db:customers:delete'](ada)
   expect(found()).toEqual(['Bob'])
   expect(call['loyalty:lookup-card']('291')).toEqual({ found: false, card: '291', customer: null })
+  const eve = call['db:customers:create']({ name: 'Eve', loyalty_card: '291' }).id
+  expect(call['loyalty:lookup-card']('291')).toMatchObject({ customer: { id: eve } })
 })
 
 test('a burst of edits is pushed once, and a change made on the way is pushed again', async () => {

@@ -93,36 +93,36 @@ export const getCustomer = ({ db }: Till, id: string): Customer | null =>
 
 export function createCustomer(till: Till, customer: NewCustomer): { id: string } {
   const id = randomUUID()
-  const { language, loyalty_card, country, receipt_pref } = customer
-  till.db.write((tx) =>
-    tx
-      .prepare(
-        `INSERT INTO customers (id, name, phone, email, address, vat, notes, national_id, sdi_code, pec, street_number,
+  const { language, country, receipt_pref } = customer
+  const card = customer.loyalty_card?.trim() || null
+  till.db.write((tx) => {
+    takeFromDeleted(tx, card)
+    tx.prepare(
+      `INSERT INTO customers (id, name, phone, email, address, vat, notes, national_id, sdi_code, pec, street_number,
            cap, city, province, language, loyalty_card, country, receipt_pref, updated_at, pending_push)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)`,
-      )
-      .run(
-        id,
-        customer.name,
-        customer.phone,
-        customer.email,
-        customer.address,
-        customer.vat,
-        customer.notes,
-        customer.national_id,
-        customer.sdi_code,
-        customer.pec,
-        customer.street_number,
-        customer.cap,
-        customer.city,
-        customer.province,
-        language && LANGUAGES.includes(language) ? language : 'fr',
-        loyalty_card?.trim() || null,
-        country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
-        receipt_pref?.trim() || null,
-        utcStamp(till.clock.now()),
-      ),
-  )
+    ).run(
+      id,
+      customer.name,
+      customer.phone,
+      customer.email,
+      customer.address,
+      customer.vat,
+      customer.notes,
+      customer.national_id,
+      customer.sdi_code,
+      customer.pec,
+      customer.street_number,
+      customer.cap,
+      customer.city,
+      customer.province,
+      language && LANGUAGES.includes(language) ? language : 'fr',
+      card,
+      country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
+      receipt_pref?.trim() || null,
+      utcStamp(till.clock.now()),
+    )
+  })
   logActivity(till, { action: 'customer.create', entity: 'customer', entity_id: id })
   scheduleCustomersPush(till)
   return { id }
@@ -133,6 +133,7 @@ export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { 
   const update = buildUpdate('customers', country?.trim() ? patch : others, WRITABLE, id)
   if (!update) return { ok: true }
   till.db.write((tx) => {
+    takeFromDeleted(tx, patch.loyalty_card)
     const before = pointsOf(tx, id)
     tx.prepare(update.sql).run(...update.params)
     // The back office keeps the balance, so it is told of the difference.
@@ -142,6 +143,11 @@ export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { 
   till.cloud.flush('loyalty')
   scheduleCustomersPush(till)
   return { ok: true }
+}
+
+/** A card number stands once in the table; whoever was deleted doesn't need theirs any more. */
+function takeFromDeleted(tx: Tx, card: string | null | undefined) {
+  tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND active = 0').run(card)
 }
 
 export function deleteCustomer(till: Till, id: string): { ok: true } {
