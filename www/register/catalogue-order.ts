@@ -2,7 +2,7 @@ import type { SortMode } from '@zoltpos/pos-core/catalog'
 import { api } from '../shell/api'
 import { useCartStore } from './cart'
 import { catalogueView, rootCategories, storeSortMode } from './catalogue'
-import { reloadCatalog } from './repricing'
+import { reloadCatalog } from './catalogue-loading'
 import { usePosScreenStore } from './screen'
 
 const screen = usePosScreenStore

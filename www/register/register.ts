@@ -11,6 +11,7 @@ import {
 } from './adding'
 import { currentBill, promoFor } from './bill'
 import { lineNow } from './cart'
+import { reloadCatalog, syncCloudMaster } from './catalogue-loading'
 import { thankCustomer } from './customer-display'
 import {
   askResend,
@@ -25,7 +26,7 @@ import { finishSale, leavePos, resetSaleState, startFreshSale } from './leaving'
 import { openPayment, openSplit, reloadCart } from './order'
 import { findByBarcode, tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
 import { changeQty } from './quantities'
-import { plLabel, reloadCatalog, switchPriceList, syncCloudMaster } from './repricing'
+import { plLabel, switchPriceList } from './repricing'
 import { isAvoirLine, sale } from './sale'
 import { persistAllNewItems, saveSoon } from './saving'
 import { enter, prepareVisit } from './visit'

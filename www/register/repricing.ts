@@ -1,9 +1,8 @@
 import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { type CartLine, useCartStore } from './cart'
-import { catalogueIndex, firstCategory, UNCATEGORIZED } from './catalogue'
+import { catalogueIndex } from './catalogue'
 import { tell } from './message'
 import { writePriceList } from './order'
 import { sale } from './sale'
@@ -75,7 +74,7 @@ export function repriceFromCatalog<
 }
 
 /** Takes a new catalogue into the cart and says how many prices that changed. */
-function applyCatalogToCart(next: readonly Product[]) {
+export function applyCatalogToCart(next: readonly Product[]) {
   const { items, priceList, patchItems } = useCartStore.getState()
   const patches = repriceCartLines(items, screen.getState().products, next, priceList)
   if (!patches.length) return
@@ -84,65 +83,6 @@ function applyCatalogToCart(next: readonly Product[]) {
   saveSoon()
   const count = patches.filter(({ unit_price }) => unit_price !== undefined).length
   if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
-}
-
-/** Reads the catalogue. The cart follows its prices. */
-export async function reloadCatalog(): Promise<void> {
-  const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
-  applyCatalogToCart(products)
-  const { activeCategory } = screen.getState()
-  const known = activeCategory === UNCATEGORIZED || categories.some(({ id }) => id === activeCategory)
-  screen.setState({
-    categories,
-    products,
-    catalogReady: true,
-    catOrder: null,
-    dragOrder: null,
-    activeCategory: known ? activeCategory : firstCategory(categories, products),
-  })
-}
-
-/** What else there is to sell, and how much of it. */
-export async function reloadExtras(): Promise<void> {
-  const [combos, additions, inventory, promotions] = await Promise.all([
-    api.listCombos().catch(() => null),
-    api.listAdditions().catch(() => null),
-    api.getInventory().catch(() => null),
-    api.listPromotions().catch(() => null),
-  ])
-  screen.setState({
-    ...(Array.isArray(combos) && { combos }),
-    ...(Array.isArray(additions) && { additionsCatalog: additions }),
-    ...(Array.isArray(promotions) && { promotions }),
-    ...(Array.isArray(inventory) && {
-      stock: new Map(inventory.map((row) => [row.product_id, row.qty])),
-      stockMin: new Map(inventory.map((row) => [row.product_id, row.min_qty ?? 0])),
-    }),
-  })
-}
-
-const OFFLINE = /network|fetch|timeout|offline|abort|econn|enotfound|http_0$|http_5\d\d$/i
-const NOT_LINKED = /no_token|http_401|http_403|not_activated/i
-
-/** The cashier asks the back office for its catalogue. */
-export async function syncCloudMaster(): Promise<void> {
-  if (screen.getState().syncing) return
-  screen.setState({ syncing: true })
-  try {
-    const answer = await api.syncMaster()
-    if (!answer.ok) throw new Error(answer.reason)
-    await reloadCatalog()
-    const done = 'skipped' in answer && answer.skipped
-    const { t } = translator
-    tell('ok', done ? t('pos.sync_already_uptodate') : t('pos.sync_updated', { count: answer.applied }), 2500)
-  } catch (error) {
-    const text = error instanceof Error ? error.message : ''
-    const kind = OFFLINE.test(text) ? 'offline' : NOT_LINKED.test(text) ? 'not_activated' : 'other'
-    const reason = translator.t(`pos.sync_reason.${kind}`)
-    tell('err', translator.t('pos.sync_failed', { reason }), 2500)
-  } finally {
-    screen.setState({ syncing: false })
-  }
 }
 
 /** Every line follows the other list, also one that had a price of its own. */

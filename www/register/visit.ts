@@ -1,20 +1,17 @@
 import { api } from '../shell/api'
 import { useCartStore } from './cart'
 import { catalogueIndex, firstCategory, storedSortMode } from './catalogue'
+import { followCloud, refreshCatalogue, reloadExtras } from './catalogue-loading'
 import { feedCustomerDisplay } from './customer-display'
 import { setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
-import { reloadCatalog, reloadExtras } from './repricing'
 import { forgetSale, sale } from './sale'
 import { resetPosScreen, usePosScreenStore } from './screen'
 import { readRegisterSettings } from './settings'
 
 const screen = usePosScreenStore
-const SYNC_MS = 20_000
 const REMOVED_MS = 250
-/** How long the catalogue may take before the till shows the one that it has. */
-const PATIENCE_MS = 300
 
 /** Closed dialogs, an empty sale memory, and the catalogue of the visit before. */
 export function prepareVisit() {
@@ -30,7 +27,7 @@ export function prepareVisit() {
 export function enter(navigate: (path: string) => void): () => void {
   setNavigate(navigate)
   openOrder().catch(logged('open order'))
-  loadCatalogue().catch(logged('catalogue'))
+  refreshCatalogue().catch(logged('catalogue'))
   reloadExtras().catch(logged('catalogue extras'))
   readRegisterSettings().catch(logged('settings'))
   const ends = [
@@ -47,38 +44,6 @@ export function enter(navigate: (path: string) => void): () => void {
 }
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)
-
-/** The main process asks the back office first; asked a second time, it answers with what the till has. */
-async function loadCatalogue() {
-  const fresh = reloadCatalog()
-  if (screen.getState().catalogReady) return fresh
-  const slow = new Promise<'slow'>((done) => setTimeout(done, PATIENCE_MS, 'slow'))
-  if ((await Promise.race([fresh, slow])) === 'slow') await reloadCatalog()
-  return fresh
-}
-
-function followCloud() {
-  let timer: ReturnType<typeof setTimeout> | undefined
-  const idle = () => screen.setState({ catalogSyncing: false })
-  const ends = [
-    api.onCloudSyncApplied(() => {
-      clearTimeout(timer)
-      idle()
-      void reloadCatalog().catch(logged('catalogue'))
-      void reloadExtras().catch(logged('catalogue extras'))
-    }),
-    api.onCloudSyncProgress(({ done, total }: { done: number; total: number }) => {
-      clearTimeout(timer)
-      if (!(total > 0 && done < total)) return
-      screen.setState({ catalogSyncing: true })
-      timer = setTimeout(idle, SYNC_MS)
-    }),
-  ]
-  return () => {
-    clearTimeout(timer)
-    for (const end of ends) end()
-  }
-}
 
 /** What was taken off the order, shortly after its last change. */
 function watchRemovedLines() {

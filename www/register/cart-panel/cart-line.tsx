@@ -80,12 +80,12 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
           </span>
           <span
             className={mergeClassNames(
-              'flex max-w-full items-center gap-1',
+              'flex max-w-full items-start gap-1 leading-tight',
               line.notes && 'font-medium text-primary-ink',
             )}
           >
             <MessageSquareText className="size-3.5 shrink-0" />
-            <span className="truncate">{line.notes || t('pos.item_comment')}</span>
+            <span className="line-clamp-2">{line.notes || t('pos.item_comment')}</span>
           </span>
         </button>
         <Step name="-" onClick={() => step(-1)}>

@@ -51,10 +51,15 @@ export function CategoryChip({ cat, active, onClick, onLongPress, editMode, icon
       )}
     >
       {editMode && <GripVertical className="-ml-1.5 size-4 opacity-60" />}
-      {iconOnly && !resolveCategoryIcon(icon) ? (
+      {resolveCategoryIcon(icon) ? (
+        <CategoryIcon icon={icon} className={iconOnly ? 'size-6 text-xl' : 'size-5 text-base'} />
+      ) : iconOnly ? (
         <b>{[...name].slice(0, 2).join('').toUpperCase()}</b>
       ) : (
-        <CategoryIcon icon={icon} className={iconOnly ? 'size-6 text-xl' : 'size-5 text-base'} />
+        color &&
+        !editMode && (
+          <span className="size-2 rounded-full" style={{ background: active ? 'currentColor' : color }} />
+        )
       )}
       {!iconOnly && <span className="truncate">{name}</span>}
     </button>

@@ -116,7 +116,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
           aria-label={t('pos.product_info_aria')}
           title={t('pos.product_info_aria')}
           onClick={() => setInformed(true)}
-          className="absolute top-0 right-0 flex size-10 items-center justify-center text-muted-foreground/70 touch:size-touch"
+          className="absolute top-0 right-0 flex size-11 items-center justify-center text-muted-foreground/70"
         >
           <Info className="size-4.5" />
         </button>

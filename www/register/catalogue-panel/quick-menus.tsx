@@ -14,7 +14,7 @@ export function QuickMenus() {
   if (!combosOn || !combos.length) return null
   return (
     <section className="mb-3">
-      <h2 className="sr-only">{t('pos.quick_menus')}</h2>
+      <h2 className="mb-1 text-xs font-medium text-muted-foreground">{t('pos.quick_menus')}</h2>
       <div className="no-scrollbar flex gap-2 overflow-x-auto">
         {combos.map((combo) => (
           <button

@@ -1,7 +1,7 @@
 import { Barcode, CloudDownload, LogOut, type LucideIcon } from 'lucide-react'
 import type { TextKey } from '../../shell/i18n/keys'
 import { useAuthStore } from '../../state/auth'
-import { syncCloudMaster } from '../repricing'
+import { syncCloudMaster } from '../catalogue-loading'
 import { usePosScreenStore } from '../screen'
 
 /** One tile among the special functions of a shop's till. */
