@@ -128,6 +128,17 @@ test('an answer that got lost is given again, not a second receipt', async () =>
   expect(row(count.receipts)).toEqual({ n: 1 })
 })
 
+test('an order sold without the promotions of the day owes all of it, and its ticket names none', async () => {
+  const { order, pay, run, receipts } = openCounter()
+  run("INSERT INTO promotions (id, name, type, value) VALUES ('p', 'Happy hour', 'percent', 50)")
+  order('o1', [{ qty: 2 }])
+  written(await pay('o1', 10, { promo_total: 0 }))
+  const rest = written(await pay('o1', 10, { promo_total: 0 }))
+  expect(rest.receipt_number).toBe(2)
+  expect(JSON.stringify(await receipts['db:receipts:paper'](rest.id))).not.toContain('Happy hour')
+  expect(await pay('o1', 5, { promo_total: 0 })).toMatchObject({ reason: 'already_paid' })
+})
+
 test('equal parts of a bill are told apart, the same part asked twice is not', async () => {
   const { order, pay, row, rows } = openCounter()
   order('o1', [{ qty: 3 }])

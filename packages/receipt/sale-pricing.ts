@@ -14,8 +14,22 @@ export interface SalePricing {
   deductions: Omit<Deductions, 'gross' | 'total'>
 }
 
-/** Kept with the sale: promotions come and go, but a reprint has to say what the first print said. */
-export function keepSalePricing(tx: Tx, receiptId: string, orderId: string, at: Instant) {
+/**
+ * Kept with the sale: promotions come and go, but a reprint has to say what the first print said. An order from a
+ * delivery platform was sold without any.
+ */
+export function keepSalePricing(
+  tx: Tx,
+  receiptId: string,
+  orderId: string,
+  at: Instant,
+  hasPromotions = true,
+) {
+  const pricing = pricingAt(tx, orderId, at)
+  if (!hasPromotions) {
+    pricing.labels = {}
+    delete pricing.deductions.promo
+  }
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS receipt_pricing (
       receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
@@ -24,7 +38,7 @@ export function keepSalePricing(tx: Tx, receiptId: string, orderId: string, at: 
   ).run()
   tx.prepare('INSERT INTO receipt_pricing (receipt_id, pricing) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
     receiptId,
-    JSON.stringify(pricingAt(tx, orderId, at)),
+    JSON.stringify(pricing),
   )
 }
 

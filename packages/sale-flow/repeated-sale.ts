@@ -36,7 +36,10 @@ function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): bo
   // The parts of a split bill are counted, so that two equal ones are told apart.
   const part = numberOf(request.split_paid_slices)
   if (part > 0) return part <= order.split_paid_slices
-  const owed = toCents(computeBillTotals(db, order_id, now).total) - toCents(order.paid_amount)
+  const bill = computeBillTotals(db, order_id, now)
+  // An order from a delivery platform is charged without the shop's promotions.
+  const charged = request.promo_total === 0 ? bill.total + bill.promoTotal : bill.total
+  const owed = toCents(charged) - toCents(order.paid_amount)
   return owed <= toCents(Math.max(0, numberOf(readSetting(db, 'cash_rounding'))))
 }
 

@@ -90,7 +90,7 @@ function write(
   const { order_id, total, payment_method, training } = receipt
   const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
   recomputePaidAmount(tx, order_id)
-  tx.attempt(() => keepSalePricing(tx, id, order_id, now))
+  tx.attempt(() => keepSalePricing(tx, id, order_id, now, sale.request.promo_total !== 0))
   noteSplitProgress(tx, sale)
   const hasGiftHolds = settleGiftHolds(tx, sale, training)
   const document = recordFiscalDocument(tx, till, id, signed)
