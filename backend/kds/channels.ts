@@ -1,32 +1,32 @@
-import { kdsList, kdsSetStatus } from '@zoltpos/cloud-sync/kitchen-list'
+import { kdsList, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
 import type { KdsAnswer } from '@zoltpos/pos-services/kds/service'
-import { type CloudTicket, isKdsStatus, type KdsStatus } from '@zoltpos/pos-services/kds/ticket'
+import { type CloudTicket, isTicketStatus } from '@zoltpos/pos-services/kds/ticket'
 import type { Till } from '@zoltpos/till/till'
 import { kdsService } from './service'
 
 export const kdsChannels = (till: Till) => ({
   'kds:snapshot': () => kdsService(till).snapshot(),
-  'kds:set-status': (ticketId: string, status: KdsStatus) => setStatus(till, ticketId, status),
+  'kds:set-status': (ticketId: string, status: TicketStatus) => setStatus(till, ticketId, status),
   'kds:history': (hours?: number) => kdsService(till).history(Number(hours) || 24),
   'kds:reprint': (ticketId: string) => kdsService(till).reprint(String(ticketId ?? '')),
   'kds:config:get': () => kdsService(till).config(),
   'kds:config:save': (config: Partial<KdsConfig>) => kdsService(till).saveConfig(config),
 
   'db:kds:list': () => kdsList(till) as Promise<CloudTicket[]>,
-  'db:kds:status': (ticketId: string, status: KdsStatus) => bump(till, ticketId, status),
+  'db:kds:status': (ticketId: string, status: TicketStatus) => bump(till, ticketId, status),
 })
 
 async function setStatus(till: Till, ticketId: unknown, status: unknown): Promise<KdsAnswer> {
-  if (typeof ticketId !== 'string' || !ticketId || !isKdsStatus(status)) {
+  if (typeof ticketId !== 'string' || !ticketId || !isTicketStatus(status)) {
     return { ok: false, reason: 'bad_request' }
   }
   return kdsService(till).setStatus(ticketId, status)
 }
 
 /** From the kitchen page of a till, which shows the other tills' tickets too. */
-async function bump(till: Till, ticketId: string, status: KdsStatus): Promise<{ ok: true }> {
+async function bump(till: Till, ticketId: string, status: TicketStatus): Promise<{ ok: true }> {
   await kdsSetStatus(till, ticketId, status).catch(() => null)
   logActivity(till, {
     action: 'kds.status',

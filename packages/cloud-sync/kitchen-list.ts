@@ -4,13 +4,17 @@ import type { Till } from '@zoltpos/till/till'
 
 type Cloud = Pick<Till, 'cloud'>
 
-export type KitchenTicketStatus = 'new' | 'preparing' | 'ready' | 'served' | 'cancelled'
+export const STATIONS = ['kitchen', 'bar'] as const
+export type Station = (typeof STATIONS)[number]
+
+export const TICKET_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
+export type TicketStatus = (typeof TICKET_STATUSES)[number]
 
 export interface KitchenTicket {
   source: string
   table_name: string | null
   customer_name: string | null
-  station: 'kitchen' | 'bar'
+  station: Station
   cashier?: string
   /** Order id, ":" and station: the till's own key of the ticket. */
   local_ref: string
@@ -26,7 +30,7 @@ export async function kdsPush({ cloud }: Cloud, ticket: KitchenTicket) {
   if (cloud.token()) await cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket })
 }
 
-export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: KitchenTicketStatus) {
+export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: TicketStatus) {
   if (!cloud.token()) return notActivated
   const path = `/api/pos/kds/${encodeURIComponent(ticketId)}/status`
   return cloud.request({ method: 'POST', path, body: { status } })

@@ -1,5 +1,5 @@
+import { STATIONS, type Station } from '@zoltpos/cloud-sync/kitchen-list'
 import type { PrinterConfig } from '@zoltpos/till/printer'
-import type { KdsStation } from './ticket'
 
 export interface KdsPrinter {
   interface: 'tcp' | 'usb' | 'serial' | 'printer'
@@ -10,7 +10,7 @@ export interface KdsPrinter {
 
 export interface KdsConfig {
   /** What this display shows, at least one. */
-  stations: KdsStation[]
+  stations: Station[]
   /** Prints new tickets by itself. */
   auto_print: boolean
   printer: KdsPrinter | null
@@ -25,7 +25,7 @@ const asFields = (value: unknown): Fields | null =>
 export function normalizeKdsConfig(value: unknown): KdsConfig {
   const { stations, auto_print, printer, sound, volume } = asFields(value) ?? {}
   const named = Array.isArray(stations) ? stations.map(String) : []
-  const shown = (['kitchen', 'bar'] as const).filter((station) => named.includes(station))
+  const shown = STATIONS.filter((station) => named.includes(station))
   // The back office keeps the switch and the volume side by side.
   const { enabled, volume: level } = asFields(sound) ?? { enabled: sound, volume }
   return {

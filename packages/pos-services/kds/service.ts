@@ -4,6 +4,7 @@ import {
   kdsHistory,
   kdsListFor,
   kdsSetStatus,
+  type TicketStatus,
 } from '@zoltpos/cloud-sync/kitchen-list'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
@@ -18,7 +19,7 @@ import {
 } from './config'
 import { type Arrival, parseLedger, planArrivals } from './ledger'
 import { kdsPaper } from './paper'
-import { isOpenTicket, type KdsStatus, type KdsTicket, normalizeTickets } from './ticket'
+import { isOpenTicket, type KdsTicket, normalizeTickets } from './ticket'
 
 /** What the kitchen screen draws. */
 export interface KdsSnapshot {
@@ -52,7 +53,7 @@ export interface KdsService {
   /** What the display does every few seconds. */
   step(): Promise<void>
   snapshot(): KdsSnapshot
-  setStatus(ticketId: string, status: KdsStatus): Promise<KdsAnswer>
+  setStatus(ticketId: string, status: TicketStatus): Promise<KdsAnswer>
   history(hours?: number): Promise<KdsHistory>
   reprint(ticketId: string): Promise<KdsAnswer>
   config(): KdsConfig
@@ -73,7 +74,7 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
   /** Rises with every change made here, so that an older answer can't undo it. */
   let configEdits = 0
   /** What the cooks moved while a poll was on its way: its answer doesn't know yet. */
-  const moved = new Map<string, KdsStatus>()
+  const moved = new Map<string, TicketStatus>()
   const state: Omit<KdsSnapshot, 'config'> = {
     tickets: [],
     lastOkAt: null,

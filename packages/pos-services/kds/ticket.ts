@@ -1,7 +1,5 @@
+import { type Station, TICKET_STATUSES, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
 import { storedList } from '@zoltpos/local-db/stored-json'
-
-export type KdsStation = 'kitchen' | 'bar'
-export type KdsStatus = 'new' | 'preparing' | 'ready' | 'served' | 'cancelled'
 
 export interface KdsItem {
   name: string
@@ -15,8 +13,8 @@ export interface KdsTicket {
   source: string
   table_name: string | null
   customer_name: string | null
-  station: KdsStation
-  status: KdsStatus
+  station: Station
+  status: TicketStatus
   items: KdsItem[]
   note: string | null
   /** Order, station and, for lines added later, "#" and a number. */
@@ -33,9 +31,8 @@ export interface KdsTicket {
 /** The same as the back office sends it, for the kitchen page of a till. */
 export type CloudTicket = Partial<KdsTicket> & { id: string; mine?: boolean }
 
-const STATUSES: readonly string[] = ['new', 'preparing', 'ready', 'served', 'cancelled']
-
-export const isKdsStatus = (value: unknown): value is KdsStatus => STATUSES.includes(String(value))
+export const isTicketStatus = (value: unknown): value is TicketStatus =>
+  TICKET_STATUSES.some((status) => status === value)
 
 export const isOpenTicket = ({ status }: KdsTicket) => status !== 'served' && status !== 'cancelled'
 
@@ -57,7 +54,7 @@ function normalizeTicket(value: unknown): KdsTicket | null {
     table_name: str(ticket.table_name),
     customer_name: str(ticket.customer_name),
     station: stationOf(ticket.station),
-    status: isKdsStatus(status) ? status : 'new',
+    status: isTicketStatus(status) ? status : 'new',
     items: itemsOf(ticket.items),
     note: str(ticket.note),
     local_ref: str(ticket.local_ref),
@@ -72,7 +69,7 @@ function normalizeTicket(value: unknown): KdsTicket | null {
 
 const str = (value: unknown) => String(value ?? '').trim() || null
 
-const stationOf = (value: unknown): KdsStation =>
+const stationOf = (value: unknown): Station =>
   String(value ?? '')
     .trim()
     .toLowerCase() === 'bar'

@@ -1,3 +1,4 @@
+import type { Station } from '@zoltpos/cloud-sync/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 
@@ -25,7 +26,7 @@ export const readComboItems = (db: Db, comboId: string): ComboComponent[] =>
 /** The kitchen cooks a menu as soon as one component is the kitchen's. */
 export const comboStation = (db: Db, comboId: string) => stationOf(readComboItems(db, comboId))
 
-function stationOf(components: readonly ComboComponent[]): 'kitchen' | 'bar' {
+function stationOf(components: readonly ComboComponent[]): Station {
   const targets = components.map((component) => component.printer_target ?? 'kitchen')
   return !targets.includes('kitchen') && targets.includes('bar') ? 'bar' : 'kitchen'
 }

@@ -1,12 +1,10 @@
+import { STATIONS } from '@zoltpos/cloud-sync/kitchen-list'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels, courseNameFor } from './labels'
 import { linesById, stationFinder } from './lines'
 import { comandaPrinter } from './paper'
 import { buildComandaLines } from './ticket'
-
-export const STATIONS = ['kitchen', 'bar'] as const
-export type Station = (typeof STATIONS)[number]
 
 /** Prints the lines that were just sent, one ticket for each station. It never fails its caller. */
 export function printComandaTickets(till: Till, orderId: string, lineIds: readonly string[]) {

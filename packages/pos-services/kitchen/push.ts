@@ -1,11 +1,17 @@
-import { type KitchenTicketStatus, kdsList, kdsPush, kdsSetStatus } from '@zoltpos/cloud-sync/kitchen-list'
+import {
+  kdsList,
+  kdsPush,
+  kdsSetStatus,
+  STATIONS,
+  type Station,
+  type TicketStatus,
+} from '@zoltpos/cloud-sync/kitchen-list'
 import type { Stop } from '@zoltpos/till/clock'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
 import type { LineStatus } from '../orders/order'
 import { linesOfOrder, stationFinder } from './lines'
-import { STATIONS, type Station } from './print'
 
 const PUSH_AFTER_MS = 900
 
@@ -112,5 +118,5 @@ export function kdsTicketsFor(tickets: readonly unknown[], orderId: string, stat
   })
 }
 
-export const kdsNeedsStatus = (current: string, target: KitchenTicketStatus): boolean =>
+export const kdsNeedsStatus = (current: string, target: TicketStatus): boolean =>
   current !== target && (target !== 'ready' || current === 'new' || current === 'preparing')
