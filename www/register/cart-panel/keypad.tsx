@@ -15,14 +15,14 @@ export function Keypad({ onDone }: { onDone?: () => void }) {
   const key = (label: string) => <Key label={label} onClick={() => kpAppend(label)} />
   return (
     <div>
-      {(entry || pendingQty !== null) && (
-        <output className="flex h-10 items-center justify-end gap-3 px-2 text-xl font-semibold tabular-nums">
-          {pendingQty !== null && <span className="text-primary-ink">× {pendingQty}</span>}
-          {entry || (
+      {/* Its room is kept: a button that moves while somebody types is the wrong one a moment later. */}
+      <output className="flex h-9 items-center justify-end gap-3 px-2 text-xl font-semibold tabular-nums">
+        {pendingQty !== null && <span className="text-primary-ink">× {pendingQty}</span>}
+        {entry ||
+          (pendingQty !== null && (
             <span className="text-base font-normal text-muted-foreground">{t('pos.kp_waiting')}</span>
-          )}
-        </output>
-      )}
+          ))}
+      </output>
       <div className="grid grid-cols-4 gap-1.5">
         {key('1')}
         {key('2')}

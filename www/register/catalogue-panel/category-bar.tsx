@@ -1,4 +1,15 @@
-import { ArrowUpDown, Check, List, Plus, ScanBarcode, Search, Sparkles, Trash2, Undo2, X } from 'lucide-react'
+import {
+  ArchiveRestore,
+  ArrowUpDown,
+  Check,
+  List,
+  Plus,
+  ScanBarcode,
+  Search,
+  Sparkles,
+  Trash2,
+  X,
+} from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { CategoryScrollBar } from '../../icons/category-scroll-bar'
@@ -31,7 +42,7 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const [searchOpen] = usePosField('searchOpen')
   const oneLine = isAndroid()
   const tools = (
-    <div className="ml-auto flex shrink-0 gap-1">
+    <div className="ml-auto flex flex-wrap justify-end gap-1">
       {!editMode && <CategoryListButton />}
       {barcodeOn && <ReaderToggle />}
       <SortButton view={view} />
@@ -207,37 +218,49 @@ function EditTools() {
   }
   return (
     <>
-      <Button
-        variant="outline"
-        className="h-11 px-3"
+      <EditTool
+        icon={<Plus />}
         title={t('pos.catalog_edit.tile_new_category_title')}
+        label={t('pos.catalog_edit.tile_new_category')}
         onClick={() => setEditing('new')}
-      >
-        <Plus className="size-4" />
-        {!isAndroid() && t('pos.catalog_edit.tile_new_category')}
-      </Button>
-      <ToolButton
+      />
+      <EditTool
+        variant="default"
+        icon={<Check />}
+        title={t('pos.catalog_edit.edit_mode_title_on')}
+        label={t('pos.catalog_edit.edit_mode_done')}
+        onClick={() => usePosScreenStore.setState({ editMode: false })}
+      />
+      <EditTool
+        variant={selectMode ? 'destructive' : 'outline'}
         icon={<Trash2 />}
         title={t('pos.catalog_edit.bulk_delete_title')}
+        label={t('common.delete')}
         aria-pressed={selectMode}
         onClick={toggleSelection}
       />
-      <ToolButton
-        icon={<Undo2 />}
+      <EditTool
+        icon={<ArchiveRestore />}
         title={t('pos.catalog_edit.trash_title')}
+        label={t('pos.catalog_edit.trash')}
         onClick={() => usePosScreenStore.setState({ showProductTrash: true })}
       />
-      <Button
-        className="h-11 px-3"
-        title={t('pos.catalog_edit.edit_mode_title_on')}
-        onClick={() => usePosScreenStore.setState({ editMode: false })}
-      >
-        <Check className="size-4" />
-        {t('pos.catalog_edit.edit_mode_done')}
-      </Button>
     </>
   )
 }
+
+interface EditToolProps extends ButtonProps {
+  icon: ReactNode
+  label: string
+}
+
+/** On a tablet the bar is one line, and the icon has to do. */
+const EditTool = ({ icon, label, ...rest }: EditToolProps) => (
+  <Button variant="outline" aria-label={label} {...rest} className="h-11 px-3 [&_svg]:size-4.5">
+    {icon}
+    {!isAndroid() && label}
+  </Button>
+)
 
 export function SearchField() {
   const { t } = useTranslation()

@@ -42,6 +42,8 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const price = grossPriceFor(product, priceList)
   const name = translatedName(product.name, product.name_translations, i18n.resolvedLanguage)
 
+  const informs = !editing && !selecting && hasDetails(product)
+
   const tap = () => {
     if (selecting) return props.onSelect?.(product.id)
     if (onEdit) return onEdit(product)
@@ -73,7 +75,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
           <span
             className={mergeClassNames(
               'line-clamp-2 text-[0.9375rem] font-medium leading-snug',
-              hasDetails(product) && 'pr-7',
+              (editing || selecting) && 'mr-5',
             )}
           >
             {name}
@@ -83,17 +85,15 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
               {t('pos.supply_shortage', { names: product.supply_shortage })}
             </span>
           )}
-          <span className="mt-auto flex items-end justify-between gap-2">
-            <span className="text-base font-semibold tabular-nums">{formatMoney(price)}</span>
-            {soldOut ? (
-              <span className="truncate text-xs font-semibold text-destructive-ink">{t('pos.sold_out')}</span>
-            ) : level === 'low' ? (
-              <span className="truncate text-xs font-semibold text-warning-ink">
-                {t('pos.low_stock', { count: stock })}
-              </span>
-            ) : (
-              !pictures && <Emblem product={product} />
+          <span className="mt-auto text-xs font-semibold leading-4">
+            {soldOut && <span className="text-destructive-ink">{t('pos.sold_out')}</span>}
+            {level === 'low' && (
+              <span className="text-warning-ink">{t('pos.low_stock', { count: stock })}</span>
             )}
+          </span>
+          <span className={mergeClassNames('flex items-end justify-between gap-2', informs && 'pr-7')}>
+            <span className="text-base font-semibold tabular-nums">{formatMoney(price)}</span>
+            {!pictures && <Emblem product={product} />}
           </span>
         </span>
       </button>
@@ -110,13 +110,13 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
           {selected && <Check className="size-4" />}
         </span>
       )}
-      {!editing && !selecting && hasDetails(product) && (
+      {informs && (
         <button
           type="button"
           aria-label={t('pos.product_info_aria')}
           title={t('pos.product_info_aria')}
           onClick={() => setInformed(true)}
-          className="absolute top-0 right-0 flex size-11 items-center justify-center text-muted-foreground/70"
+          className="absolute right-0 bottom-0 flex size-11 items-end justify-end p-3 text-muted-foreground"
         >
           <Info className="size-4.5" />
         </button>
@@ -131,7 +131,7 @@ const hasDetails = ({ description, ingredients, allergens, nutriscore, image_url
 
 /** The category's icon, where there is no picture to tell articles apart by. */
 const Emblem = ({ product: { category_icon, category_color } }: { product: Product }) => (
-  <span style={{ color: category_color ?? undefined }} className="opacity-60">
+  <span style={{ color: category_color ?? undefined }} className="opacity-60 dark:opacity-85">
     <CategoryIcon icon={category_icon} className="size-6 text-2xl" />
   </span>
 )
