@@ -2,7 +2,7 @@ import type { Station } from '@zoltpos/cloud-sync/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 
-export interface ComboComponent {
+interface ComboComponent {
   product_id: string | null
   product_name: string
   qty: number | null
@@ -11,7 +11,7 @@ export interface ComboComponent {
   printer_target: string | null
 }
 
-export const readComboItems = (db: Db, comboId: string): ComboComponent[] =>
+const readComboItems = (db: Db, comboId: string): ComboComponent[] =>
   db
     .prepare<ComboComponent>(
       `SELECT ci.product_id, ci.product_name, ci.qty, ci.section,
@@ -24,18 +24,13 @@ export const readComboItems = (db: Db, comboId: string): ComboComponent[] =>
     .all(comboId)
 
 /** The kitchen cooks a menu as soon as one component is the kitchen's. */
-export const comboStation = (db: Db, comboId: string) => stationOf(readComboItems(db, comboId))
-
-function stationOf(components: readonly ComboComponent[]): Station {
+function comboStation(components: readonly ComboComponent[]): Station {
   const targets = components.map((component) => component.printer_target ?? 'kitchen')
   return !targets.includes('kitchen') && targets.includes('bar') ? 'bar' : 'kitchen'
 }
 
 /** What a menu consists of, one text each; alternatives of a section share one. */
-export const comboKitchenLines = (db: Db, comboId: string, multiplier = 1): string[] =>
-  componentTexts(readComboItems(db, comboId), multiplier)
-
-function componentTexts(components: readonly ComboComponent[], multiplier: number): string[] {
+function comboKitchenLines(components: readonly ComboComponent[], multiplier: number): string[] {
   return components.flatMap((component) => {
     const section = component.section?.trim()
     const choices = section ? components.filter((other) => other.section?.trim() === section) : []
@@ -67,8 +62,8 @@ export function routeComboRows<F extends string, R extends Routable & { [K in F]
     const components = menus.get(row.combo_id) ?? readComboItems(db, row.combo_id)
     menus.set(row.combo_id, components)
     Object.assign(row, {
-      [field]: stationOf(components),
-      combo_components: componentTexts(components, numberOf(row.qty) || 1),
+      [field]: comboStation(components),
+      combo_components: comboKitchenLines(components, numberOf(row.qty) || 1),
     })
   }
   return rows
