@@ -1,22 +1,9 @@
-import {
-  kdsConfigGet,
-  kdsConfigSave,
-  kdsHistory,
-  kdsListFor,
-  kdsSetStatus,
-  type TicketStatus,
-} from '@zoltpos/cloud-sync/kitchen-list'
+import { kdsHistory, kdsListFor, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { kitchenPaper } from '../kitchen/paper'
-import {
-  type KdsConfig,
-  type KdsPrinter,
-  kdsConfigToWire,
-  kdsPrinterFromConfig,
-  normalizeKdsConfig,
-  printerConfigFromKds,
-} from './config'
+import type { KdsConfig } from './config'
+import { createKdsDevice } from './device'
 import { type Arrival, parseLedger, planArrivals } from './ledger'
 import { kdsPaper } from './paper'
 import { isOpenTicket, type KdsTicket, normalizeTickets } from './ticket'
@@ -61,18 +48,12 @@ export interface KdsService {
 }
 
 const LEDGER = 'kds.printed'
-const CONFIG = 'kds.config'
-const UNSENT = 'kds.config_dirty'
-const CONFIG_EVERY_MS = 5 * 60_000
 
 /** `usePrinter` makes a configuration the device's own. */
 export function createKdsService(till: Till, usePrinter: (config: PrinterConfig) => void): KdsService {
   const { settings, clock, events, log } = till
   let ledger = parseLedger(settings.get(LEDGER))
   let polling: Promise<void> | null = null
-  let configAskedAt = Number.NEGATIVE_INFINITY
-  /** Rises with every change made here, so that an older answer can't undo it. */
-  let configEdits = 0
   /** What the cooks moved while a poll was on its way: its answer doesn't know yet. */
   const moved = new Map<string, TicketStatus>()
   const state: Omit<KdsSnapshot, 'config'> = {
@@ -88,11 +69,7 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
     printErrors: {},
   }
 
-  const currentPrinter = () => kdsPrinterFromConfig(till.printer.config())
-  const config = (): KdsConfig => ({
-    ...normalizeKdsConfig(settings.json(CONFIG)),
-    printer: currentPrinter(),
-  })
+  const { config, ...device } = createKdsDevice(till, usePrinter, () => emit())
   const snapshot = (): KdsSnapshot => ({ ...state, config: config() })
   const emit = () => events.emit('kds:state', snapshot())
 
@@ -174,62 +151,11 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
     else delete state.printErrors[id]
   }
 
-  /** Two-way: what was changed here goes first, else the back office's configuration counts. */
-  async function syncConfig() {
-    configAskedAt = clock.now()
-    if (settings.flag(UNSENT)) return sendConfig()
-    const edits = configEdits
-    const answer = await kdsConfigGet(till)
-    if (!answer.ok || edits !== configEdits) return
-    const kept = 'config' in answer.data ? answer.data.config : answer.data
-    if (!isConfig(kept)) return void (await kdsConfigSave(till, kdsConfigToWire(config())))
-    const wanted = normalizeKdsConfig(kept)
-    if (wanted.printer) adoptPrinter(wanted.printer)
-    storeConfig(wanted)
-  }
-
-  // The back office doesn't keep whether the link is dedicated.
-  function adoptPrinter(printer: KdsPrinter) {
-    const current = currentPrinter()
-    const dedicated = current?.address === printer.address && current.dedicated
-    const wanted = { ...printer, dedicated }
-    if (JSON.stringify(wanted) !== JSON.stringify(current)) {
-      usePrinter(printerConfigFromKds(wanted, till.printer.config()))
-    }
-  }
-
-  function storeConfig(value: KdsConfig) {
-    settings.set(CONFIG, { ...value, printer: currentPrinter() })
-    emit()
-  }
-
-  /** Marked before it is sent: a display that is switched off meanwhile sends it after its next start. */
-  async function sendConfig(): Promise<boolean> {
-    settings.set(UNSENT, true)
-    const edits = configEdits
-    const { ok } = await kdsConfigSave(till, kdsConfigToWire(config()))
-    if (ok && edits === configEdits) settings.set(UNSENT, false)
-    return ok
-  }
-
-  /** Somebody chose another printer in the printer settings of the device. */
-  async function followPrinter() {
-    if (settings.get(CONFIG) === null) return
-    const { printer } = normalizeKdsConfig(settings.json(CONFIG))
-    if (JSON.stringify(printer) === JSON.stringify(currentPrinter())) return
-    configEdits++
-    storeConfig(config())
-    await sendConfig()
-  }
-
   return {
     snapshot,
     config,
     async step() {
-      await followPrinter()
-      if (clock.now() - configAskedAt > CONFIG_EVERY_MS) {
-        await syncConfig().catch((error) => log.warn('[kds] config:', error))
-      }
+      await device.keepInStep()
       await poll()
     },
     async setStatus(ticketId, status) {
@@ -267,19 +193,14 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
     async reprint(ticketId) {
       const ticket = state.tickets.find(({ id }) => id === ticketId)
       if (!ticket) return { ok: false, reason: 'not_found' }
-      if (!currentPrinter()) return { ok: false, reason: 'no_printer' }
+      if (!config().printer) return { ok: false, reason: 'no_printer' }
       await print({ ticket, items: ticket.items, suite: false })
       emit()
       const reason = state.printErrors[ticketId]
       return reason ? { ok: false, reason } : { ok: true }
     },
     async saveConfig(value) {
-      configEdits++
-      const wanted = normalizeKdsConfig(value)
-      const namesPrinter = value !== null && typeof value === 'object' && 'printer' in value
-      if (namesPrinter) usePrinter(printerConfigFromKds(wanted.printer, till.printer.config()))
-      storeConfig(wanted)
-      const cloud = await sendConfig()
+      const cloud = await device.save(value)
       pollSoon()
       return { ok: true, cloud }
     },
@@ -290,8 +211,3 @@ const byAge = (a: Arrival, b: Arrival) => {
   const [first, second] = [a.ticket.created_at ?? '', b.ticket.created_at ?? '']
   return first < second ? -1 : Number(first > second)
 }
-
-const isConfig = (value: unknown) =>
-  value !== null &&
-  typeof value === 'object' &&
-  ['stations', 'printer', 'sound', 'auto_print'].some((key) => key in value)
