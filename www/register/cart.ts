@@ -47,7 +47,9 @@ export interface LeftLine extends CartLine {
   order_id: string | null
 }
 
-type LinePatch = { id: string } & Partial<Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name'>>
+type LinePatch = { id: string } & Partial<
+  Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name' | 'stored'>
+>
 
 export interface CartState {
   orderId: string | null

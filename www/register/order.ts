@@ -79,8 +79,15 @@ export async function writePriceList(orderId: string, price_list: number) {
 export const refreshCartVat = (orderId: string) =>
   inTurn(async () => {
     const rows = await api.getOrderItems(orderId)
-    const { items, patchItems } = cart()
-    if (cart().orderId === orderId) patchItems(vatRateUpdates(items, rows))
+    const { orderId: open, items, patchItems } = cart()
+    if (open !== orderId) return
+    // The order has these rates already: to write them back could undo a newer change.
+    patchItems(
+      vatRateUpdates(items, rows).map(({ id, vat_rate }) => {
+        const stored = items.find((line) => line.id === id)?.stored
+        return { id, vat_rate, stored: stored && { ...stored, vat_rate } }
+      }),
+    )
   })
 
 /**

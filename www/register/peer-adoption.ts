@@ -17,7 +17,7 @@ export function followOtherTills(): () => void {
   return usePeerTablesStore.subscribe((peers, before) => {
     const { orderId, tableId } = useCartStore.getState()
     if (!orderId) return
-    if (peers.endedOrders !== before.endedOrders && peers.endedOrders.includes(orderId)) return leaveEnded()
+    if (peers.endedOrders.includes(orderId) && !before.endedOrders.includes(orderId)) return leaveEnded()
 
     const peer = tableId ? peers.tables.get(tableId) : undefined
     if (!tableId || !peer?.occupied || peer.order_id !== orderId) return

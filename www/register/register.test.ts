@@ -153,6 +153,7 @@ describe('whose lines they are', () => {
     await tap('pizza')
     await settled()
     shell.answers['db:orders:get'] = () => ({ items: [] })
+    vi.spyOn(console, 'error').mockImplementationOnce(() => {})
     await register.openPayment()
     expect([shop.cart(), screen.getState().showPayment]).toEqual([['1 Pizza 10'], false])
     expect(useToast.getState().toast?.kind).toBe('err')

@@ -55,6 +55,25 @@ export function PluLabelDialog({ onClose }: { onClose: () => void }) {
       onClose={onClose}
       closeLabel={t('common.close')}
       className="h-[85vh]"
+      footer={
+        result ? (
+          <p
+            role="status"
+            className={mergeClassNames(
+              'font-medium',
+              result.ok ? 'text-success-ink' : 'text-destructive-ink',
+            )}
+          >
+            {result.text}
+          </p>
+        ) : (
+          without > 0 && (
+            <p className="text-sm text-warning-ink">
+              {t('pos.special.print_plu_missing', { count: without })}
+            </p>
+          )
+        )
+      }
     >
       <p className="mb-3 text-sm text-muted-foreground">{t('pos.special.print_plu_desc')}</p>
       <TextField
@@ -69,22 +88,6 @@ export function PluLabelDialog({ onClose }: { onClose: () => void }) {
           if (event.key === 'Enter') void print(searchLabelProducts(products, query, 1)[0])
         }}
       />
-      {result && (
-        <p
-          role="status"
-          className={mergeClassNames(
-            'mt-3 rounded-lg px-3 py-2 text-sm font-medium',
-            result.ok ? 'bg-success-soft text-success-ink' : 'bg-destructive-soft text-destructive-ink',
-          )}
-        >
-          {result.text}
-        </p>
-      )}
-      {without > 0 && (
-        <p className="mt-3 text-sm text-warning-ink">
-          {t('pos.special.print_plu_missing', { count: without })}
-        </p>
-      )}
       {!found.length && (
         <p className="py-10 text-center text-muted-foreground">
           {t(query ? 'pos.special.print_plu_no_match' : 'pos.special.print_plu_none')}

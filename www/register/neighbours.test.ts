@@ -1,0 +1,145 @@
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
+import { usePeerTablesStore } from '../state/peer-tables'
+import { parsePrepaidLines } from './bill'
+import { useCartStore } from './cart'
+import { register } from './register'
+import { usePosScreenStore } from './screen'
+import { openRegister } from './testing'
+
+// What the register tells the customer's screen, and what it hears from the other tills.
+
+type Shop = Awaited<ReturnType<typeof openRegister>>
+let shop: Shop
+const cart = () => useCartStore.getState()
+
+beforeEach(async () => {
+  shop = await openRegister()
+})
+
+describe("the customer's screen", () => {
+  beforeEach(() => vi.useFakeTimers())
+  afterEach(() => vi.useRealTimers())
+
+  const shown = () =>
+    shell
+      .called('customer-display:update')
+      .map(([state]) => state as { mode?: string; total?: number })
+      .filter(({ mode }) => mode)
+  const modes = () => shown().map(({ mode }) => mode)
+  const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+
+  test('follows the sale from the first line to the payment', async () => {
+    shop.openTable('t4')
+    const leave = shop.enter()
+    await wait(500)
+    await register.addProduct(shop.product('pizza'))
+    await wait(10)
+    usePosScreenStore.setState({ showPayment: true, prepaidLines: [{ media: 'gift_card', amount: 4 }] })
+    await wait(10)
+    expect(modes().at(0)).toBe('idle')
+    expect(shown().at(-1)).toMatchObject({ mode: 'payment', total: 6 })
+    leave()
+    expect(modes().at(-1)).toBe('idle')
+  })
+
+  test('thanks for its time while the register rests, and no longer than until the next article', async () => {
+    register.thankCustomer()
+    let leave = shop.enter()
+    await wait(3000)
+    leave()
+    expect(modes()).toEqual(['thanks'])
+    leave = shop.enter()
+    await wait(3000)
+    expect(modes()).toEqual(['thanks'])
+    await register.addProduct(shop.product('pizza'))
+    await wait(10)
+    expect(modes()).toEqual(['thanks', 'cart'])
+    leave()
+    expect(modes()).toEqual(['thanks', 'cart', 'idle'])
+  })
+})
+
+describe('other tills', () => {
+  const change = (orderId: string, at: number) =>
+    usePeerTablesStore.getState().applyFromPeer({
+      states: [
+        {
+          entity_type: 'table',
+          entity_id: 't4',
+          payload: {
+            occupied: true,
+            order_id: orderId,
+            at: new Date(at).toISOString(),
+            items: [{ id: 'peer-line', product_name: 'Soup', qty: 2, unit_price: 5, vat_rate: 10 }],
+          },
+        },
+      ],
+    })
+
+  test('a newer change of theirs replaces the lines, an older one does not', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    await register.addProduct(shop.product('pizza'))
+    await register.persistAllNewItems()
+    change(order, Date.now() - 60_000)
+    await register.persistAllNewItems()
+    expect(shop.cart()).toEqual(['1 Pizza 10'])
+    change(order, Date.now() + 60_000)
+    await register.persistAllNewItems()
+    expect(shop.cart()).toEqual(['2 Soup 5'])
+    leave()
+  })
+
+  test('an order that they were paid for leaves this register, also during its payment', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    usePosScreenStore.setState({ showPayment: true })
+    usePeerTablesStore
+      .getState()
+      .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
+    expect([cart().orderId, usePosScreenStore.getState().showPayment, shop.visited]).toEqual([
+      null,
+      false,
+      ['/'],
+    ])
+    expect(useDialogStore.getState().dialog?.kind).toBe('info')
+    leave()
+  })
+})
+
+test('payments taken before checkout are read with care', () => {
+  const stored = [
+    { media: 'gift_card', amount: 10, hold_id: 'h', redeem_id: 7 },
+    { media: 'gift_card', amount: 0 },
+    { media: 'bitcoin', amount: 5 },
+    null,
+  ]
+  expect(parsePrepaidLines(JSON.stringify(stored))).toMatchObject([
+    { media: 'gift_card', amount: 10, hold_id: 'h' },
+  ])
+  expect([parsePrepaidLines('{'), parsePrepaidLines('{}'), parsePrepaidLines(null)]).toEqual([[], [], []])
+})
+
+test('what a split bill already paid is known line by line', async () => {
+  const order = shop.openTable('t4')
+  await register.addProduct(shop.product('pizza'))
+  await register.persistAllNewItems()
+  const [line] = cart().items
+  shell.answers['db:orders:split-state'] = () => ({
+    ok: true,
+    paid_amount: 5,
+    split_people: 2,
+    split_paid_slices: 1,
+    paid_qty: { [line!.db_id!]: 0.5, gone: 1 },
+  })
+  await register.openSplit()
+  const { splitState, orderMeta, showSplit } = usePosScreenStore.getState()
+  expect([order, splitState?.paid_qty, orderMeta.paid_amount, showSplit]).toEqual([
+    cart().orderId,
+    { [line!.id]: 0.5 },
+    5,
+    true,
+  ])
+})

@@ -1,0 +1,55 @@
+import { beforeEach, expect, test } from 'vitest'
+import { useDialogStore } from '../../state/dialogs'
+import { useCartStore } from '../cart'
+import { usePosScreenStore } from '../screen'
+import { openRegister } from '../testing'
+import { articlesOf, askDepartmentPrice, askPendingQty, topCategories } from './departments'
+import { tilePage } from './tile-pages'
+
+const tiles = (count: number) => Array.from({ length: count }, (_, at) => at)
+
+test.each([
+  [15, 0, { turns: false, pages: 1, shown: 15, empty: 1 }],
+  [16, 0, { turns: false, pages: 1, shown: 16, empty: 0 }],
+  [17, 0, { turns: true, pages: 2, shown: 14, empty: 0 }],
+  [17, 5, { turns: true, pages: 2, shown: 3, empty: 11 }],
+])('%i tiles, page %i', (count, page, expected) => {
+  const { turns, pages, tiles: shown, empty } = tilePage(tiles(count), page)
+  expect({ turns, pages, shown: shown.length, empty }).toEqual(expected)
+})
+
+beforeEach(() => openRegister())
+
+const answer = (text: string) => {
+  useDialogStore.getState().setValue(text)
+  useDialogStore.getState().submit()
+}
+const dialog = () => useDialogStore.getState().dialog?.kind
+
+test.each([
+  ['2.5', 3, undefined],
+  ['0.4', null, 'error'],
+  ['', null, 'error'],
+])('"%s" of the next article', async (typed, qty, said) => {
+  const asked = askPendingQty()
+  answer(typed)
+  await Promise.resolve()
+  expect([usePosScreenStore.getState().pendingQty, dialog()]).toEqual([qty, said])
+  useDialogStore.getState().cancel()
+  await asked
+})
+
+test('an amount is sold on a department, at the VAT rate of its articles', async () => {
+  const { categories, products } = usePosScreenStore.getState()
+  const [department] = topCategories(categories).filter(({ id }) => id === 'drinks')
+  const asked = askDepartmentPrice(department!)
+  answer('3.50')
+  await Promise.resolve()
+  expect([useCartStore.getState().items[0], dialog()]).toMatchObject([
+    { product_name: 'Drinks', qty: 1, unit_price: 3.5, vat_rate: 21 },
+    'success',
+  ])
+  answer('')
+  await asked
+  expect(articlesOf('drinks', categories, products).map(({ id }) => id)).toEqual(['beer'])
+})
