@@ -4,6 +4,7 @@ import { flushCancellations } from '@zoltpos/cloud-sync/cancellations'
 import { startChangesLoop } from '@zoltpos/cloud-sync/changes'
 import { syncCatalogueAtStart } from '@zoltpos/cloud-sync/master'
 import { startOutbound } from '@zoltpos/cloud-sync/outbound'
+import { finishPull } from '@zoltpos/cloud-sync/portions'
 import { startPulls } from '@zoltpos/cloud-sync/pull'
 import { pushTimeclockBatch } from '@zoltpos/cloud-sync/timeclock'
 import { startLoop } from '@zoltpos/till/loop'
@@ -22,6 +23,11 @@ const every = (name: string, job: Job, everyMs: number, step: (till: Till) => un
 /** What a till does for its back office by itself, for the start sequence. */
 export const cloudSteps: { name: string; job: Job; run(till: Till): unknown }[] = [
   every('network', 'failoverMonitor', 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
+  {
+    name: 'catalogue cut short',
+    job: 'cloudSync',
+    run: (till) => finishPull(till).catch((error) => till.log.error('[sync] pull cut short:', error)),
+  },
   { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   {

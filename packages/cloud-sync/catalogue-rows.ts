@@ -1,59 +1,123 @@
-import type { Command, Row, Tx, Value } from '@zoltpos/local-db/store'
-import type { Log } from '@zoltpos/till/log'
-import { type Fields, flagOr, numberOr, oneOf, textOf, textOrNull, translationsOf } from './fields'
+import type { Db, Row, Tx, Value } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import {
+  type Fields,
+  firstOf,
+  flagOr,
+  numberOr,
+  oneOf,
+  textOf,
+  textOrNull,
+  textUnlessAbsent,
+  translationsOf,
+  trimmedOrNull,
+} from './fields'
+import { servicePrices } from './service-prices'
 
-// Categories and products as the back office sends them, as rows of the till. What an older back office leaves out
-// keeps the value that the till has.
+// Categories, products and variants as the back office sends them, as rows of the till. What an older back office
+// leaves out keeps the value that the till has.
 
 type Columns = Record<string, Value>
+/** `known` is the row that the till has of the item. */
+type ToRow = (item: Fields, known: Row | undefined) => Columns
+
+interface Table {
+  columns: string[]
+  find: string
+  upsert: string
+}
+
+function table(name: string, list: string): Table {
+  const columns = list.split(' ')
+  return {
+    columns,
+    find: `SELECT * FROM ${name} WHERE id = ?`,
+    upsert: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
+      ON CONFLICT(id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+  }
+}
+
+export const CATEGORIES = table('categories', 'id name color icon sort_order printer_target active parent_id')
+export const PRODUCTS = table(
+  'products',
+  'id category_id name name_translations description price price_list2 price_list3 vat_rate cost sku barcode ' +
+    'image_url notes active in_assortment sort_order ingredients allergens nutriscore is_food print_target ' +
+    'quick_notes sold_by_weight weight_unit supply_shortage vat_out_of_scope vat_rate_takeaway meal_voucher_eligible',
+)
+export const VARIANTS = table(
+  'product_variants',
+  'id product_id name price price_modifier variant_type barcode sku axis1_name axis1_value axis2_name axis2_value ' +
+    'stock_qty sort_order active',
+)
+
+const isSame = ({ columns }: Table, row: Columns, known: Row | undefined) =>
+  known !== undefined && columns.every((column) => (row[column] ?? null) === known[column])
+
+/** Whether the till has to write an item at all: of most pulls it has nearly everything. */
+export function isNews(db: Db, of: Table, toRow: ToRow) {
+  const find = db.prepare(of.find)
+  return (item: Fields) => {
+    const known = find.get(textOf(item.id))
+    return !isSame(of, toRow(item, known), known)
+  }
+}
+
+/**
+ * Writes item after item and answers how many were taken; one that the table refuses is told. Each write is a single
+ * statement, which fails as a whole: a savepoint for each would take most of the time.
+ */
+export function writeRows(
+  tx: Tx,
+  of: Table,
+  toRow: ToRow,
+  items: Fields[],
+  refused: (error: unknown) => void,
+) {
+  const find = tx.prepare(of.find)
+  const upsert = tx.prepare(of.upsert)
+  let written = 0
+  for (const item of items) {
+    try {
+      const known = find.get(textOf(item.id))
+      const row = toRow(item, known)
+      if (!isSame(of, row, known)) upsert.run(...of.columns.map((column) => row[column]))
+      written++
+    } catch (error) {
+      refused(error)
+    }
+  }
+  return written
+}
 
 const TARGETS = ['kitchen', 'bar', 'receipt', 'none'] as const
 const PRODUCT_TARGETS = ['inherit', ...TARGETS] as const
 const UNITS = ['kg', 'hg', 'g'] as const
 
-const upsertSql = (table: string, columns: string[]) =>
-  `INSERT INTO ${table} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
-   ON CONFLICT(id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`
+export const categoryRow: ToRow = (item, known) => ({
+  id: textOf(item.id),
+  name: textOf(item.name),
+  color: textUnlessAbsent(item.color, '#F97316'),
+  icon: textOrNull(item.icon),
+  sort_order: numberOr(item.sort_order, 0),
+  printer_target: oneOf(item.printer_target, TARGETS, 'receipt'),
+  active: numberOr(item.active, 1),
+  parent_id: 'parent_id' in item ? textOrNull(item.parent_id) : (known?.parent_id as string | undefined),
+})
 
-const CATEGORY_COLUMNS = 'id name color icon sort_order printer_target active parent_id'.split(' ')
-const UPSERT_CATEGORY = upsertSql('categories', CATEGORY_COLUMNS)
+/** A snapshot may come without the rules that make takeaway and delivery prices; the master always has them. */
+export type ProductSource = 'priced snapshot' | 'unpriced snapshot' | 'master'
 
-const PRODUCT_COLUMNS = (
-  'id category_id name name_translations description price price_list2 price_list3 vat_rate cost sku barcode ' +
-  'image_url notes active in_assortment sort_order ingredients allergens nutriscore is_food print_target ' +
-  'quick_notes sold_by_weight weight_unit supply_shortage vat_out_of_scope vat_rate_takeaway meal_voucher_eligible'
-).split(' ')
-const UPSERT_PRODUCT = upsertSql('products', PRODUCT_COLUMNS)
-
-export function categoryWriter(tx: Tx) {
-  const find = tx.prepare('SELECT * FROM categories WHERE id = ?')
-  const upsert = tx.prepare(UPSERT_CATEGORY)
-  return (item: Fields, active = numberOr(item.active, 1)) => {
-    const id = textOf(item.id)
-    const known = find.get(id)
-    write(upsert, CATEGORY_COLUMNS, known, {
-      id,
-      name: textOf(item.name),
-      color: textOf(item.color) || '#F97316',
-      icon: textOrNull(item.icon),
-      sort_order: numberOr(item.sort_order, 0),
-      printer_target: oneOf(item.printer_target, TARGETS, 'receipt'),
-      active,
-      parent_id: 'parent_id' in item ? textOrNull(item.parent_id) : (known?.parent_id as string | undefined),
-    })
-  }
-}
-
-/** `own` answers the columns that only the caller can tell, for an item and the row that the till has of it. */
-export function productWriter(tx: Tx, own: (item: Fields, known: Row | undefined) => Columns) {
-  const find = tx.prepare('SELECT * FROM products WHERE id = ?')
-  const upsert = tx.prepare(UPSERT_PRODUCT)
-  return (item: Fields) => {
-    const id = textOf(item.id)
-    const known = find.get(id)
+/** `newCategories`: those that come along and aren't written yet. */
+export function productRows(db: Db, source: ProductSource, newCategories: string[] = []): ToRow {
+  const categories = db.prepare<{ id: string }>('SELECT id FROM categories').all()
+  const isCategory = new Set([...newCategories, ...categories.map(({ id }) => id)])
+  const pricesOf = source === 'unpriced snapshot' ? () => ({}) : servicePrices(db)
+  const own = source === 'master' ? masterColumns : snapshotColumns
+  return (item, known) => {
     const kept = <T extends Value>(column: string, fresh: T) => (known ? (known[column] as T) : fresh)
-    write(upsert, PRODUCT_COLUMNS, known, {
-      id,
+    const row = {
+      id: textOf(item.id),
+      category_id: isCategory.has(textOf(item.category_id)) ? textOf(item.category_id) : null,
       name: textOf(item.name),
       name_translations: translationsOf(item.name_translations),
       description: textOrNull(item.description),
@@ -74,31 +138,59 @@ export function productWriter(tx: Tx, own: (item: Fields, known: Row | undefined
         'vat_rate_takeaway' in item
           ? numberOr(item.vat_rate_takeaway, null)
           : kept('vat_rate_takeaway', null),
-      meal_voucher_eligible: flagOr(item.meal_voucher_eligible, kept('meal_voucher_eligible', 1)),
-      ...own(item, known),
-    })
+      meal_voucher_eligible:
+        item.meal_voucher_eligible === ''
+          ? kept('meal_voucher_eligible', 1)
+          : flagOr(item.meal_voucher_eligible, kept('meal_voucher_eligible', 1)),
+      ...own(item, kept),
+    }
+    return { ...row, ...pricesOf(row) }
   }
 }
 
-/**
- * Writes item after item and answers how many were taken; one that the table refuses is logged. Each write is a single
- * statement, which fails as a whole: a savepoint for each would take most of the time.
- */
-export function writeEach(items: Fields[], log: Log, failure: string, write: (item: Fields) => void): number {
-  let written = 0
-  for (const item of items) {
-    try {
-      write(item)
-      written++
-    } catch (error) {
-      log.error(failure, error)
+type Kept = <T extends Value>(column: string, fresh: T) => T
+
+const snapshotColumns = (item: Fields, kept: Kept) => ({
+  price: numberOr(firstOf(item.price_tarif, item.price), 0),
+  cost: numberOr(firstOf(item.price_wholesale, item.cost), 0),
+  barcode: textOrNull(item.ean) ?? textOrNull(item.barcode),
+  notes: textOrNull(item.notes),
+  active: flagOr(item.active, kept('active', 1)),
+  in_assortment: numberOr(item.in_assortment, 1),
+  // The order of the articles is the till's own.
+  sort_order: kept('sort_order', 0),
+})
+
+const masterColumns = (item: Fields, kept: Kept) => ({
+  price: numberOr(item.price, 0),
+  cost: numberOr(item.cost, 0),
+  barcode: textOrNull(item.barcode),
+  notes: null,
+  active: 1,
+  in_assortment: kept('in_assortment', 1),
+  sort_order: numberOr(item.sort_order, 0),
+})
+
+export function variantRows(db: Db): ToRow {
+  const product = db.prepare('SELECT price FROM products WHERE id = ?')
+  return (item) => {
+    const price = r2(numberOf(item.price))
+    return {
+      id: textOf(item.id),
+      product_id: textOf(item.product_id),
+      name: textOf(item.label),
+      price,
+      price_modifier: r2(price - numberOf(product.get(textOf(item.product_id))?.price)),
+      variant_type: textUnlessAbsent(item.variant_type, 'other'),
+      barcode: trimmedOrNull(item.barcode),
+      sku: trimmedOrNull(item.sku),
+      axis1_name: trimmedOrNull(item.axis1_name),
+      axis1_value: trimmedOrNull(item.axis1_value),
+      axis2_name: trimmedOrNull(item.axis2_name),
+      axis2_value: trimmedOrNull(item.axis2_value),
+      stock_qty: numberOr(item.stock_qty, null),
+      sort_order: numberOr(item.sort_order, 0),
+      active: 1,
     }
   }
-  return written
-}
-
-// A pull brings thousands of rows of which a few are new: writing only those keeps the till answering.
-function write(upsert: Command<Row>, columns: string[], known: Row | undefined, row: Columns) {
-  const same = known && columns.every((column) => (row[column] ?? null) === known[column])
-  if (!same) upsert.run(...columns.map((column) => row[column]))
 }

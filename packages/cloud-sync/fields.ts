@@ -12,6 +12,10 @@ export const fieldsOf = (value: unknown): Fields => (isRecord(value) ? value : {
 export const recordsOf = (value: unknown): Fields[] | null =>
   Array.isArray(value) ? value.filter(isRecord) : null
 
+/** Those of them that have an id: the others can't be told apart the next time they come. */
+export const itemsOf = (value: unknown): Fields[] | null =>
+  recordsOf(value)?.filter(({ id }) => textOf(id)) ?? null
+
 /** A text or a number as text; empty for everything else. */
 export const textOf = (value: unknown): string =>
   typeof value === 'string'
@@ -24,6 +28,10 @@ export const textOrNull = (value: unknown): string | null => textOf(value) || nu
 
 export const trimmedOrNull = (value: unknown): string | null => textOf(value).trim() || null
 
+/** An empty text counts as one that was sent. */
+export const textUnlessAbsent = (value: unknown, absent: string): string =>
+  value === null || value === undefined ? absent : textOf(value)
+
 /** The first member that is there. */
 export const firstOf = (...values: unknown[]): unknown =>
   values.find((value) => value !== null && value !== undefined)
@@ -34,9 +42,9 @@ export const numberOr = <T>(value: unknown, fallback: T): number | T => {
   return Number.isFinite(number) ? number : fallback
 }
 
-/** 1 or 0; the fallback when nothing was sent. */
+/** 1 or 0; the fallback when nothing was sent, while an empty text is 0. */
 export const flagOr = <T>(value: unknown, fallback: T): 0 | 1 | T => {
-  const number = numberOr(value, null)
+  const number = value === '' ? 0 : numberOr(value, null)
   return number === null ? fallback : number === 0 ? 0 : 1
 }
 

@@ -1,13 +1,11 @@
-import { writeSetting } from '@zoltpos/local-db/settings'
-import type { Row, Tx } from '@zoltpos/local-db/store'
-import { isoStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from './catalog-outbox'
-import { categoryWriter, productWriter, writeEach } from './catalogue-rows'
-import { type Fields, fieldsOf, numberOr, recordsOf, textOf, textOrNull } from './fields'
-import { recomputeServicePrices, storeServicePricing } from './service-prices'
+import { newProducts, repriced } from './catalogue-parts'
+import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from './fields'
+import { pullInTurn, writeParts } from './portions'
+import { notWaiting } from './sections'
 
 // The whole catalogue under one revision. Asking again with that revision costs next to nothing, so every list may ask.
 
@@ -39,7 +37,7 @@ async function syncMaster(till: Till): Promise<MasterResult> {
   if (master.unchanged || (known && textOf(master.rev) === known)) {
     return { ok: true, applied: 0, skipped: true }
   }
-  return { ok: true, applied: applyMasterSnapshot(till, master) }
+  return { ok: true, applied: await applyMasterSnapshot(till, master) }
 }
 
 const failed = (reason: string) => ({ ok: false, reason })
@@ -114,73 +112,37 @@ const mayPass = ({ status }: CloudAnswer) => status === 0 || status === 429 || s
 const reasonOf = ({ status }: CloudAnswer) => (status === 0 ? 'network_error' : `http_${status}`)
 
 /** Makes the till's catalogue that of the master, but for what still waits to go up. */
-export function applyMasterSnapshot(till: Till, master: Fields): number {
-  const categories = recordsOf(master.categories)
-  const products = recordsOf(master.products)
-  if (master.ok !== true || !categories || !products) return 0
-  return till.db.write((tx) => {
-    const { log } = till
-    const pending = pendingCatalogIds(tx)
-    const taken = (items: Fields[], waiting: Set<string>) =>
-      items.filter(({ id }) => textOf(id) && !waiting.has(textOf(id)))
-
-    const listed = new Set(categories.map(({ id }) => textOf(id)))
-    const writeCategory = categoryWriter(tx)
-    let applied = writeEach(taken(categories, pending.categories), log, '[master] cat upsert fail:', (item) =>
-      writeCategory(item, 1),
-    )
+export const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
+  pullInTurn(till, async () => {
+    const categories = itemsOf(master.categories)
+    const products = itemsOf(master.products)
+    if (master.ok !== true || !categories || !products) return 0
+    const { db } = till
+    const { categories: waiting } = pendingCatalogIds(db)
+    const isListed = new Set([...waiting, ...categories.map(({ id }) => textOf(id))])
     const sold = new Set(products.map(({ id }) => textOf(id)))
-    const isKnown = (category: string) => listed.has(category) || pending.categories.has(category)
-    applied += writeEach(
-      taken(products, pending.products),
-      log,
-      '[master] prod upsert fail:',
-      productWriter(tx, masterColumns(isKnown)),
-    )
-    const active = tx.prepare<{ id: string }>('SELECT id FROM products WHERE active = 1').all()
-    for (const { id } of active) {
-      if (sold.has(id) || pending.products.has(id)) continue
-      tx.prepare('UPDATE products SET active = 0 WHERE id = ?').run(id)
-    }
-
-    applied += applyAdditions(till, tx, recordsOf(master.additions))
-    if (textOf(master.rev)) writeSetting(tx, 'cloud.master_rev', textOf(master.rev))
-    writeSetting(tx, 'cloud.master_synced_at', textOf(master.generated_at) || isoStamp(till.clock.now()))
-    const computed = tx.attempt(() => {
-      storeServicePricing(tx, recordsOf(master.pricing_rules) ?? [], recordsOf(master.product_prices) ?? [])
-      recomputeServicePrices(tx)
-    })
-    if (!computed.ok) log.error('[pricing] recompute (master) failed:', computed.error)
-    return applied
+    const items = notWaiting(db, 'products', products).map((item) => ({
+      ...item,
+      category_id: isListed.has(textOf(item.category_id)) ? item.category_id : null,
+    }))
+    const changed = await newProducts(db, 'master', items, categories)
+    const gone = db
+      .prepare<{ id: string }>('SELECT id FROM products WHERE active = 1')
+      .all()
+      .filter(({ id }) => !sold.has(id))
+    const { rev, generated_at, additions } = master
+    const written = await writeParts(till, [
+      {
+        section: 'master categories',
+        items: notWaiting(db, 'categories', categories).map((item) => ({ ...item, active: 1 })),
+      },
+      await repriced(till, master, 'master'),
+      { section: 'master', items: changed },
+      { section: 'gone products', items: gone },
+      { section: 'rest of master', items: [{ rev, generated_at, additions }] },
+    ])
+    return items.length - changed.length + written
   })
-}
-
-const masterColumns = (isKnown: (category: string) => boolean) => (item: Fields, known: Row | undefined) => ({
-  category_id: isKnown(textOf(item.category_id)) ? textOf(item.category_id) : null,
-  price: numberOr(item.price, 0),
-  price_list2: known?.price_list2 as number | null,
-  price_list3: known?.price_list3 as number | null,
-  cost: numberOr(item.cost, 0),
-  barcode: textOrNull(item.barcode),
-  notes: null,
-  active: 1,
-  in_assortment: (known?.in_assortment as number | undefined) ?? 1,
-  sort_order: numberOr(item.sort_order, 0),
-})
-
-function applyAdditions({ log }: Till, tx: Tx, additions: Fields[] | null): number {
-  if (!additions) return 0
-  tx.prepare('UPDATE additions SET active = 0 WHERE active = 1').run()
-  return writeEach(additions, log, '[master] addition upsert fail:', (item) =>
-    tx
-      .prepare(
-        `INSERT INTO additions (id, name, price, sort_order, active) VALUES (?, ?, ?, ?, 1)
-         ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price,
-           sort_order = excluded.sort_order, active = 1, updated_at = datetime('now')`,
-      )
-      .run(textOrNull(item.id), textOf(item.name), numberOr(item.price, 0), numberOr(item.sort_order, 0)),
-  )
-}
 
 /** Once, 3 s after start: what the till made before it knew its back office goes up, then the master comes down. */
 export async function syncCatalogueAtStart(till: Till): Promise<void> {

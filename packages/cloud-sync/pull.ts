@@ -40,7 +40,7 @@ export async function syncOnce(till: Till): Promise<PullResult> {
     full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at')),
   )
   if (snapshot.ok !== true) return { applied: 0, ok: false }
-  const { applied } = applyCloudSnapshot(till, snapshot)
+  const { applied } = await applyCloudSnapshot(till, snapshot)
   if (full) settings.remove('cloud.force_full_pull')
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))

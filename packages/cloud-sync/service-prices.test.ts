@@ -1,6 +1,6 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { expect, test } from 'vitest'
-import { recomputeServicePrices, storeServicePricing } from './service-prices'
+import { servicePrices, storeServicePricing } from './service-prices'
 
 const away = { service_type: 'takeaway', scope: 'all', mode: 'percent', value: 10 }
 const pizza = { ...away, scope: 'category', category_id: 'pizza', mode: 'fixed', value: 1 }
@@ -19,12 +19,7 @@ test.each([
 ])('takeaway with %s: %d becomes %d', (_, price, rules, prices, expected) => {
   const db = openTestStore()
   db.write((tx) => {
-    tx.prepare("INSERT INTO categories (id, name) VALUES ('pizza', 'Pizza')").run()
-    tx.prepare("INSERT INTO products (id, category_id, name, price) VALUES ('p', 'pizza', 'Pizza', ?)").run(
-      price,
-    )
     storeServicePricing(tx, rules, prices)
-    recomputeServicePrices(tx)
   })
-  expect(db.prepare('SELECT price_list2 FROM products').get()).toEqual({ price_list2: expected })
+  expect(servicePrices(db)({ id: 'p', category_id: 'pizza', price }).price_list2).toBe(expected)
 })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { type Fields, flagOr, numberOr, textOf, textOrNull } from './fields'
+import { type Fields, flagOr, numberOr, textOf, textOrNull, textUnlessAbsent } from './fields'
 
 // What a product costs when it is taken away or delivered: its base price, changed by the back office's rules.
 
@@ -21,9 +21,9 @@ export function storeServicePricing(tx: Tx, rules: Fields[], prices: Fields[]) {
     addRule.run(
       textOf(rule.id) || randomUUID(),
       textOf(rule.service_type),
-      textOf(rule.scope) || 'all',
+      textUnlessAbsent(rule.scope, 'all'),
       textOrNull(rule.category_id),
-      textOf(rule.mode) || 'percent',
+      textUnlessAbsent(rule.mode, 'percent'),
       numberOr(rule.value, 0),
       flagOr(rule.active, 1),
     )
@@ -38,7 +38,7 @@ export function storeServicePricing(tx: Tx, rules: Fields[], prices: Fields[]) {
       textOf(price.id) || randomUUID(),
       textOf(price.product_id),
       textOf(price.service_type),
-      textOf(price.mode) || 'absolute',
+      textUnlessAbsent(price.mode, 'absolute'),
       numberOr(price.value, 0),
     )
   }
@@ -63,55 +63,44 @@ export function priceEffective(base: number, { mode, value }: PriceChange): numb
 }
 
 interface Rule extends PriceChange {
-  service_type: string
   scope: string
   category_id: string | null
 }
 
-interface PricedProduct {
-  id: string
-  category_id: string | null
-  price: unknown
-  price_list2: number | null
-  price_list3: number | null
+export interface BasePriced {
+  id?: unknown
+  category_id?: unknown
+  price?: unknown
 }
 
 const UNCHANGED: PriceChange = { mode: 'fixed', value: 0 }
 
-/** Rewrites the takeaway and delivery price of every product. */
-export function recomputeServicePrices(tx: Tx) {
-  const rules = tx.prepare<Rule>('SELECT * FROM service_pricing_rules WHERE active = 1 ORDER BY rowid').all()
-  const own = new Map(
-    tx
-      .prepare<PriceChange & { product_id: string; service_type: string }>(
-        'SELECT * FROM product_service_prices',
-      )
-      .all()
-      .map((price) => [`${price.product_id}:${price.service_type}`, price]),
+/** What a product costs when it is taken away and when it is delivered, by the rules that are stored. */
+export function servicePrices(db: Db) {
+  const own = db.prepare<PriceChange>(
+    'SELECT mode, value FROM product_service_prices WHERE product_id = ? AND service_type = ?',
   )
-  const changeFor = (service: Service) => {
-    const those = rules.filter(({ service_type }) => service_type === service)
-    const general = those.findLast(({ scope }) => scope === 'all')
+  const priceFor = (service: Service) => {
+    const rules = db
+      .prepare<Rule>(
+        'SELECT * FROM service_pricing_rules WHERE active = 1 AND service_type = ? ORDER BY rowid',
+      )
+      .all(service)
+    const general = rules.findLast(({ scope }) => scope === 'all')
     const byCategory = new Map(
-      those.filter(({ scope }) => scope === 'category').map((rule) => [rule.category_id, rule]),
+      rules.filter(({ scope }) => scope === 'category').map((rule) => [rule.category_id, rule]),
     )
-    return ({ id, category_id }: PricedProduct) =>
-      own.get(`${id}:${service}`) ??
-      (category_id ? byCategory.get(category_id) : undefined) ??
-      general ??
-      UNCHANGED
-  }
-  const takeaway = changeFor('takeaway')
-  const delivery = changeFor('delivery')
-  const products = tx
-    .prepare<PricedProduct>('SELECT id, category_id, price, price_list2, price_list3 FROM products')
-    .all()
-  const update = tx.prepare('UPDATE products SET price_list2 = ?, price_list3 = ? WHERE id = ?')
-  for (const product of products) {
-    const base = numberOf(product.price)
-    const prices = [priceEffective(base, takeaway(product)), priceEffective(base, delivery(product))] as const
-    if (prices[0] !== product.price_list2 || prices[1] !== product.price_list3) {
-      update.run(...prices, product.id)
+    return ({ id, category_id, price }: BasePriced) => {
+      const category = textOf(category_id)
+      const change =
+        own.get(textOf(id), service) ??
+        (category ? byCategory.get(category) : undefined) ??
+        general ??
+        UNCHANGED
+      return priceEffective(numberOf(price), change)
     }
   }
+  const takeaway = priceFor('takeaway')
+  const delivery = priceFor('delivery')
+  return (product: BasePriced) => ({ price_list2: takeaway(product), price_list3: delivery(product) })
 }

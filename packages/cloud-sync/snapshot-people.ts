@@ -3,7 +3,16 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { type Fields, firstOf, numberOr, oneOf, textOf, textOrNull, trimmedOrNull } from './fields'
+import {
+  type Fields,
+  firstOf,
+  numberOr,
+  oneOf,
+  textOf,
+  textOrNull,
+  textUnlessAbsent,
+  trimmedOrNull,
+} from './fields'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
@@ -85,7 +94,6 @@ export function writeStaff(
   { color, hash }: { color: unknown; hash: string | null },
 ) {
   const id = textOf(item.id)
-  if (!id) throw new Error('a member of staff without id')
   const role = oneOf(item.role, ROLES, 'cashier')
   const code = textOrNull(item.cashier_code)
   const insz = textOf(item.insz).replace(/\D/g, '')
@@ -124,9 +132,9 @@ export const applyNotices = (tx: Tx, notices: Fields[]): number =>
              ON CONFLICT(id) DO UPDATE SET read_at = COALESCE(excluded.read_at, read_at)`,
           )
           .run(
-            textOrNull(item.id),
+            textOf(item.id),
             textOf(item.pos_employee_id),
-            textOf(item.type) || 'generic',
+            textUnlessAbsent(item.type, 'generic'),
             textOf(item.title),
             textOrNull(item.body),
             textOrNull(item.related_id),
@@ -148,7 +156,7 @@ export const applyShifts = (tx: Tx, shifts: Fields[]): number =>
                role = excluded.role, notes = excluded.notes, updated_at = excluded.updated_at`,
           )
           .run(
-            textOrNull(item.id),
+            textOf(item.id),
             textOf(item.pos_employee_id),
             textOf(item.start_at),
             textOf(item.end_at),

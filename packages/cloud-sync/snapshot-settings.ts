@@ -29,12 +29,12 @@ function keepSetting(tx: Tx, key: string, value: string) {
 }
 
 /** What the back office configures on this register: ticket, logo, colour and idle screen. */
-export function applyRegister({ log }: Till, tx: Tx, snapshot: Fields, fromPeer: boolean) {
+export function applyRegister({ log }: Till, tx: Tx, snapshot: Fields) {
   const guarded = (name: string, step: () => void) => {
     const done = tx.attempt(step)
     if (!done.ok) log.error(`[sync] ${name}:`, done.error)
   }
-  if (isRecord(snapshot.fiscal_config) && !fromPeer) {
+  if (isRecord(snapshot.fiscal_config)) {
     guarded('fiscal config', () => {
       throw new Error('not built: applyCloudFiscalConfig')
     })
@@ -48,7 +48,7 @@ export function applyRegister({ log }: Till, tx: Tx, snapshot: Fields, fromPeer:
   if (textOf(pos_theme_from_logo) === '1' && /^#[0-9a-f]{6}$/i.test(color)) {
     writeSetting(tx, 'appearance.primaryColor', color)
   }
-  if (isRecord(snapshot.idle_config) && !fromPeer) applyIdleScreen(tx, snapshot.idle_config)
+  if (isRecord(snapshot.idle_config)) applyIdleScreen(tx, snapshot.idle_config)
   const critical = textOf(snapshot.critical_version)
   if (critical) writeSetting(tx, 'update.critical_version', critical)
 }
@@ -107,13 +107,15 @@ export function applyModules(tx: Tx, modules: unknown): boolean {
   return changed.length > 0
 }
 
-export function applyCompany({ clock }: Till, tx: Tx, snapshot: Fields, fromPeer: boolean) {
-  const company = fieldsOf(snapshot.company)
-  const keep = (key: string, value: unknown) => textOf(value) && keepSetting(tx, key, textOf(value))
-  if (!fromPeer) {
-    keepSetting(tx, 'cloud.last_sync_at', textOf(snapshot.server_time) || isoStamp(clock.now()))
-    keep('cloud.company_id', company.id)
-  }
-  keep('cloud.company_name', company.business_name)
-  keep('business_type', company.business_type)
+export function applyCompany(tx: Tx, { company }: Fields) {
+  const { business_name, business_type } = fieldsOf(company)
+  if (textOf(business_name)) keepSetting(tx, 'cloud.company_name', textOf(business_name))
+  if (textOf(business_type)) keepSetting(tx, 'business_type', textOf(business_type))
+}
+
+/** How far this till has followed, and whose it is. */
+export function noteReceived({ clock }: Till, tx: Tx, { server_time, company }: Fields) {
+  keepSetting(tx, 'cloud.last_sync_at', textOf(server_time) || isoStamp(clock.now()))
+  const { id } = fieldsOf(company)
+  if (textOf(id)) keepSetting(tx, 'cloud.company_id', textOf(id))
 }

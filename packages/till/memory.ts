@@ -29,17 +29,6 @@ export function singleFlight<D extends { db: Store }, T>(run: (till: D) => Promi
   }
 }
 
-/** One run after the other, so that none works on what another is changing. */
-export function oneByOne() {
-  const lastOf = perTill<{ end: Promise<unknown> }>(() => ({ end: Promise.resolve() }))
-  return <T>(till: { db: Store }, run: () => Promise<T>): Promise<T> => {
-    const last = lastOf(till)
-    const result = last.end.then(run)
-    last.end = result.catch(() => {})
-    return result
-  }
-}
-
 /** Runs the step once, `ms` after the last call. */
 export function afterLast<D extends { db: Store; clock: Clock }>(ms: number, step: (till: D) => void) {
   const waiting = perTill<{ stop: Stop }>(() => ({ stop: () => {} }))
@@ -52,7 +41,7 @@ export function afterLast<D extends { db: Store; clock: Clock }>(ms: number, ste
 
 const lastTurn = perTill(() => new Map<string, Promise<unknown>>())
 
-/** Runs the work for one order or receipt after what already runs for it; the others don't wait. */
+/** Runs the work for one order, receipt or job after what already runs for it; the others don't wait. */
 export function inTurn<T>(till: { db: Store }, id: string, work: () => Promise<T>): Promise<T> {
   const turns = lastTurn(till)
   const before = turns.get(id)

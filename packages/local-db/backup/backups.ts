@@ -2,7 +2,7 @@ import fs from 'node:fs'
 import path from 'node:path'
 import type { Clock } from '@zoltpos/till/clock'
 import type { Log } from '@zoltpos/till/log'
-import { perTill } from '@zoltpos/till/memory'
+import { inTurn } from '@zoltpos/till/memory'
 import { type DatabaseHost, getDbRuntime } from '../database'
 import { databaseOpener } from '../file/connection'
 import { removeFiles } from '../file/files'
@@ -16,10 +16,12 @@ const KEPT = 30
 const HOUR_MS = 3_600_000
 
 /** A consistent copy of the open database, encrypted like it. The till goes on selling meanwhile. */
-export const backupDatabase = (db: Store, target: string) => inTurn(db, () => copyDatabase(db, target, false))
+export const backupDatabase = (db: Store, target: string) =>
+  copyInTurn(db, () => copyDatabase(db, target, false))
 
 /** A copy that opens without a key. */
-export const exportPlainCopy = (db: Store, target: string) => inTurn(db, () => copyDatabase(db, target, true))
+export const exportPlainCopy = (db: Store, target: string) =>
+  copyInTurn(db, () => copyDatabase(db, target, true))
 
 /** Encrypts one old backup and answers whether there was one. */
 export function encryptOneOldBackup(db: Store): Promise<boolean> {
@@ -27,18 +29,11 @@ export function encryptOneOldBackup(db: Store): Promise<boolean> {
   if (!runtime?.info.key) return Promise.resolve(false)
   const { info, host } = runtime
   const job = { kind: 'encrypt-backups', dir: host.backupsDir, limit: 1, key: info.key } as const
-  return inTurn(db, async () => (await runOutside(host, job)) > 0)
+  return copyInTurn(db, async () => (await runOutside(host, job)) > 0)
 }
 
-const lastJob = perTill<{ end: Promise<unknown> }>(() => ({ end: Promise.resolve() }))
-
-/** One job after the other, so none deletes or renames the file that another works on. */
-function inTurn<T>(db: Store, job: () => Promise<T>): Promise<T> {
-  const slot = lastJob({ db })
-  const result = slot.end.then(job)
-  slot.end = result.catch(() => {})
-  return result
-}
+/** One copy after the other, so none deletes or renames the file that another works on. */
+const copyInTurn = <T>(db: Store, copy: () => Promise<T>) => inTurn({ db }, 'copy of the database', copy)
 
 async function copyDatabase(db: Store, target: string, plain: boolean) {
   const runtime = getDbRuntime(db)
@@ -89,7 +84,7 @@ export function createBackupLoop(
   let running: Promise<boolean> | null = null
 
   function runBackup() {
-    running ??= inTurn(db, () => writeBackup(db, dir, clock.now(), log)).finally(() => {
+    running ??= copyInTurn(db, () => writeBackup(db, dir, clock.now(), log)).finally(() => {
       running = null
     })
     return running

@@ -56,6 +56,10 @@ export function ensureIndexes(database: Sqlite.Database) {
       WHERE status = 'closed';
     CREATE INDEX IF NOT EXISTS idx_orders_created ON orders (created_at);
     CREATE INDEX IF NOT EXISTS idx_orders_type ON orders (type, created_at);
-    CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id)`)
+    CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id);
+    CREATE INDEX IF NOT EXISTS idx_inventory_product ON inventory (product_id);
+    CREATE INDEX IF NOT EXISTS idx_receipts_voided ON receipts (created_at) WHERE voided = 1;
+    CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;
+    CREATE INDEX IF NOT EXISTS idx_cancellations_waiting ON cancellation_outbox (created_at) WHERE sent = 0`)
   createStore(database).write(ensureVariantTables)
 }

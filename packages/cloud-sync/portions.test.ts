@@ -1,0 +1,41 @@
+import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
+import { createStore, type Store } from '@zoltpos/local-db/store'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
+import Database from 'better-sqlite3-multiple-ciphers'
+import { expect, test } from 'vitest'
+import { finishPull, letOthers } from './portions'
+import { applyCloudSnapshot } from './snapshot'
+
+const count = (db: Store, table: string) =>
+  db.prepare<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`).get()?.n ?? 0
+
+test('a power cut while a large catalogue is written leaves all of it or nothing', async () => {
+  const db = openTestStore()
+  const { file } = emptyFolder()
+  const products = Array.from({ length: 1000 }, (_, n) => ({ id: `p${n}`, name: `Article ${n}`, price: n }))
+  const snapshot = { ok: true, products, server_time: '2027-01-04 09:00:00' }
+  const done = applyCloudSnapshot(testTill(db), snapshot)
+  /** The disk as it is at that moment. */
+  const diskWhen = async (name: string, reached: () => boolean) => {
+    while (!reached()) await letOthers()
+    db.vacuumInto(file(name))
+    return createStore(new Database(file(name)))
+  }
+  const hasParts = () =>
+    db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'pull_parts'").get() !== undefined
+  const early = await diskWhen('early.db', () => hasParts() && count(db, 'pull_parts') > 2)
+  const late = await diskWhen('late.db', () => count(db, 'products') > 0)
+  expect(count(late, 'products')).toBeLessThan(1000)
+  expect(await done).toEqual({ applied: 1000 })
+
+  for (const [disk, whole] of [
+    [early, 0],
+    [late, 1000],
+  ] as const) {
+    const till = testTill(disk)
+    await finishPull(till)
+    expect([count(disk, 'products'), count(disk, 'pull_parts')]).toEqual([whole, 0])
+    expect(till.settings.get('cloud.last_sync_at')).toBe(whole ? snapshot.server_time : null)
+  }
+})
