@@ -10,7 +10,7 @@ export function CartLines({ items, total }: Pick<PayableBill, 'items' | 'total'>
       <ul className="min-h-0 flex-1 overflow-y-auto text-sm">
         {items.map(({ id, qty, name, total }) => (
           <li key={id} className="flex gap-2 py-1.5">
-            <span className="w-8 shrink-0 font-semibold tabular-nums">{qty}×</span>
+            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{qty}×</span>
             <span className="min-w-0 flex-1 break-words">{name}</span>
             <span className="tabular-nums">{formatMoney(total)}</span>
           </li>

@@ -11,7 +11,7 @@ export function PaymentPad({ payment, amounts, bill, children }: PaymentView & {
   const { t } = useTranslation()
   const { started, fullyCovered, due, rest, rounding } = amounts
   return (
-    <section className="flex min-w-0 flex-1 flex-col gap-4 short:gap-3">
+    <section className="flex min-w-0 flex-1 flex-col gap-4">
       <header className="flex items-end justify-between gap-4">
         <div>
           <p className="text-base font-medium text-muted-foreground">
@@ -22,7 +22,7 @@ export function PaymentPad({ payment, amounts, bill, children }: PaymentView & {
               </s>
             )}
           </p>
-          <p className="text-7xl leading-none font-bold tracking-tight tabular-nums short:text-6xl">
+          <p className="text-7xl leading-none font-bold tracking-tight tabular-nums tall:text-8xl">
             {formatMoney(fullyCovered ? 0 : due)}
           </p>
         </div>
@@ -56,15 +56,17 @@ type GivenProps = Pick<PaymentView['payment'], 'method'> & PaymentView['amounts'
 function Given({ method, typed, amount, change, partial, left, blocked }: GivenProps) {
   const { t } = useTranslation()
   return (
-    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 short:h-20">
+    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 tall:h-32">
       <Box label={t(method === 'cash' ? 'pos.cash_received' : 'pos.pay_now.amount_now')}>
-        <span className={mergeClassNames('text-4xl', typed === null && 'text-muted-foreground')}>
+        <span
+          className={mergeClassNames('text-4xl tall:text-5xl', typed === null && 'text-muted-foreground')}
+        >
           {formatMoney(amount)}
         </span>
       </Box>
       {change > 0 ? (
         <Box label={t('pos.change')} className="bg-success-soft text-success-ink">
-          <span className="text-5xl font-bold">{formatMoney(change)}</span>
+          <span className="text-5xl font-bold tall:text-7xl">{formatMoney(change)}</span>
         </Box>
       ) : (
         <p
@@ -102,7 +104,7 @@ const ROWS = [
   ['0', '00', 'erase', 50],
 ] as const
 
-const KEY = 'h-full short:h-full low:h-full'
+const KEY = 'h-full short:h-full low:h-full tall:text-3xl'
 
 /** The notes stand beside the digits, so that the usual ones are one tap away whatever was chosen. */
 function Keypad({ press, erase, clear, addNote }: PaymentView['payment']) {
@@ -111,7 +113,8 @@ function Keypad({ press, erase, clear, addNote }: PaymentView['payment']) {
     <NumpadKey
       key={euros}
       label={`+${euros}`}
-      className={mergeClassNames(KEY, 'bg-success-soft text-success-ink')}
+      variant="ok"
+      className={mergeClassNames('text-2xl', KEY)}
       onClick={() => addNote(euros)}
     />
   )
@@ -131,11 +134,15 @@ function Keypad({ press, erase, clear, addNote }: PaymentView['payment']) {
           />
         )
       })}
-      <NumpadKey label={t('pos.pay_clear')} className={mergeClassNames(KEY, 'text-base')} onClick={clear} />
+      <NumpadKey
+        label={t('pos.pay_clear')}
+        className={mergeClassNames(KEY, 'text-base tall:text-xl')}
+        onClick={clear}
+      />
       <NumpadKey
         label={t('pos.pay_exact')}
         wide
-        className={mergeClassNames(KEY, 'text-base')}
+        className={mergeClassNames(KEY, 'text-base tall:text-xl')}
         onClick={clear}
       />
       {note(100)}

@@ -1,9 +1,10 @@
+import { lineGross } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
-import { type CartLine, useCartStore } from '../register/cart'
+import type { CartLine } from '../register/cart'
 import { type Answer, api } from '../shell/api'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
@@ -24,7 +25,8 @@ export function PrecontoDialog({ orderId, items, total, tableName, onQr, onClose
   const { t } = useTranslation()
   const { link, loading } = usePrecontoLink(orderId, onQr)
   const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, { vat }) => sum + vat, 0))
-  const discount = r2(useCartStore.getState().total() - total)
+  // The lines stand at their full price, so this is all that came off.
+  const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - total)
   return (
     <Dialog
       width="lg"
@@ -48,9 +50,9 @@ export function PrecontoDialog({ orderId, items, total, tableName, onQr, onClose
           <ul className="divide-y divide-border border-y text-sm">
             {items.map((line) => (
               <li key={line.id} className="flex gap-2 py-2">
-                <span className="w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+                <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
                 <span className="min-w-0 flex-1 break-words">{line.product_name}</span>
-                <span className="tabular-nums">{formatMoney(r2(line.qty * line.unit_price))}</span>
+                <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>
               </li>
             ))}
           </ul>

@@ -54,6 +54,8 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
   return (
     <Dialog
       width="md"
+      // "Done" stays where it is, whatever opens above it.
+      className="mb-[max(0px,calc(50dvh-23rem))] self-end"
       icon={<CircleCheck className="size-8 shrink-0 text-success-ink" />}
       title={
         <span className="flex items-baseline justify-between gap-4">
