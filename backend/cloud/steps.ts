@@ -45,6 +45,6 @@ export const cloudSteps: { name: string; job: Job; run(till: Till): unknown }[] 
   },
   every('cancellations', 'cancellations', MINUTE, flushCancellations),
   every('activity', 'activityPush', 30 * SECOND, pushActivityBatch, 30 * SECOND),
-  every('work times', 'timeclockPush', MINUTE, pushTimeclockBatch, MINUTE),
+  every('timeclock', 'timeclockPush', MINUTE, pushTimeclockBatch, MINUTE),
   every("booking service's work times", 'zoltbookTimeclock', 5 * MINUTE, zoltbookPullTimeclock),
 ]

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import {
   pendingCatalogIds,
   pushCategoryUpsert,
+  pushFullCatalog,
   pushProductDelete,
   pushProductUpsert,
   retryCatalogOutbox,
@@ -89,4 +90,14 @@ test('a till without a token queues nothing', async () => {
   const till = testTill(openTestStore())
   await pushProductUpsert(till, soup(4))
   expect(pendingCatalogIds(till.db).products.size).toBe(0)
+})
+
+test('without a line the push of the whole catalogue ends at its first article', async () => {
+  const cloud = testCloud(() => unreachable)
+  const till = testTill(openTestStore(), { cloud })
+  till.db.write((tx) => {
+    for (const id of ['a', 'b', 'c']) tx.prepare('INSERT INTO products (id, name) VALUES (?, ?)').run(id, id)
+  })
+  await expect(pushFullCatalog(till)).rejects.toThrow('network_error')
+  expect([cloud.asked.length, waiting(till).length]).toEqual([1, 1])
 })

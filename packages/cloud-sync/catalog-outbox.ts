@@ -81,17 +81,23 @@ const productBody = (row: Row) => ({
   active: numberOf(row.active ?? 1),
 })
 
-/** Queued before it is sent, so it survives whatever happens on the way. Never rejects: nobody waits for it. */
-async function push(till: Till, change: Change) {
-  if (!till.cloud.token()) return
+/**
+ * Queued before it is sent, so it survives whatever happens on the way. Never rejects: nobody waits for it. Answers
+ * whether the back office could be reached.
+ */
+async function push(till: Till, change: Change): Promise<boolean> {
+  if (!till.cloud.token()) return false
   enqueue(till, change)
   try {
     const answer = await send(till, change)
     settle(till, change, answer)
-    if (answer.ok || isPermanentRejection(answer)) return
-    till.log.warn(`[cloud] ${change.kind} push failed (queued):`, change.id, answer.reason)
+    if (!answer.ok && !isPermanentRejection(answer)) {
+      till.log.warn(`[cloud] ${change.kind} push failed (queued):`, change.id, answer.reason)
+    }
+    return answer.status !== 0
   } catch (error) {
     till.log.error(`[cloud] ${change.kind} push:`, error)
+    return true
   }
 }
 
@@ -210,12 +216,18 @@ export async function retryCatalogOutbox(till: Till, { immediate = false } = {})
   return done
 }
 
-/** Once in a database's life: everything that was made before the till knew its back office. */
+/**
+ * Once in a database's life: everything that was made before the till knew its back office. Throws when the line is
+ * gone, or each of thousands of articles would wait for it.
+ */
 export async function pushFullCatalog(till: Till) {
   if (!till.cloud.token()) return { categories: 0, products: 0 }
   const categories = till.db.prepare('SELECT * FROM categories WHERE active = 1').all()
   const products = till.db.prepare('SELECT * FROM products WHERE active = 1').all()
-  for (const category of categories) await pushCategoryUpsert(till, category)
-  for (const product of products) await pushProductUpsert(till, product)
+  const reach = async (push: Promise<boolean>) => {
+    if (!(await push)) throw new Error('network_error')
+  }
+  for (const category of categories) await reach(pushCategoryUpsert(till, category))
+  for (const product of products) await reach(pushProductUpsert(till, product))
   return { categories: categories.length, products: products.length }
 }

@@ -156,7 +156,7 @@ export async function syncCatalogueAtStart(till: Till): Promise<void> {
   } catch (error) {
     log.warn('[catalog] full push error:', error)
   }
-  retryCatalogOutbox(till).catch(() => {})
+  await retryCatalogOutbox(till).catch(() => {})
   try {
     const result = await syncMasterOnce(till)
     if (result.ok) log.info(`[master] boot sync applied=${result.applied} skipped=${result.skipped ?? false}`)

@@ -50,13 +50,14 @@ export async function syncOnce(till: Till): Promise<PullResult> {
 
 /** First pull after 5 s, then at the pace that the shop chose; a changed pace counts at once. */
 export function startPulls(till: Till): Stop {
-  const { settings, clock, log } = till
+  const { settings, clock, cloud, log } = till
   const cadence = () => settings.text('pos.sync_cadence') || 'instant'
   let knownRev: string | null = null
   let scheduledAt = Number.NEGATIVE_INFINITY
 
   async function pullWhenChanged() {
-    if (cadence() !== 'instant') return
+    // Asked every 5 s: without a line that would be most of what the till asks for.
+    if (cadence() !== 'instant' || !cloud.online()) return
     const rev = changesActive(till) ? changesVersion(till, 'catalog') : await fetchSyncRev(till)
     if (rev === null || rev === knownRev) return
     const isFirst = knownRev === null
