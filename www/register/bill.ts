@@ -124,11 +124,12 @@ export function parsePrepaidLines(text: string | null | undefined): PaymentLine[
   }
   return (Array.isArray(list) ? list : [])
     .filter((line) => typeof line?.amount === 'number' && line.amount > 0 && isMedia(String(line.media)))
-    .map(({ media, amount, label, qty, redeem_id, hold_id }) => ({
+    .map(({ media, amount, label, qty, automatic, redeem_id, hold_id }) => ({
       media,
       amount,
       label,
       qty,
+      ...(automatic === true && { automatic }),
       ...(typeof redeem_id === 'string' && { redeem_id }),
       ...(typeof hold_id === 'string' && { hold_id }),
     }))
