@@ -2,8 +2,15 @@ import { lazy, Suspense } from 'react'
 import { IdleWatcher } from '../idle/idle-watcher'
 import { AppDialogHost } from '../overlays/app-dialog-host'
 import { CriticalUpdateDialog } from '../overlays/critical-update-dialog'
+import { FdmMessagesHost } from '../overlays/fiscal-messages'
+import { NewsCorner } from '../overlays/news-card'
+import { PeerUpdatePrompt } from '../overlays/peer-update-prompt'
+import { RdpOverlay } from '../overlays/rdp-overlay'
 import { SupervisorDialog } from '../overlays/supervisor-dialog'
+import { TrainingBanner } from '../overlays/training-banner'
+import { UpdateOverlay } from '../overlays/update-overlay'
 import { VoidReasonDialog } from '../overlays/void-reason-dialog'
+import { ZAutoToast } from '../overlays/z-auto-toast'
 import { ToastHost } from '../ui/toast'
 
 const VirtualKeyboard = lazy(() =>
@@ -12,19 +19,29 @@ const VirtualKeyboard = lazy(() =>
 
 /** What lies over every page, on a till and on a kitchen display. The table of layers decides what covers what. */
 export const Overlays = () => (
-  <Suspense fallback={null}>
-    <VirtualKeyboard />
+  <>
+    <Suspense fallback={null}>
+      <VirtualKeyboard />
+    </Suspense>
     <ToastHost />
     <SupervisorDialog />
     <CriticalUpdateDialog />
+    <RdpOverlay />
     <AppDialogHost />
-  </Suspense>
+    <NewsCorner>
+      <ZAutoToast />
+      <UpdateOverlay />
+    </NewsCorner>
+  </>
 )
 
 /** On a till only. */
 export const TillOverlays = () => (
-  <Suspense fallback={null}>
+  <>
     <IdleWatcher />
+    <PeerUpdatePrompt />
+    <FdmMessagesHost />
+    <TrainingBanner />
     <VoidReasonDialog />
-  </Suspense>
+  </>
 )

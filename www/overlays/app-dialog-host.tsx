@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { type AppDialog, useDialogStore } from '../state/dialogs'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
+import { isOnButton } from '../ui/keys'
 
 const CYAN = 'bg-[#22d3ee]! text-[#083344]'
 
@@ -37,12 +38,12 @@ function Question({ kind, message, title, value, input, numeric, placeholder }: 
       icon={<Icon className="size-8 shrink-0" />}
       className={mergeClassNames('border-transparent [&>footer]:border-black/15', colours)}
       onClose={cancel}
-      onKey={({ key, repeat, target }) => {
+      onKey={(event) => {
+        const { key, repeat } = event
         if (key === 'Enter') {
           // The key that opened the dialog may still be down.
           if (repeat) return true
-          // A button that was reached with Tab answers for itself.
-          if (target instanceof HTMLButtonElement) return
+          if (isOnButton(event)) return
           submit()
           return true
         }

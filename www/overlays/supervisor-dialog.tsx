@@ -12,6 +12,7 @@ import {
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
+import { isOnButton } from '../ui/keys'
 import { DigitPad } from '../ui/numpad'
 
 export function SupervisorDialog() {
@@ -70,7 +71,9 @@ function Question({ action }: { action: string }) {
       on="supervisor"
       icon={<ShieldCheck className="size-6 text-primary-ink" />}
       title={t('supervisor.title')}
-      onKey={({ key }) => {
+      onKey={(event) => {
+        const { key } = event
+        if (isOnButton(event) && (key === 'Enter' || key === ' ')) return
         if (/^\d$/.test(key)) type(value + key)
         else if (key === 'Backspace') type(value.slice(0, -1))
         else if (key === 'Delete') type('')

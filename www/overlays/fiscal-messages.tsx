@@ -1,0 +1,56 @@
+import { Info, TriangleAlert } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { type FiscalMessage, fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
+import { Button } from '../ui/button'
+import { Dialog } from '../ui/dialog'
+
+/** Collects what the fiscal module wants to be read, until somebody says that they have. */
+export function FdmMessagesHost() {
+  const [messages, setMessages] = useState<FiscalMessage[]>([])
+  useEffect(
+    () =>
+      api.onFdmMessages((incoming: FiscalMessage[]) => {
+        if (incoming.length > 0) setMessages((current) => mergeFdmMessages(current, incoming))
+      }),
+    [],
+  )
+  return messages.length > 0 && <FdmMessagesDialog messages={messages} onAck={() => setMessages([])} />
+}
+
+function FdmMessagesDialog({ messages, onAck }: { messages: FiscalMessage[]; onAck: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <Dialog
+      on="fiscalMessages"
+      role="alertdialog"
+      width="md"
+      title={t('fdm_messages.title')}
+      footer={
+        <Button size="lg" onClick={onAck}>
+          {t('fdm_messages.ack')}
+        </Button>
+      }
+    >
+      <p className="text-muted-foreground">{t('fdm_messages.body')}</p>
+      <ul className="mt-4 flex flex-col gap-2.5">
+        {messages.map((message, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.
+          <li key={at} className="flex gap-3 rounded-xl border px-4 py-3">
+            {message.level === 'warning' ? (
+              <TriangleAlert className="mt-0.5 size-5 shrink-0 text-warning-ink" />
+            ) : (
+              <Info className="mt-0.5 size-5 shrink-0 text-info-ink" />
+            )}
+            <p data-selectable className="min-w-0 break-words">
+              {fiscalMessageText(message, translator.t)}
+              <span className="mt-0.5 block text-xs text-muted-foreground">{message.code}</span>
+            </p>
+          </li>
+        ))}
+      </ul>
+    </Dialog>
+  )
+}

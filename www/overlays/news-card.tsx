@@ -1,0 +1,69 @@
+import { X } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useAuthStore } from '../state/auth'
+import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
+import { Layer } from '../ui/layer'
+
+/**
+ * Where news stand, one above the other, at the left. A wide side bar has room for them, so that the sale and the
+ * buttons below stay in reach.
+ */
+export function NewsCorner({ children }: { children: ReactNode }) {
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
+  return (
+    <Layer
+      on="updateCard"
+      className={mergeClassNames(
+        'pointer-events-none flex flex-col gap-2',
+        isAuthenticated
+          ? 'bottom-56 left-2 w-56 in-[body:has([data-collapsed])]:bottom-11 in-[body:has([data-collapsed])]:left-[5.25rem]'
+          : 'bottom-5 left-5 w-96 max-w-[calc(100vw-2.5rem)]',
+      )}
+    >
+      {children}
+    </Layer>
+  )
+}
+
+interface NewsCardProps {
+  icon: ReactNode
+  title: string
+  /** Beside the title. */
+  aside?: ReactNode
+  closeLabel?: string
+  onClose?: () => void
+  /** Needs somebody's attention. */
+  alert?: boolean
+  children: ReactNode
+}
+
+export const NewsCard = ({ icon, title, aside, closeLabel, onClose, alert, children }: NewsCardProps) => (
+  <section
+    role={alert ? 'alert' : 'status'}
+    className={mergeClassNames(
+      'panel border animate-rise rounded-xl bg-card-solid p-3.5 text-sm shadow-lg',
+      // Without a button of its own a card is no obstacle.
+      onClose && 'pointer-events-auto',
+      alert && 'border-warning bg-warning-soft!',
+    )}
+  >
+    <header className="flex items-start gap-2.5 font-semibold leading-snug *:shrink-0 [&>svg]:size-5">
+      {icon}
+      <span className="min-w-0 flex-1 break-words">{title}</span>
+      {aside && <span className="tabular-nums text-muted-foreground">{aside}</span>}
+      {onClose && (
+        <Button
+          variant="ghost"
+          size="icon"
+          aria-label={closeLabel}
+          className="-m-3 size-touch"
+          onClick={onClose}
+        >
+          <X className="size-4" />
+        </Button>
+      )}
+    </header>
+    <div className="mt-1.5 leading-snug text-muted-foreground">{children}</div>
+  </section>
+)

@@ -1,0 +1,23 @@
+import { useEffect } from 'react'
+import { customerDisplayWindow } from '../shell/customer-display-window'
+import { useAuthStore } from '../state/auth'
+import { connectRdpEvents, useRdpStore } from '../state/rdp'
+import { RdpRequestDialog } from './rdp-request'
+import { RdpSessionBanner } from './rdp-session'
+
+/** Remote assistance on every screen of the till: the question before it, and the notice during it. */
+export const RdpOverlay = () => (customerDisplayWindow ? null : <Overlay />)
+
+function Overlay() {
+  const state = useRdpStore((store) => store.state)
+  const staffName = useAuthStore((store) => store.currentStaff?.name ?? null)
+  useEffect(connectRdpEvents, [])
+
+  const request = state?.enabled ? state.requests?.[0] : undefined
+  return (
+    <>
+      {request && <RdpRequestDialog key={request.id} request={request} staffName={staffName} />}
+      {state?.session && <RdpSessionBanner state={state} staffName={staffName} />}
+    </>
+  )
+}

@@ -1,0 +1,52 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '../shell/api'
+import { Layer } from '../ui/layer'
+
+const POLL_MS = 15_000
+
+/** Says on every screen that receipts have no fiscal value. Presses go through it. */
+export function TrainingBanner() {
+  const { t } = useTranslation()
+  if (!useTraining()) return null
+  return (
+    <Layer on="training" className="pointer-events-none inset-x-0 top-0 flex justify-center px-4">
+      <p
+        role="status"
+        className="animate-slide-down rounded-b-xl bg-warning px-4 py-1 text-center text-xs font-bold text-black"
+      >
+        {t('pos.training_banner')}
+      </p>
+    </Layer>
+  )
+}
+
+/** Whether the Belgian module is on and in training; a failed question leaves what was known. */
+function useTraining() {
+  const [training, setTraining] = useState(false)
+  useEffect(() => {
+    let ended = false
+    let busy = false
+    const ask = async () => {
+      if (busy) return
+      busy = true
+      try {
+        const config: { be?: { sceEnabled?: boolean; training?: boolean } } | null =
+          await api.invoke('fdm:config:get')
+        if (!ended) setTraining(Boolean(config?.be?.sceEnabled && config.be.training))
+      } catch {
+        // The next question tells.
+      }
+      busy = false
+    }
+    void ask()
+    const timer = setInterval(ask, POLL_MS)
+    window.addEventListener('focus', ask)
+    return () => {
+      ended = true
+      clearInterval(timer)
+      window.removeEventListener('focus', ask)
+    }
+  }, [])
+  return training
+}

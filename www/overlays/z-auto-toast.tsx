@@ -1,0 +1,55 @@
+import { CalendarCheck, TriangleAlert } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../format/money'
+import { formatUiDate } from '../format/time'
+import { api } from '../shell/api'
+import { customerDisplayWindow } from '../shell/customer-display-window'
+import { NewsCard } from './news-card'
+
+interface ZAutoStatus {
+  status: 'done' | 'failed' | 'needs_review'
+  /** The business day. */
+  date: string
+  tickets?: number
+  revenue?: number
+  reason?: string
+}
+
+const DONE_MS = 20_000
+
+/** How the automatic Z closure went. What needs somebody stays until it is closed. */
+export const ZAutoToast = () => (customerDisplayWindow ? null : <Toast />)
+
+function Toast() {
+  const { t } = useTranslation()
+  const [news, setNews] = useState<ZAutoStatus | null>(null)
+  useEffect(() => api.onZAutoStatus(setNews), [])
+  useEffect(() => {
+    if (news?.status !== 'done') return
+    const timer = setTimeout(() => setNews(null), DONE_MS)
+    return () => clearTimeout(timer)
+  }, [news])
+
+  if (!news) return null
+  const { status, tickets = 0, revenue, reason = '' } = news
+  const date = formatUiDate(news.date)
+  const done = status === 'done'
+  return (
+    <NewsCard
+      alert={!done}
+      icon={
+        done ? <CalendarCheck className="text-success-ink" /> : <TriangleAlert className="text-warning-ink" />
+      }
+      title={t(done ? 'zauto.title_done' : 'zauto.title_problem')}
+      closeLabel={t('zauto.close')}
+      onClose={() => setNews(null)}
+    >
+      {done
+        ? t('zauto.done', { date, tickets, revenue: formatMoney(Number(revenue) || 0, 'EUR') })
+        : status === 'failed'
+          ? t('zauto.failed', { date, reason })
+          : t('zauto.needs_review', { date })}
+    </NewsCard>
+  )
+}

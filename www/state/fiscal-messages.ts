@@ -1,0 +1,25 @@
+import { isTextKey, type Translate } from '../shell/i18n/translator'
+
+/** Something that the Belgian fiscal module wants the till to show, or that the till says about its reports. */
+export interface FiscalMessage {
+  code: string
+  message: string
+  level?: 'warning' | 'information'
+  params?: Record<string, unknown> & { printed?: boolean }
+}
+
+export const mergeFdmMessages = (current: FiscalMessage[], incoming: FiscalMessage[]) => [
+  ...current,
+  ...incoming.filter(
+    ({ code, message }) => !current.some((known) => known.code === code && known.message === message),
+  ),
+]
+
+/** The till's own messages are translated; the module's are shown as it sent them. */
+export function fiscalMessageText({ code, message, params = {} }: FiscalMessage, t: Translate): string {
+  const key = `fdm_messages.${code}`
+  if (!code.startsWith('ZOLT_')) return message
+  const text = isTextKey(key) ? t(key, params as Record<string, string | number>) : message
+  if (params.printed === undefined) return text
+  return `${text} ${t(params.printed ? 'fdm_messages.printed' : 'fdm_messages.print_failed')}`
+}

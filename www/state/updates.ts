@@ -1,0 +1,72 @@
+import type { TextKey } from '../shell/i18n/keys'
+import { type Translate, translator } from '../shell/i18n/translator'
+
+export interface UpdateProgress {
+  phase: 'idle' | 'downloading' | 'ready' | 'installing' | 'done' | 'error'
+  version?: string
+  percent?: number
+  /** Bytes. */
+  received?: number
+  total?: number
+  speedBps?: number
+  etaSec?: number
+  /** Seconds until the till starts again. */
+  countdown?: number
+  /** The code of a failure. */
+  message?: string
+}
+
+const UPDATE_INSTALL_ERRORS = [
+  'no_versions',
+  'no_update',
+  'download_failed',
+  'artifact_missing',
+  'already_installing',
+  'sha256_mismatch',
+  'release_signature_missing',
+  'release_signature_invalid',
+  'web_update_failed',
+] as const
+
+export function updateErrorKey(code: unknown): TextKey {
+  const known = UPDATE_INSTALL_ERRORS.find((error) => error === code)
+  return known ? `update.install_err.${known}` : 'update.install_failed'
+}
+
+export const updateErrorText = (code: unknown) => translator.t(updateErrorKey(code))
+
+const DISMISSED_KEY = 'update.dismissed_version'
+
+/** The version whose news somebody put away. */
+export function readDismissedUpdateVersion(): string {
+  try {
+    return localStorage.getItem(DISMISSED_KEY) ?? ''
+  } catch {
+    return ''
+  }
+}
+
+export function writeDismissedUpdateVersion(version: string) {
+  try {
+    localStorage.setItem(DISMISSED_KEY, version)
+  } catch {
+    // It comes back with the next start.
+  }
+}
+
+const KIB = 1024
+const MIB = KIB * KIB
+
+export function formatByteSize(bytes: number | null | undefined, t: Translate): string {
+  if (!bytes || bytes < 0) return '—'
+  return bytes >= MIB
+    ? t('update.unit_mb', { n: (bytes / MIB).toFixed(1) })
+    : t('update.unit_kb', { n: Math.round(bytes / KIB) })
+}
+
+export function formatEta(seconds: number | null | undefined, t: Translate): string {
+  if (typeof seconds !== 'number' || !Number.isFinite(seconds)) return ''
+  return seconds < 60
+    ? t('update.eta_s', { n: Math.max(1, Math.round(seconds)) })
+    : t('update.eta_min', { n: Math.round(seconds / 60) })
+}
