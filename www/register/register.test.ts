@@ -215,6 +215,20 @@ describe('opening the register', () => {
     leave()
   })
 
+  test("the payment waits until the table's lines are there", async () => {
+    const order = shop.openTable('t4')
+    shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })
+    const answer = shop.slow('db:orders:get')
+    const leave = shop.enter()
+    const payment = register.openPayment()
+    await tap('beer')
+    expect(screen.getState().showPayment).toBe(false)
+    answer()
+    await payment
+    expect([screen.getState().showPayment, register.bill().amountDue]).toEqual([true, 9])
+    leave()
+  })
+
   test('an order whose receipt is written is not opened again', async () => {
     const order = shop.openTable('t4')
     shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)
@@ -298,7 +312,8 @@ describe('quantities', () => {
     { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 3, left: 2 },
     { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 1, left: 1 },
     { goods: { product_name: 'BON À AVOIR A1B2', unit_price: -5, qty: 1 }, to: 0, left: 1 },
-    { goods: { product_name: 'BUONO DI CREDITO', unit_price: -5, qty: 1 }, to: 0, left: 0 },
+    { goods: { product_name: 'TEGOEDBON A1B2', unit_price: -5, qty: 1 }, to: 0, left: 1 },
+    { goods: { product_name: 'TEGOEDBON', unit_price: -5, qty: 1 }, to: 0, left: 0 },
     {
       goods: { product_name: 'Carte cadeau 2912', unit_price: 20, qty: 1, gift_card_code: '291234' },
       to: 2,
