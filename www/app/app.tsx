@@ -1,8 +1,9 @@
 import { Suspense, useEffect } from 'react'
-import { HashRouter, Navigate, Route, Routes } from 'react-router'
+import { HashRouter, Route, Routes } from 'react-router'
 import { AppLayout } from '../frame/app-layout'
 import { LoginScreen } from '../login/login-screen'
 import { customerDisplayWindow } from '../shell/customer-display-window'
+import { useAppStore } from '../state/appearance'
 import { useConfigStore } from '../state/config'
 import { useDeviceModeStore } from '../state/device-mode'
 import { LoadingScreen } from '../ui/loading-screen'
@@ -10,15 +11,18 @@ import { ErrorBoundary } from './error-boundary'
 import { AuthGuard, FlagGuard, HomeRedirect } from './guards'
 import { Overlays, TillOverlays } from './overlays'
 import { CustomerDisplay, Kds, Onboarding, PAGES } from './pages'
+import { Redirect } from './redirect'
 import { wireInterface } from './wiring'
 
 export default function App() {
   const { mode, loaded } = useDeviceModeStore()
+  const dressed = useAppStore((state) => state.loaded)
   useEffect(() => wireInterface(), [])
-  if (!loaded && !customerDisplayWindow) return null
+  if (!(loaded && dressed) && !customerDisplayWindow) return null
   return (
     <ErrorBoundary>
-      <HashRouter>
+      {/* A tap shows where it leads at once, also while the page's module loads. */}
+      <HashRouter useTransitions={false}>
         <Suspense fallback={<LoadingScreen />}>{mode === 'kds' ? <KdsModeRoute /> : <TillRoutes />}</Suspense>
         <Overlays />
         {mode === 'pos' && <TillOverlays />}
@@ -57,7 +61,7 @@ const TillRoutes = () => (
         />
       ))}
     </Route>
-    <Route path="*" element={<Navigate to="/" replace />} />
+    <Route path="*" element={<Redirect to="/" />} />
   </Routes>
 )
 

@@ -1,15 +1,15 @@
 import type { ReactNode } from 'react'
-import { Navigate } from 'react-router'
 import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
+import { Redirect } from './redirect'
 
 /** Shows nothing while the configuration loads, so that a start never flashes a wrong page. */
 export function AuthGuard({ children }: { children: ReactNode }) {
   const { loaded, onboardingCompleted } = useConfigStore()
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
   if (!loaded) return null
-  if (!onboardingCompleted) return <Navigate to="/onboarding" replace />
-  return isAuthenticated ? children : <Navigate to="/login" replace />
+  if (!onboardingCompleted) return <Redirect to="/onboarding" />
+  return isAuthenticated ? children : <Redirect to="/login" />
 }
 
 interface FlagGuardProps {
@@ -22,7 +22,7 @@ interface FlagGuardProps {
 export function FlagGuard({ flag, orFlag, children }: FlagGuardProps) {
   const { loaded, flags } = useConfigStore()
   if (!loaded) return null
-  return flags.has(flag) || (orFlag && flags.has(orFlag)) ? children : <Navigate to="/" replace />
+  return flags.has(flag) || (orFlag && flags.has(orFlag)) ? children : <Redirect to="/" />
 }
 
 export function homePath(flags: ReadonlySet<string>) {
@@ -31,4 +31,4 @@ export function homePath(flags: ReadonlySet<string>) {
   return flags.has('module.takeaway') ? '/takeaway' : '/pos'
 }
 
-export const HomeRedirect = () => <Navigate to={homePath(useConfigStore((state) => state.flags))} replace />
+export const HomeRedirect = () => <Redirect to={homePath(useConfigStore((state) => state.flags))} />

@@ -1,12 +1,14 @@
 import { setCurrency } from '../format/money'
 import { api } from '../shell/api'
-import { pushCustomerDisplay, readBranding, updateCustomerDisplay } from '../shell/customer-display'
+import { pushCustomerDisplay, updateCustomerDisplay } from '../shell/customer-display'
 import { customerDisplayWindow } from '../shell/customer-display-window'
 import { translator } from '../shell/i18n/translator'
 import { useAppStore } from '../state/appearance'
 import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { useDeviceModeStore } from '../state/device-mode'
+import { usePhoneEventsStore } from '../state/phone-events'
+import { loadBranding } from '../state/shop'
 
 /** Fills the stores and keeps them in step with the main process. Answers the function that ends it. */
 export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) {
@@ -23,6 +25,7 @@ export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) 
     api.onCloudSyncApplied(() => void look()),
     api.onCloudSyncApplied(() => void refreshCurrentStaff()),
     api.onFlagsChanged(() => void hydrate()),
+    api.onPhoneEvent(usePhoneEventsStore.getState().apply),
   ]
   let ended = false
   void useDeviceModeStore
@@ -82,7 +85,7 @@ function wireTill() {
 /** Before the first set-up is done the till has no name to show. */
 async function showBranding() {
   try {
-    const [branding, onboarding] = await Promise.all([readBranding(), api.getSetting('onboarding_completed')])
+    const [branding, onboarding] = await Promise.all([loadBranding(), api.getSetting('onboarding_completed')])
     updateCustomerDisplay(onboarding === '1' ? branding : { ...branding, business_name: '' })
   } catch {
     // The display keeps what it shows.

@@ -3,12 +3,14 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { PosSettingsModal } from '../app/pages'
 import { isAndroid } from '../shell/android'
 import { api } from '../shell/api'
-import { pushCustomerDisplay, readBranding } from '../shell/customer-display'
-import { imageSource, useAppStore } from '../state/appearance'
+import { pushCustomerDisplay } from '../shell/customer-display'
+import { useAppVersion } from '../state/app-version'
+import { useAppStore } from '../state/appearance'
 import { showGlobalStatusBar } from '../state/appearance-options'
 import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import { useFlag } from '../state/config'
 import { usePeerTablesStore } from '../state/peer-tables'
+import { loadBranding, useShopStore } from '../state/shop'
 import { useStatusBarStore } from '../state/status-bar'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { TIME_CLOCK_BLOCKED_PAGES, useTimeClockGate } from '../state/time-clock-gate'
@@ -30,7 +32,8 @@ export function AppLayout() {
   const cloud = useCloudState()
   const [collapsed, toggleCollapsed] = useCollapsed()
   const [open, setOpen] = useState<'settings' | 'network' | null>(null)
-  const { shop, version } = useIdentity()
+  const shop = useShopStore()
+  const version = useAppVersion()
   const gate = useTimeClockGate(currentStaff?.id, useFlag('module.zolttydle'), pathname)
   const blocked = gate.blocked && TIME_CLOCK_BLOCKED_PAGES.includes(pathname)
   // The shop layout of the register brings its own controls.
@@ -39,6 +42,7 @@ export function AppLayout() {
   const pageBars = useStatusBarStore((state) => state.pageBars)
 
   useEffect(() => watchPendingOrders(), [])
+  useEffect(() => void loadBranding().then(pushCustomerDisplay, () => {}), [])
   if (!currentStaff) return null
 
   return (
@@ -87,38 +91,6 @@ export function AppLayout() {
 
 async function quit() {
   if (await requireSupervisorAlways('quit_app')) await api.quitApp().catch(() => {})
-}
-
-/** The shop's name and logo, which the customer's screen gets as well. */
-function useIdentity() {
-  const [identity, setIdentity] = useState({ shop: { name: 'ZoltPos' } as Shop, version: '' })
-  useEffect(() => {
-    let gone = false
-    readBranding().then(
-      (branding) => {
-        if (gone) return
-        const shop = { name: branding.business_name, logo: imageSource(branding.logo_base64) }
-        setIdentity((known) => ({ ...known, shop }))
-        pushCustomerDisplay(branding)
-      },
-      () => {},
-    )
-    api.invoke('app:version').then(
-      (version) => {
-        if (!gone) setIdentity((known) => ({ ...known, version: String(version ?? '') }))
-      },
-      () => {},
-    )
-    return () => {
-      gone = true
-    }
-  }, [])
-  return identity
-}
-
-interface Shop {
-  name: string
-  logo?: string
 }
 
 const NOTICE_MS = 4500

@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
+import { create } from 'zustand'
 import { api } from '../shell/api'
 
 export interface CloudState {
@@ -7,10 +8,14 @@ export interface CloudState {
   busy: boolean
 }
 
-/** Whether the back office can be reached; online until told otherwise. */
+/** Online until told otherwise. Kept between two logins: the till shows no other state for a moment. */
+const useCloud = create(() => ({ online: true, busyUntil: 0 }))
+const setOnline = (online: boolean) => useCloud.setState({ online })
+const setBusyUntil = (busyUntil: number) => useCloud.setState({ busyUntil })
+
+/** Whether the back office can be reached. */
 export function useCloudState(): CloudState {
-  const [online, setOnline] = useState(true)
-  const [busyUntil, setBusyUntil] = useState(0)
+  const { online, busyUntil } = useCloud()
 
   useEffect(() => {
     let heardOnline = false

@@ -62,7 +62,7 @@ function Announcement({ printer }: { printer: Fault }) {
         ref={button}
         type="button"
         onClick={dismiss}
-        className="mt-3 min-h-14 w-full rounded-xl bg-[#450a0a] text-lg font-bold text-white"
+        className="mt-3 min-h-14 w-full rounded-xl bg-[#450a0a] text-lg font-bold text-white outline-white"
       >
         {t('pos.printer_health.ok')}
       </button>

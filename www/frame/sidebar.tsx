@@ -39,6 +39,7 @@ export function Sidebar(props: SidebarProps) {
   const items = navItemsFor(useConfigStore((state) => state.flags))
   return (
     <aside
+      data-collapsed={collapsed || undefined}
       className={mergeClassNames(
         'panel flex w-60 shrink-0 flex-col border-r transition-[width] duration-200 ease-calm',
         collapsed && 'w-[4.75rem]',
@@ -78,7 +79,7 @@ export function Sidebar(props: SidebarProps) {
             </div>
           </>
         )}
-        {version && !collapsed && <p className="text-center text-2xs text-muted-foreground">v{version}</p>}
+        {version && <p className="text-center text-2xs text-muted-foreground">v{version}</p>}
       </footer>
     </aside>
   )
@@ -104,7 +105,7 @@ function Identity(props: SidebarProps) {
       )}
       {!collapsed && (
         <div className="min-w-0 flex-1">
-          <p className="truncate font-semibold leading-tight">{shop.name}</p>
+          <p className="line-clamp-2 text-balance font-semibold leading-tight">{shop.name}</p>
           <p className="mt-0.5 flex items-center gap-1.5 text-xs text-muted-foreground">
             {trade && <ModuleIcon name={trade.icon} className="size-3.5 shrink-0" />}
             <span className="truncate">{trade ? (isTextKey(name) ? t(name) : trade.label) : 'ZoltPOS'}</span>

@@ -1,7 +1,9 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { create } from 'zustand'
 import { DeviceStatusIndicator } from '../idle/device-status-indicator'
 import { api } from '../shell/api'
+import { useAppVersion } from '../state/app-version'
 import { useAuthStore } from '../state/auth'
 import {
   type PrinterBadge,
@@ -38,11 +40,14 @@ interface StatusBarProps {
 export function StatusBar({ badges = [], global = false }: StatusBarProps) {
   const { t } = useTranslation()
   const nextTicket = useStatusBarStore((state) => state.nextTicket)
-  const { register, cashier, version } = useTillNames()
+  const { register, cashier } = useTillNames()
+  const version = useAppVersion()
   const connection = useConnection()
+  useReadTillNames()
   useNextTicket()
   useEffect(subscribePrinterHealth, [])
-  useEffect(() => (global ? undefined : useStatusBarStore.getState().addPageBar()), [global])
+  // Before the first picture, which would have two bars.
+  useLayoutEffect(() => (global ? undefined : useStatusBarStore.getState().addPageBar()), [global])
 
   return (
     <footer className="panel flex h-8 shrink-0 items-center gap-4 border-t px-4 text-xs tabular-nums text-muted-foreground">
@@ -114,35 +119,37 @@ function Clock() {
   return <span>{`${date} ${two(now.getHours())}:${two(now.getMinutes())}`}</span>
 }
 
-/** The register's number, whoever sells, and the version; a dash until they are known. */
-function useTillNames() {
+/** Kept between two bars, so that a change of page shows no dashes. */
+const useTillNames = create(() => ({ register: '-', cashier: '-' }))
+
+/** Reads the register's number and whoever sells; a dash until they are known. */
+function useReadTillNames() {
   const name = useAuthStore((state) => state.currentStaff?.name)
-  const [names, setNames] = useState({ register: '-', cashier: name || '-', version: '' })
   useEffect(() => {
     let gone = false
-    const read = (asked: Promise<unknown>, put: (text: string) => Partial<typeof names>) =>
-      asked.then(
-        (answer) => {
-          if (!gone) setNames((known) => ({ ...known, ...put(String(answer ?? '').trim()) }))
+    const read = (key: string, put: (text: string) => Partial<ReturnType<typeof useTillNames.getState>>) =>
+      api.getSetting(key).then(
+        (value) => {
+          if (!gone) useTillNames.setState(put(value?.trim() ?? ''))
         },
         () => {},
       )
-    void read(api.getSetting('register_number'), (text) => ({ register: text || '-' }))
-    void read(api.getSetting('pos.cashier_code'), (text) => ({ cashier: text || name || '-' }))
-    void read(api.invoke('app:version'), (version) => ({ version }))
+    void read('register_number', (text) => ({ register: text || '-' }))
+    void read('pos.cashier_code', (text) => ({ cashier: text || name || '-' }))
     return () => {
       gone = true
     }
   }, [name])
-  return names
 }
 
+const useLine = create(() => ({ online: true, onBackup: false }))
+
 function useConnection(): 'online' | 'backup' | 'offline' {
-  const [state, setState] = useState({ online: true, onBackup: false })
+  const state = useLine()
   useEffect(() => {
     let gone = false
-    const change = (part: Partial<typeof state>) => {
-      if (!gone) setState((known) => ({ ...known, ...part }))
+    const change = (part: Partial<ReturnType<typeof useLine.getState>>) => {
+      if (!gone) useLine.setState(part)
     }
     const ask = () =>
       api.invoke('net:info').then(

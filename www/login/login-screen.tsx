@@ -1,16 +1,17 @@
 import { ArrowLeft } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Navigate } from 'react-router'
 import { useStore } from 'zustand'
+import { Redirect } from '../app/redirect'
 import { formatWait } from '../format/time'
 import { DeviceStatusIndicator } from '../idle/device-status-indicator'
-import { api } from '../shell/api'
+import { useAppVersion } from '../state/app-version'
 import { CASHIER_CODE_LENGTH, useAuthStore } from '../state/auth'
 import { AppLogo } from '../ui/app-logo'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Initial } from '../ui/initial'
+import { isOnButton } from '../ui/keys'
 import { DigitPad, PinDots } from '../ui/numpad'
 import { Spinner } from '../ui/spinner'
 import { useKeys } from '../ui/use-keys'
@@ -23,20 +24,22 @@ import { SyncProgressToast } from './sync-progress-toast'
 
 export function LoginScreen() {
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
-  return isAuthenticated ? <Navigate to="/" replace /> : <LoginPage />
+  return isAuthenticated ? <Redirect to="/" /> : <LoginPage />
 }
 
 function LoginPage() {
   const { t } = useTranslation()
   const [store] = useState(createLogin)
   const login = useStore(store)
-  const version = useVersion()
+  const version = useAppVersion()
+  const atCode = login.step === 'code'
 
-  useKeys(({ key }) => {
+  useKeys((event) => {
+    const { key } = event
     if (/^\d$/.test(key)) login.digit(key)
     else if (key === 'Backspace') login.backspace()
-    else if (key === 'Enter') login.enter()
-    else if (key === 'Escape') login.step === 'code' ? login.clear() : login.changeCashier()
+    else if (key === 'Enter' && !isOnButton(event)) login.enter()
+    else if (key === 'Escape') atCode ? login.clear() : login.changeCashier()
     else return
     return true
   })
@@ -59,8 +62,40 @@ function LoginPage() {
               </span>
             </p>
           </header>
+          {/* Only the head changes between the steps: the keypad stays under the finger. */}
           <div className="tall:[zoom:1.2] relative w-full max-w-[22rem]">
-            {login.step === 'code' ? <CodeStep login={login} /> : <PinStep login={login} />}
+            <div
+              key={login.step}
+              className={mergeClassNames(
+                'flex h-36 flex-col items-center justify-end text-center',
+                login.direction === 'forward' && 'animate-from-right',
+                login.direction === 'back' && 'animate-from-left',
+              )}
+            >
+              {atCode ? <CodeHead login={login} /> : <PinHead login={login} />}
+            </div>
+            <Status login={login} />
+            <DigitPad
+              disabled={login.busy || Boolean(login.lock)}
+              empty={!(atCode ? login.code : login.pin)}
+              deleteLabel={t('common.delete')}
+              onDigit={login.digit}
+              onClear={login.clear}
+              onDelete={login.backspace}
+              corner={atCode ? undefined : <span />}
+            />
+            <div className="flex h-14 items-end justify-center">
+              {!atCode && (
+                <Button
+                  variant="ghost"
+                  className="animate-fade text-muted-foreground"
+                  onClick={login.changeCashier}
+                >
+                  <ArrowLeft className="size-4" />
+                  {t('login.change_code')}
+                </Button>
+              )}
+            </div>
             {login.welcome && <Welcome name={login.staff?.name ?? ''} />}
           </div>
         </div>
@@ -71,96 +106,71 @@ function LoginPage() {
   )
 }
 
-/** Both steps have the same heights, so that the keypad stays under the finger. */
-const HEAD = 'flex h-36 flex-col items-center justify-end text-center short:h-32'
-const STATUS =
-  'flex h-12 items-center justify-center text-balance text-center text-sm font-medium leading-tight'
-
-function CodeStep({ login }: { login: Login }) {
+function CodeHead({ login: { code, error } }: { login: Login }) {
   const { t } = useTranslation()
-  const { code, error, busy } = login
   return (
-    <section className="animate-from-left">
-      <div className={HEAD}>
-        <h1 className="text-2xl font-semibold tracking-tight">{t('login.who_are_you')}</h1>
-        <p className="mt-1 text-sm text-muted-foreground">{t('login.cashier_code_hint')}</p>
-        <p
-          role="status"
-          aria-label={t('login.cashier_code_label')}
-          className={mergeClassNames(
-            'mt-4 flex h-12 items-center justify-center gap-3 text-4xl font-semibold tabular-nums',
-            error && 'animate-refuse text-destructive-ink',
-          )}
-        >
-          {Array.from({ length: CASHIER_CODE_LENGTH }, (_, at) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: the digits are their places.
-            <span key={at} className={mergeClassNames('w-7', !code[at] && 'font-light text-input')}>
-              {code[at] ?? '–'}
-            </span>
-          ))}
-        </p>
-      </div>
-      <p className={mergeClassNames(STATUS, 'text-destructive-ink')} role="alert">
-        {error && t(error)}
+    <>
+      <h1 className="text-2xl font-semibold tracking-tight">{t('login.who_are_you')}</h1>
+      <p className="mt-1 text-sm text-muted-foreground">{t('login.cashier_code_hint')}</p>
+      <p className="mt-4 text-2xs font-semibold tracking-widest text-muted-foreground">
+        {t('login.cashier_code_label')}
       </p>
-      <DigitPad
-        disabled={busy}
-        empty={!code}
-        deleteLabel={t('common.delete')}
-        onDigit={login.digit}
-        onClear={login.clear}
-        onDelete={login.backspace}
-      />
-      <div className="h-14" />
-    </section>
+      <p
+        role="status"
+        aria-label={t('login.cashier_code_label')}
+        className={mergeClassNames(
+          'flex h-12 items-center justify-center gap-3 text-4xl font-semibold tabular-nums',
+          error && 'animate-refuse text-destructive-ink',
+        )}
+      >
+        {Array.from({ length: CASHIER_CODE_LENGTH }, (_, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the digits are their places.
+          <span key={at} className={mergeClassNames('w-7', !code[at] && 'font-light text-input')}>
+            {code[at] ?? '–'}
+          </span>
+        ))}
+      </p>
+    </>
   )
 }
 
-function PinStep({ login }: { login: Login }) {
+function PinHead({ login: { staff, code, pin, error } }: { login: Login }) {
   const { t } = useTranslation()
-  const { staff, code, pin, error, busy, lock } = login
-  const now = useNow(lock ? 1000 : 0)
-  const seconds = lock ? Math.max(0, Math.ceil((lock.until - now) / 1000)) : 0
-  const waiting =
-    lock && t(lock.locked ? 'login.pin_locked' : 'login.pin_wait', { wait: formatWait(seconds) })
   return (
-    <section className="animate-from-right">
-      <div className={HEAD}>
-        <div className="flex max-w-full items-center gap-3">
-          <Initial name={staff?.name ?? ''} color={staff?.color} className="size-12" />
-          <p className="min-w-0 truncate text-left text-xl font-semibold">
-            {staff?.name}
-            <span className="block text-sm font-normal text-muted-foreground">
-              {t('login.code_short')} {code}
-            </span>
-          </p>
-        </div>
-        <div className="mt-4 flex h-12 items-center">
-          <PinDots typed={pin.length} wrong={Boolean(error)} />
-        </div>
+    <>
+      <div className="flex max-w-full items-center gap-3">
+        <Initial name={staff?.name ?? ''} color={staff?.color} className="size-14 text-xl" />
+        <p className="min-w-0 truncate text-left text-xl font-semibold">
+          {staff?.name}
+          <span className="block text-sm font-normal text-muted-foreground">
+            {t('login.code_short')} {code}
+          </span>
+        </p>
       </div>
-      <p
-        className={mergeClassNames(STATUS, error ? 'text-destructive-ink' : 'text-warning-ink')}
-        role="alert"
-      >
-        {error ? t(error) : waiting}
-      </p>
-      <DigitPad
-        disabled={busy || Boolean(lock)}
-        empty={!pin}
-        deleteLabel={t('common.delete')}
-        onDigit={login.digit}
-        onClear={login.backspace}
-        onDelete={login.backspace}
-        corner={<span />}
-      />
-      <div className="flex h-14 items-end justify-center">
-        <Button variant="ghost" className="text-muted-foreground" onClick={login.changeCashier}>
-          <ArrowLeft className="size-4" />
-          {t('login.change_code')}
-        </Button>
+      <div className="mt-4 flex h-12 items-center">
+        <PinDots typed={pin.length} wrong={Boolean(error)} />
       </div>
-    </section>
+    </>
+  )
+}
+
+/** Why nobody got in, or how long the keypad waits. */
+function Status({ login: { error, lock } }: { login: Login }) {
+  const { t } = useTranslation()
+  const now = useNow(lock ? 1000 : 0)
+  const seconds = lock ? Math.ceil((lock.until - now) / 1000) : 0
+  return (
+    <p
+      role="alert"
+      className={mergeClassNames(
+        'flex h-14 items-center justify-center text-balance pb-2 text-center text-sm font-medium leading-tight',
+        error ? 'text-destructive-ink' : 'text-warning-ink',
+      )}
+    >
+      {error
+        ? t(error)
+        : lock && t(lock.locked ? 'login.pin_locked' : 'login.pin_wait', { wait: formatWait(seconds) })}
+    </p>
   )
 }
 
@@ -177,15 +187,4 @@ function Welcome({ name }: { name: string }) {
       <p className="text-xl font-semibold">{t('login.welcome', { name })}</p>
     </div>
   )
-}
-
-function useVersion() {
-  const [version, setVersion] = useState('')
-  useEffect(() => {
-    api.invoke('app:version').then(
-      (answer) => setVersion(String(answer ?? '')),
-      () => {},
-    )
-  }, [])
-  return version
 }

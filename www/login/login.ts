@@ -23,6 +23,8 @@ interface Lock {
 
 export interface Login {
   step: 'code' | 'pin'
+  /** How the present step was reached. */
+  direction: 'forward' | 'back' | null
   code: string
   pin: string
   /** Whom the code belongs to. */
@@ -45,6 +47,7 @@ export interface Login {
 
 const START = {
   step: 'code',
+  direction: null,
   code: '',
   pin: '',
   staff: null,
@@ -73,7 +76,7 @@ export const createLogin = () =>
         const staff = await api.invoke('db:staff:find-by-code', code)
         if (!staff) return during(own, { error: 'login.invalid_code', code: '' })
         const lock = await readLock(code)
-        during(own, { staff, lock, pin: '', step: 'pin' })
+        during(own, { staff, lock, pin: '', step: 'pin', direction: 'forward' })
       } catch {
         during(own, { error: 'login.check_failed', code: '' })
       } finally {
@@ -154,7 +157,7 @@ export const createLogin = () =>
       },
       changeCashier() {
         visit++
-        set(START)
+        set({ ...START, direction: 'back' })
       },
       acknowledge() {
         const { unread } = get()

@@ -41,7 +41,11 @@ export function SyncProgressToast() {
   const percent = total ? Math.min(100, Math.round((done / total) * 100)) : 0
   const key = `sync.section_${section}`
   return (
-    <Layer on="news" className="inset-x-0 bottom-5 flex justify-center px-4">
+    // Beside the keypad where there is room, and never over it.
+    <Layer
+      on="news"
+      className="inset-x-0 bottom-5 flex justify-center px-4 lg:right-auto lg:w-96 lg:pl-6 lg:pr-0"
+    >
       <div
         role="status"
         className="panel border w-full max-w-sm animate-rise rounded-xl bg-card-solid p-4 text-sm shadow-lg"

@@ -21,6 +21,8 @@ interface App {
   personalAppearance: Partial<Appearance> | null
   /** The back office lets nobody choose a look of their own. */
   appearanceLocked: boolean
+  /** The look has been applied once, or could not be read. Until then the page shows nothing: it would change at once. */
+  loaded: boolean
   hydrateAppearance(): Promise<void>
   applySessionAppearance(patch: Partial<Appearance>): void
   restoreDeviceAppearance(): Promise<void>
@@ -37,12 +39,17 @@ export const useAppStore = create<App>()(
       deviceAppearance: DEFAULT_APPEARANCE,
       personalAppearance: null,
       appearanceLocked: true,
+      loaded: false,
       async hydrateAppearance() {
-        const { deviceAppearance, appearanceLocked } = await readDeviceAppearance()
-        const personalAppearance = appearanceLocked ? null : get().personalAppearance
-        const appearance = { ...deviceAppearance, ...personalAppearance }
-        show(appearance)
-        set({ appearance, deviceAppearance, personalAppearance, appearanceLocked, theme: appearance.mode })
+        try {
+          const { deviceAppearance, appearanceLocked } = await readDeviceAppearance()
+          const personalAppearance = appearanceLocked ? null : get().personalAppearance
+          const appearance = { ...deviceAppearance, ...personalAppearance }
+          show(appearance)
+          set({ appearance, deviceAppearance, personalAppearance, appearanceLocked, theme: appearance.mode })
+        } finally {
+          set({ loaded: true })
+        }
       },
       applySessionAppearance(patch) {
         const { appearanceLocked, deviceAppearance, personalAppearance: before } = get()

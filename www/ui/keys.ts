@@ -15,7 +15,10 @@ const listeners: Listener[] = []
  * lies on top. Answers the function that stops listening.
  */
 export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } = {}) {
-  if (listeners.length === 0) window.addEventListener('keydown', dispatch, true)
+  if (listeners.length === 0) {
+    window.addEventListener('keydown', dispatch, true)
+    window.addEventListener('focusin', noteFocus)
+  }
   const listener = { level, covers, handle }
   const above = listeners.findIndex((other) => other.level <= level)
   listeners.splice(above < 0 ? listeners.length : above, 0, listener)
@@ -23,7 +26,9 @@ export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } 
   return () => {
     const at = listeners.indexOf(listener)
     if (at >= 0) listeners.splice(at, 1)
-    if (listeners.length === 0) window.removeEventListener('keydown', dispatch, true)
+    if (listeners.length > 0) return
+    window.removeEventListener('keydown', dispatch, true)
+    window.removeEventListener('focusin', noteFocus)
   }
 }
 
@@ -48,3 +53,13 @@ export function isTyping(event: KeyboardEvent) {
     (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
   )
 }
+
+let reachedByKey: EventTarget | null = null
+
+function noteFocus({ target }: FocusEvent) {
+  reachedByKey = (target as Element).matches(':focus-visible') ? target : null
+}
+
+/** A button that was reached with Tab answers Enter for itself; one that was only pressed does not. */
+export const isOnButton = ({ target }: KeyboardEvent) =>
+  target instanceof HTMLButtonElement && target === reachedByKey
