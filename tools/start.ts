@@ -51,6 +51,7 @@ async function connect(where: { base: string; token: string }) {
     await invoke('db:settings:set', ['cloud.api_url', address])
     await invoke('db:settings:set', ['pos_token', token])
   }
+  if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
   if (isNew) await invoke('cloud:sync-now', [])
   if (office) sayWhoMaySignIn()
 }
