@@ -40,7 +40,7 @@ export async function reloadCatalog(): Promise<void> {
  * next ones don't; and twenty thousand articles are only read again when they have changed.
  */
 export async function refreshCatalogue(): Promise<void> {
-  const asked = api.getCategories()
+  const asked = api.getCategories().catch(() => null)
   if (!screen.getState().catalogReady) await reloadCatalog()
   await asked
   if ((await currentRevision()) !== revision) await reloadCatalog()

@@ -21,10 +21,10 @@ const isOrder = (order: OrderAnswer | null | undefined): order is Order =>
   Boolean(order?.id) && Array.isArray(order?.items)
 
 /** The order that this visit edits: the one another page opened, or the counter's. */
-export async function openOrder(): Promise<void> {
+export async function openOrder(again = true): Promise<void> {
   if (!cart().orderId) {
     const id = await openCounterOrder()
-    if (!cart().orderId) cart().startOrder(id)
+    if (id && !cart().orderId) cart().startOrder(id)
   }
   const { orderId } = cart()
   // What cannot be written yet stays in the cart, beside the order's lines.
@@ -33,17 +33,15 @@ export async function openOrder(): Promise<void> {
   )
   if (cart().orderId !== orderId) return
   if (!order || hasEnded(order)) {
-    if (order || !cart().items.length) {
-      cart().clearOrder()
-      return openOrder()
-    }
-    return
+    if (!again || (!order && cart().items.length)) return
+    cart().clearOrder()
+    return openOrder(false)
   }
   const { setPriceList, setGuests, priceList } = cart()
   const list = priceListOf(order)
   if (list !== priceList) setPriceList(list)
   if (registerFlags().pricelistsOn && order.price_list !== list) void writePriceList(order.id, list)
-  if (Number(order.guests) > 0) setGuests(Number(order.guests))
+  setGuests(order.guests || 1)
   screen.setState({ suiteMode: registerFlags().suiteUiOn && order.suite_mode === 1 })
 
   const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
@@ -170,4 +168,5 @@ export async function openSplit(): Promise<void> {
   })
 }
 
-export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
+export const forgetOrderMeta = () =>
+  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], paymentPreset: undefined })

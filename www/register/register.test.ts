@@ -399,9 +399,10 @@ describe('prices', () => {
     cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
     await tap('pizza')
     await register.sendComanda()
+    register.addAvoirLine('Pizza', 10, 1, 12, 'pizza')
     register.switchPriceList(2)
     await settled()
-    expect(shop.stored(cart().orderId!)).toEqual(['1 Pizza 12'])
+    expect(shop.stored(cart().orderId!)).toEqual(['1 Pizza 12', '1 RETOUR — Pizza -12'])
   })
 
   test('the payment opens on the amount of the order, and says when that is another one', async () => {

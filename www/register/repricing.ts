@@ -98,7 +98,8 @@ export function switchPriceList(list: number) {
     items.flatMap((line) => {
       const product = line.product_id && !line.variant_id ? byId.get(line.product_id) : undefined
       if (!product || product.sold_by_weight) return []
-      const unit_price = grossPriceFor(product, list)
+      // Returned goods stay returned goods.
+      const unit_price = Math.sign(line.unit_price || 1) * grossPriceFor(product, list)
       return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, unit_price }]
     }),
   )

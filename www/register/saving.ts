@@ -44,15 +44,15 @@ export async function writeCart(): Promise<number> {
   return unsaved.length
 }
 
-/** The table that is paid now doesn't wait for the one before: its lines are tried again later. */
+/** The table that is paid now doesn't wait for the one before: what fails is tried again later. */
 async function writeLeftLines() {
-  try {
-    for (const { id, order_id } of useCartStore.getState().left) {
+  for (const { id, order_id } of useCartStore.getState().left) {
+    try {
       await writeLine(order_id ?? (await openCounterOrder()), id)
       if (find(id)?.db_id) useCartStore.getState().forgetLeft(id)
+    } catch (error) {
+      console.error('[pos] line of an earlier order not saved yet:', error)
     }
-  } catch (error) {
-    console.error('[pos] lines of an earlier order are not saved yet:', error)
   }
 }
 
