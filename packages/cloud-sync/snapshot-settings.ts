@@ -109,7 +109,11 @@ export function applyModules(tx: Tx, modules: unknown): boolean {
 
 export function applyCompany(tx: Tx, { company }: Fields) {
   const { business_name, business_type } = fieldsOf(company)
-  if (textOf(business_name)) keepSetting(tx, 'cloud.company_name', textOf(business_name))
+  if (textOf(business_name)) {
+    keepSetting(tx, 'cloud.company_name', textOf(business_name))
+    // The name on the login page and the kitchen display.
+    keepSetting(tx, 'company_name', textOf(business_name))
+  }
   if (textOf(business_type)) keepSetting(tx, 'business_type', textOf(business_type))
 }
 
