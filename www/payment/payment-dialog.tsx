@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { getCardAuth } from '../register/card-auths'
+import { countCartItems } from '../register/cart'
 import type { Translate } from '../shell/i18n/translator'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
@@ -41,7 +42,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
   const blocked = bill.busy || payment.busy
   if (payment.card) return <CardQuestion {...view} card={payment.card} />
 
-  const count = bill.items.reduce((sum, { qty }) => sum + qty, 0)
+  const count = countCartItems(bill.items)
   const cartTitle = t('pos.pay_now.cart', { count })
   return (
     <Dialog

@@ -140,18 +140,19 @@ export const createPayment = (payable: Payable) =>
       set({ card: { kind, cents, ...(linked && { fault: 'not built: card terminals' }) } })
     }
 
-    async function charged({ kind, cents }: CardCharge, byHand: boolean) {
-      const amount = cents / 100
+    async function charged({ kind, cents }: CardCharge) {
       if (kind === 'final') {
         // Before anything else can fail: neither a reload nor a refused closing charges the card again.
-        rememberCardAuth(orderId, cents, Date.now(), { byHand })
+        rememberCardAuth(orderId, cents, Date.now(), { byHand: true })
         // The bill may have changed under the card. The next try says what the card has paid.
         if (toCents(amounts().close.card) === cents) await handOver()
         set({ card: null })
         return
       }
-      const media = kind === 'meal' ? 'meal_voucher' : cardMedia()
-      await record({ media, amount, ...(kind === 'meal' && { qty: 1 }), ...(!byHand && { automatic: true }) })
+      const amount = cents / 100
+      await record(
+        kind === 'meal' ? { media: 'meal_voucher', amount, qty: 1 } : { media: cardMedia(), amount },
+      )
       set({ card: null, entry: null })
     }
 
@@ -261,7 +262,7 @@ export const createPayment = (payable: Payable) =>
       },
       cardAccepted() {
         const { card } = get()
-        if (card) void during(() => charged(card, true))
+        if (card) void during(() => charged(card))
       },
       cardDeclined() {
         if (!get().busy) set({ card: null })
