@@ -3,12 +3,13 @@ import { randomUUID } from 'node:crypto'
 import { getDbInfo } from '@zoltpos/local-db/database'
 import { build } from 'esbuild'
 import { startTill, type TillProcess } from '../../tests/till'
-import { buildMain, mainProcess } from '../build'
+import { buildMain, buildScreens, mainProcess } from '../build'
 import { median } from './measure'
 import { makeShop, openShop } from './shop'
+import { framesAfterTap } from './tap'
 
 /** Each row: the till against the least that the same machine needs for the same, in the same run. */
-await buildMain()
+await Promise.all([buildMain(), buildScreens()])
 await build({ ...mainProcess, entryPoints: { bare: 'tools/bench/bare.ts' }, outdir: 'dist/bench' })
 
 const dir = makeShop()
@@ -23,11 +24,11 @@ const bare = (mode: string) =>
 const firstLine = (child: ChildProcess) =>
   new Promise<string>((done) => child.stdout!.once('data', (text) => done(String(text).trim())))
 
-const report = (what: string, ms: number, bareMs: number, atMost: number) => {
-  const ratio = ms / bareMs
+const report = (what: string, till: number, bare: number, atMost: number, unit = 'ms') => {
+  const ratio = till / bare
   const verdict = ratio <= atMost ? 'ok' : 'TOO SLOW'
   console.log(
-    `${what.padEnd(42)} ${ms.toFixed(2).padStart(8)} ms ${bareMs.toFixed(2).padStart(8)} ms   ${ratio.toFixed(2)} (at most ${atMost})  ${verdict}`,
+    `${what.padEnd(42)} ${till.toFixed(2).padStart(8)} ${unit} ${bare.toFixed(2).padStart(8)} ${unit}   ${ratio.toFixed(2)} (at most ${atMost})  ${verdict}`,
   )
 }
 
@@ -87,5 +88,8 @@ report('writing a receipt, documents included', receiptMs, bareReceiptMs, 3)
 
 const listMs = await median(15, () => open.call('db:products:list'))
 report('listing 20,000 products', listMs, await median(15, () => ask('products')), 1.3)
+
+// The bare minimum is the frame that follows the tap.
+report('an article in the cart after the tap', await framesAfterTap(open), 1, 1, 'fr')
 
 process.exit(0)
