@@ -1,4 +1,4 @@
-import { randomBytes } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
@@ -6,24 +6,30 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { consoleLog as log } from '@zoltpos/till/log'
 import { createClockGuard } from './device/clock-guard'
-import { type BridgeServer, startBridge } from './ipc/bridge'
+import { type BridgeOptions, type BridgeServer, startBridge } from './ipc/bridge'
 import { createRegistry } from './ipc/registry'
 import { desktopHost } from './shell/desktop'
 import type { Host } from './shell/host'
+import { claimInstance } from './shell/instance'
 import { OPENING_PAGE } from './shell/message-page'
 import { servePages } from './shell/pages'
 import { run } from './shell/run'
 import { tabletChannels, tabletHost } from './shell/tablet'
 import { primaryBase } from './start/addresses'
 import { showFatalError, startTill } from './start/sequence'
-import { displaySwitches } from './windows/display-prefs'
+import { browserSwitches } from './windows/display-prefs'
+import { createMainWindow } from './windows/main-window'
 import { findDeepLink, openRemoteCaisse } from './windows/remote-till'
 
 const env = process.env
+const args = process.argv.slice(2)
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const registry = createRegistry(log)
 const version = env.ZOLTPOS_APP_VERSION ?? '1.0.0'
 const packaged = env.ZOLT_DEV !== '1'
+
+// Nobody may lose a sale because some background work forgot to catch its failure.
+process.on('unhandledRejection', (error) => log.error('[boot] unhandled:', error))
 
 const fixedContext = (url: string) => ({ sender: { id: 1 }, senderFrame: { url } })
 
@@ -68,32 +74,37 @@ async function onTablet(): Promise<Shell> {
 }
 
 /** Here the main process serves the interface itself, on an address that only this machine reaches. */
-async function onDesktop(): Promise<Shell> {
+async function onDesktop(): Promise<Shell | null> {
+  const dataDir = dataFolder()
+  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const instance = await claimInstance(dataDir, process.platform, args)
+  if (!instance) return null
+
   const token = randomBytes(32).toString('base64url')
   const pages = servePages(env.ZOLT_WWW_DIR ?? here('./www'))
   const otherwise = (request: IncomingMessage, reply: ServerResponse) => {
     if (request.url !== '/opening') return void pages(request, reply)
     reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(OPENING_PAGE)
   }
-  const bridge = await startBridge({
+  const bridge = await startOnOwnPort(dataDir, {
     registry,
     log,
-    port: Number(env.ZOLT_DEV_PORT ?? 0),
     token,
     context: fixedContext('/'),
     otherwise,
   })
   const base = `http://127.0.0.1:${bridge.port()}`
-  const dataDir = env.ZOLT_DATA_DIR ?? join(userData(), 'ZoltPOS')
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  const hidden = !packaged && env.ZOLTPOS_E2E_HIDDEN === '1'
   const host = desktopHost({
     dataDir,
     version,
     packaged,
+    instance,
     run,
     log,
+    hidden,
     blankUrl: `${base}/opening`,
-    switches: displaySwitches(dataDir, process.platform),
+    switches: browserSwitches({ dataDir, platform: process.platform, env, hidden, packaged }),
   })
   const pageUrl = (route?: string) =>
     `${env.ZOLT_DEV_URL ?? base}/#key=${token}${route ? `&route=${route}` : ''}`
@@ -102,20 +113,47 @@ async function onDesktop(): Promise<Shell> {
   return { host, bridge, pageUrl }
 }
 
-function userData() {
-  if (process.platform === 'win32') return env.APPDATA ?? join(homedir(), 'AppData/Roaming')
-  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support')
-  return env.XDG_CONFIG_HOME ?? join(homedir(), '.config')
+function dataFolder() {
+  const given = args.find((arg) => arg.startsWith('--data='))?.slice('--data='.length)
+  if (given || env.ZOLT_DATA_DIR) return given || env.ZOLT_DATA_DIR!
+  if (process.platform === 'win32') return join(env.APPDATA ?? join(homedir(), 'AppData/Roaming'), 'ZoltPOS')
+  if (process.platform === 'darwin') return join(homedir(), 'Library/Application Support/ZoltPOS')
+  return join(env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'ZoltPOS')
+}
+
+const PORTS = { first: 21_000, count: 10_000 }
+
+/**
+ * The browser keeps what a page remembers (its language, who is logged in) by address, port included: a till comes
+ * back to the same port as long as nobody else has taken it.
+ */
+async function startOnOwnPort(dataDir: string, options: Omit<BridgeOptions, 'port'>): Promise<BridgeServer> {
+  const own = PORTS.first + (createHash('sha256').update(dataDir).digest().readUInt32BE() % PORTS.count)
+  const ports = env.ZOLT_DEV_PORT ? [Number(env.ZOLT_DEV_PORT)] : [own, own + 1, own + 2, 0]
+  for (const port of ports.slice(0, -1)) {
+    const bridge = await startBridge({ ...options, port }).catch((error) => {
+      if (error.code !== 'EADDRINUSE') throw error
+    })
+    if (bridge) return bridge
+  }
+  return startBridge({ ...options, port: ports.at(-1)! })
 }
 
 const isTablet = env.ZOLT_BRIDGE_PORT !== undefined || env.ZOLT_BRIDGE_TOKEN !== undefined
-const { host, bridge, pageUrl } = await (isTablet ? onTablet() : onDesktop())
+const shell = await (isTablet ? onTablet() : onDesktop())
+// The till that already runs has taken the command line.
+if (!shell) process.exit(0)
 
-const isFirst = await host.claimSingleInstance((args) => {
-  const link = findDeepLink(args)
-  if (link) void openRemoteCaisse(host, log, link)
+const { host, bridge, pageUrl } = shell
+const mainWindow = createMainWindow(host, pageUrl())
+void host.registerScheme('zoltpos').catch((error) => log.warn('[boot] zoltpos:', error))
+host.onSecondStart((given) => {
+  const link = findDeepLink(given)
+  void (link ? openRemoteCaisse(host, log, link) : mainWindow.activate().catch(() => {}))
 })
-if (!isFirst) host.exit(0)
+host.onAllWindowsClosed(() => {
+  if (host.platform !== 'darwin') host.quit()
+})
 
 try {
   await startTill({
@@ -124,6 +162,7 @@ try {
     env,
     run,
     log,
+    mainWindow,
     pageUrl,
     events: { emit: (name, ...args) => bridge.broadcast(name, args) },
     copyWorker: new URL('./backup-worker.js', import.meta.url),

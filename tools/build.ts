@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { type BuildOptions, build as bundle } from 'esbuild'
-import { build as buildPages } from 'vite'
+import { type BuildEnvironmentOptions, build as buildPages } from 'vite'
 
 /** Compiled parts and what reads files beside itself can't be bundled. */
 export const mainProcess: BuildOptions = {
@@ -19,7 +19,8 @@ export const mainProcess: BuildOptions = {
 }
 
 export const buildMain = () => bundle(mainProcess)
-export const buildScreens = () => buildPages({ logLevel: 'warn' })
+export const buildScreens = (options?: BuildEnvironmentOptions) =>
+  buildPages({ logLevel: 'warn', build: options })
 
 export async function build() {
   rmSync('dist', { recursive: true, force: true })

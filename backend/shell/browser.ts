@@ -11,9 +11,10 @@ type Answer = any
 export interface Browser {
   call(method: string, params?: Params, sessionId?: string): Promise<Answer>
   on(method: string, heard: (params: Answer, sessionId?: string) => void): void
-  onExit(exited: () => void): void
-  pid: number | undefined
-  kill(): void
+  /** `crashed`: nobody closed it. */
+  onExit(exited: (crashed: boolean) => void): void
+  /** Closes it, by force when it doesn't follow; done once its profile is free again. */
+  end(): Promise<void>
 }
 
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'chrome', 'msedge']
@@ -34,32 +35,39 @@ export function findBrowser(env: NodeJS.ProcessEnv = process.env): string | null
   return [...onPath, ...PLACES].find((path) => existsSync(path)) ?? null
 }
 
+const SWITCHES = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-session-crashed-bubble',
+  '--hide-crash-restore-bubble',
+  '--autoplay-policy=no-user-gesture-required',
+  // A till's touch screen neither zooms the page nor leaves it by a swipe.
+  '--disable-pinch',
+  '--overscroll-history-navigation=0',
+  // Otherwise the system asks for a keyring's password when the till starts.
+  '--password-store=basic',
+  '--use-mock-keychain',
+  // Chromium refuses to start as root with its sandbox on.
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+]
+
+const ENDS_WITHIN_MS = 2000
+
 export function startBrowser(program: string, args: string[]): Browser {
-  const child = spawn(
-    program,
-    [
-      '--remote-debugging-pipe',
-      '--no-first-run',
-      '--no-default-browser-check',
-      '--disable-background-networking',
-      '--disable-component-update',
-      '--disable-sync',
-      '--disable-session-crashed-bubble',
-      '--hide-crash-restore-bubble',
-      '--autoplay-policy=no-user-gesture-required',
-      // Chromium refuses to start as root with its sandbox on.
-      ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-      ...args,
-    ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
-  )
+  const child = spawn(program, [...SWITCHES, ...args], {
+    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+  })
   const input = child.stdio[3] as Writable
   const output = child.stdio[4] as Readable
   const waiting = new Map<number, { done: (result: Answer) => void; failed: (error: Error) => void }>()
   const listeners: { method: string; heard: (params: Answer, sessionId?: string) => void }[] = []
-  const exits: (() => void)[] = []
+  const exits: ((crashed: boolean) => void)[] = []
   let last = 0
-  let ended = false
+  let ended: { crashed: boolean } | null = null
 
   const receive = (message: Answer) => {
     const call = waiting.get(message.id)
@@ -81,18 +89,18 @@ export function startBrowser(program: string, args: string[]): Browser {
       receive(JSON.parse(message))
     }
   })
-  const end = () => {
+  const end = (crashed: boolean) => {
     if (ended) return
-    ended = true
+    ended = { crashed }
     for (const call of waiting.values()) call.failed(new Error('browser closed'))
-    for (const exited of exits) exited()
+    for (const exited of exits) exited(crashed)
   }
-  child.on('exit', end)
-  child.on('error', end)
+  child.on('exit', (code) => end(code !== 0))
+  child.on('error', () => end(true))
   input.on('error', () => {})
   output.on('error', () => {})
 
-  return {
+  const browser: Browser = {
     call: (method, params = {}, sessionId) =>
       new Promise((done, failed) => {
         if (ended) return failed(new Error('browser closed'))
@@ -100,8 +108,13 @@ export function startBrowser(program: string, args: string[]): Browser {
         input.write(`${JSON.stringify({ id: last, method, params, sessionId })}\0`)
       }),
     on: (method, heard) => void listeners.push({ method, heard }),
-    onExit: (exited) => void (ended ? exited() : exits.push(exited)),
-    pid: child.pid,
-    kill: () => void child.kill(),
+    onExit: (exited) => void (ended ? exited(ended.crashed) : exits.push(exited)),
+    end: () =>
+      new Promise((done) => {
+        browser.onExit(() => done())
+        browser.call('Browser.close').catch(() => {})
+        setTimeout(() => child.kill('SIGKILL'), ENDS_WITHIN_MS).unref()
+      }),
   }
+  return browser
 }

@@ -1,6 +1,7 @@
+import type { Profile } from './profile'
+
 /** What the main process needs of an application shell, on the desktop and on the tablet. */
 export interface Host {
-  kind: 'desktop' | 'tablet'
   platform: NodeJS.Platform
   /** False in a development run. */
   packaged: boolean
@@ -8,22 +9,29 @@ export interface Host {
   locale: string
   dataDir: string
   secureStorage: SecureStorage
-  /** False when this till already runs; the running one gets the command line. */
-  claimSingleInstance(onSecond: (args: string[]) => void): Promise<boolean>
   openWindow(options: WindowOptions): Promise<HostWindow>
+  onAllWindowsClosed(closed: () => void): void
+  /** Somebody started the till once more; the command line of that start. */
+  onSecondStart(heard: (args: string[]) => void): void
   displays(): Promise<Display[]>
   onDisplaysChanged(changed: () => void): void
   /** The number of the button that was pressed. */
   ask(box: MessageBox): Promise<number>
   showError(title: string, text: string): Promise<void>
-  openExternal(url: string): void
+  /** Shows an address in the system's own browser; false when there is none. */
+  openExternal(url: string): Promise<boolean>
+  /** Makes the system open the till for links of this scheme. */
+  registerScheme(scheme: string): Promise<void>
+  /** Windows only. */
+  startAtLogin(on: boolean): Promise<void>
   keepAwake(): void
   processMetrics(): Promise<ProcessMetric[]>
-  /** Seconds since somebody touched the machine, or null when nothing tells. */
+  /** Seconds since somebody touched the till, or null when nothing tells. */
   idleSeconds(): number | null
   beforeQuit(hook: () => void): void
   quit(): void
   exit(code: number): void
+  /** Starts the till anew once it has ended. */
   relaunch(): void
 }
 
@@ -50,8 +58,8 @@ export interface Display {
 export interface WindowOptions {
   url: string
   title: string
-  /** Windows with the same name share cookies and storage. */
-  profile: string
+  /** Whose cookies and storage it shares; without one nothing is kept. */
+  profile?: Profile
   bounds?: Rect
   fullScreen?: boolean
   /** An address that the page may not go to is handed to `refused` and stays unopened. */
@@ -72,6 +80,8 @@ export interface MessageBox {
   message: string
   detail?: string
   buttons: string[]
+  /** The button that the Enter key presses. */
+  preset: number
   /** The answer when the box is closed without a choice, and where none can be shown. */
   cancel: number
 }

@@ -40,22 +40,26 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
   }
 
   return {
-    kind: 'tablet',
     platform: process.platform,
     packaged: true,
     version: env.ZOLT_APP_VERSION || '0',
     locale: 'fr',
     dataDir,
     secureStorage: sealingStorage(key),
-    claimSingleInstance: async () => true,
     openWindow: async () => window,
+    onAllWindowsClosed: () => {},
+    onSecondStart: () => {},
     displays: async () => (hasSecond ? [PRIMARY, SECOND] : [PRIMARY]),
     onDisplaysChanged: (changed) => void displayListeners.push(changed),
     ask: async () => 0,
     showError: async (title, text) => log.error(`[dialog] ${title}: ${text}`),
-    openExternal(url) {
-      if (/^https:\/\//i.test(url)) broadcast('zuvo:open-url', [url])
+    async openExternal(url) {
+      if (!/^https:\/\//i.test(url)) return false
+      broadcast('zuvo:open-url', [url])
+      return true
     },
+    registerScheme: async () => {},
+    startAtLogin: async () => {},
     openPath(path) {
       if (!path.endsWith('.apk')) return ''
       broadcast('zuvo:install-apk', [insideData(resolve(path), dataDir)])

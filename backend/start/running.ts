@@ -7,6 +7,7 @@ import type { ResetActs } from '../settings/reset-local'
 import type { Host } from '../shell/host'
 import type { Run } from '../shell/run'
 import type { CustomerDisplay } from '../windows/customer-display'
+import type { MainWindow } from '../windows/main-window'
 import type { DeviceMode } from './jobs'
 
 /** What exists before the database is open. */
@@ -15,6 +16,7 @@ export interface Boot {
   registry: Registry
   run: Run
   env: NodeJS.ProcessEnv
+  mainWindow: MainWindow
   /** Address of the interface, with what its page needs to call back. */
   pageUrl(route?: string): string
 }

@@ -73,7 +73,7 @@ export async function startTill(start: Start): Promise<Running | null> {
       packaged: host.packaged,
     })
     registry.register(recoveryChannels(state.recovery, host))
-    await openRecoveryWindow(start)
+    await start.mainWindow.open({ fullScreen: false })
     return null
   }
 }
@@ -129,17 +129,6 @@ function assemble(start: Start, db: Running['db'], backupsDir: string): Running 
     },
   }
   return till
-}
-
-async function openRecoveryWindow({ host, pageUrl }: Start) {
-  const url = pageUrl()
-  const window = await host.openWindow({
-    url,
-    title: 'ZoltPOS',
-    profile: 'main',
-    allows: (wanted) => isAppUrl(wanted, url),
-  })
-  window.onClosed(() => host.quit())
 }
 
 /** Nothing works without the start: say why, then end. */

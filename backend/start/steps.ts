@@ -11,7 +11,6 @@ import { startAutoZ } from '../closures/auto-z'
 import { cloudSteps } from '../cloud/steps'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { kdsService } from '../kds/service'
-import { isAppUrl } from '../windows/addresses'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
@@ -56,7 +55,6 @@ export const steps: Step[] = [
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'sales cut short', run: finishSignedSales },
   { name: 'channels', run: registerChannels },
-  { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
   { name: 'peer key', job: 'peerKey' },
   {
     name: 'folders',
@@ -85,6 +83,8 @@ export const steps: Step[] = [
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   { name: 'fiscal terminals', job: 'fdmTerminals' },
   { name: 'window', run: openMainWindow },
+  // Above the till's window, which would cover the question.
+  { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
   {
     name: 'deep link',
     run({ host, log }) {
@@ -110,9 +110,7 @@ function startKeyServices({ db, clock, log, host, cloud, env, settings }: Runnin
   })
 }
 
-const RUN_KEY = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'
-
-async function askAutostart({ host, settings, run }: Running) {
+async function askAutostart({ host, settings }: Running) {
   if (host.platform !== 'win32' || settings.get('autostart_asked') !== null) return
   const YES = 0
   const choice = await host.ask({
@@ -120,11 +118,10 @@ async function askAutostart({ host, settings, run }: Running) {
     message: 'Lancer ZoltPOS au démarrage de Windows ?',
     detail: 'La caisse s’ouvrira automatiquement à l’ouverture de session.',
     buttons: ['Oui', 'Non'],
+    preset: YES,
     cancel: 1,
   })
-  const command = `"${process.execPath}" "${process.argv[1]}"`
-  if (choice === YES) await run('reg', ['add', RUN_KEY, '/v', 'ZoltPOS', '/t', 'REG_SZ', '/d', command, '/f'])
-  else await run('reg', ['delete', RUN_KEY, '/v', 'ZoltPOS', '/f'])
+  await host.startAtLogin(choice === YES)
   settings.set('autostart_asked', choice === YES)
 }
 
@@ -136,18 +133,10 @@ function followDisplays({ clock, customerDisplay, host, log }: Running) {
   host.onDisplaysChanged(() => void ensure().then(extend))
 }
 
-async function openMainWindow({ host, log, pageUrl, peers, kiosk, customerDisplay }: Running) {
-  const url = pageUrl()
-  const window = await host.openWindow({
-    url,
-    title: 'ZoltPOS',
-    profile: 'main',
+function openMainWindow({ host, log, mainWindow, peers, kiosk, customerDisplay }: Running) {
+  return mainWindow.open({
     fullScreen: kiosk,
-    allows: (wanted) => isAppUrl(wanted, url),
-    refused: (wanted) => void openRestrictedWindow(host, log, peers.urls(), wanted),
-  })
-  window.onClosed(() => {
-    customerDisplay.close()
-    host.quit()
+    refused: (url) => void openRestrictedWindow(host, log, peers.urls(), url),
+    closed: () => customerDisplay.close(),
   })
 }

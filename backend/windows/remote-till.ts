@@ -19,6 +19,7 @@ export async function openRemoteCaisse(host: Host, log: Log, link: string) {
     message: `Ouvrir une connexion vers :\n${target.host}`,
     detail: `Origine : ${target.origin}\nN'ouvre que si tu reconnais cet hôte (lien technicien légitime).`,
     buttons: ['Annuler', 'Ouvrir'],
+    preset: 0,
     cancel: 0,
   })
   if (choice !== OPEN) return
@@ -26,7 +27,6 @@ export async function openRemoteCaisse(host: Host, log: Log, link: string) {
     .openWindow({
       url,
       title: `ZoltPOS · ${searchParams.get('name') || 'Caisse distante'}`,
-      profile: `remote-${Date.now()}`,
       bounds: { x: 0, y: 0, width: 1280, height: 800 },
       allows: (wanted) => URL.canParse(wanted) && new URL(wanted).origin === target.origin,
     })

@@ -11,7 +11,6 @@ export async function openRestrictedWindow(host: Host, log: Log, lanUrls: string
     .openWindow({
       url,
       title: 'ZoltPos',
-      profile: 'ext-pages',
       bounds: { x: 0, y: 0, width: 1024, height: 768 },
       allows,
     })

@@ -1,0 +1,152 @@
+import type { Browser } from './browser'
+import type { Display, Rect, WindowOptions } from './host'
+
+/** One window, and the page in it. */
+export interface Page {
+  moveTo(bounds: Rect, fullScreen: boolean): Promise<void>
+  focus(): Promise<void>
+  displays(): Promise<Display[]>
+}
+
+export interface PageOptions extends WindowOptions {
+  /** Keeps the screen on for as long as the page shows. */
+  awake: boolean
+  /** The browser's own menus and keys work, for whoever develops the till. */
+  tools: boolean
+  /** What the page says through `zoltShell`. */
+  heard?(word: string): void
+}
+
+// The browser's menu and keys would close the till, or leave its page; scanners that end with Ctrl+J do that too.
+const NO_BROWSER = `
+addEventListener('contextmenu', (event) => event.preventDefault(), true)
+addEventListener('keydown', (event) => {
+  const { key, ctrlKey, altKey, metaKey } = event
+  const command = ((ctrlKey && !altKey) || metaKey) && key.length === 1 && !'acvxyz'.includes(key.toLowerCase())
+  const leaves = altKey && /^Arrow(Left|Right)$/.test(key)
+  if (command || leaves || (!altKey && /^F\\d+$/.test(key))) event.preventDefault()
+}, true)`
+
+const TOUCHES = `
+let touchedAt = 0
+for (const kind of ['pointerdown', 'keydown']) addEventListener(kind, () => {
+  if (Date.now() - touchedAt < 5000) return
+  touchedAt = Date.now()
+  zoltShell('touched')
+}, true)`
+
+const FULL_SCREEN_KEY = `
+addEventListener('keydown', (event) => {
+  if (event.key === 'F11' && !event.repeat) zoltShell('fullScreen')
+}, true)`
+
+const AWAKE = `
+const stayAwake = () => navigator.wakeLock?.request('screen').catch(() => {})
+addEventListener('load', stayAwake)
+document.addEventListener('visibilitychange', stayAwake)`
+
+const titled = (title: string) => `
+addEventListener('DOMContentLoaded', () => {
+  document.title = ${JSON.stringify(title)}
+  Object.defineProperty(document, 'title', { get: () => ${JSON.stringify(title)}, set: () => {} })
+})`
+
+async function firstPage(browser: Browser): Promise<{ targetId: string; sessionId: string }> {
+  for (;;) {
+    const { targetInfos } = await browser.call('Target.getTargets')
+    const page = targetInfos.find((target: { type: string }) => target.type === 'page')
+    if (page) {
+      const { targetId } = page
+      const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true })
+      return { targetId, sessionId }
+    }
+    await new Promise((done) => setTimeout(done, 50))
+  }
+}
+
+/** Sends the window to its address and keeps it, and whatever it opens, where it belongs. */
+export async function steerPage(browser: Browser, wanted: PageOptions): Promise<Page> {
+  const { url, title, profile, allows, refused, heard } = wanted
+  const { targetId, sessionId } = await firstPage(browser)
+  const call = (method: string, params?: Record<string, unknown>) => browser.call(method, params, sessionId)
+  // Grants these and refuses every other permission.
+  await browser.call('Browser.grantPermissions', {
+    permissions: ['clipboardSanitizedWrite', 'wakeLockScreen'],
+  })
+
+  browser.on('Page.windowOpen', (opened) => refused?.(opened.url))
+  browser.on('Target.targetCreated', ({ targetInfo }) => {
+    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return
+    void browser.call('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
+  })
+  browser.on('Target.targetCrashed', (crashed) => {
+    if (crashed.targetId === targetId) void call('Page.reload').catch(() => {})
+  })
+  await browser.call('Target.setDiscoverTargets', { discover: true })
+  await call('Page.enable')
+
+  browser.on('Fetch.requestPaused', ({ requestId, request, frameId }, session) => {
+    if (session !== sessionId) return
+    const allowed = frameId !== targetId || allows(request.url)
+    if (!allowed) refused?.(request.url)
+    const answer = allowed
+      ? call('Fetch.continueRequest', { requestId })
+      : call('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+    void answer.catch(() => {})
+  })
+  await call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+
+  const { windowId } = await browser.call('Browser.getWindowForTarget', { targetId })
+  const setBounds = (bounds: object) => browser.call('Browser.setWindowBounds', { windowId, bounds })
+  let isFull = wanted.fullScreen ?? false
+  if (heard) {
+    browser.on('Runtime.bindingCalled', ({ payload }) => {
+      heard(payload)
+      if (payload !== 'fullScreen') return
+      isFull = !isFull
+      void setBounds({ windowState: isFull ? 'fullscreen' : 'normal' }).catch(() => {})
+    })
+    await call('Runtime.enable')
+    await call('Runtime.addBinding', { name: 'zoltShell' })
+  }
+  const scripts = [
+    titled(title),
+    profile && !wanted.tools && NO_BROWSER,
+    profile && wanted.awake && AWAKE,
+    profile === 'main' && TOUCHES + FULL_SCREEN_KEY,
+  ]
+  for (const source of scripts)
+    if (source) await call('Page.addScriptToEvaluateOnNewDocument', { source: `{${source}}` })
+
+  await call('Page.navigate', { url })
+  if (!wanted.fullScreen && !wanted.bounds) await setBounds({ windowState: 'maximized' })
+
+  return {
+    async moveTo({ x, y, width, height }, fullScreen) {
+      const { bounds } = await browser.call('Browser.getWindowBounds', { windowId })
+      if (bounds.left === x && bounds.top === y && bounds.width === width && bounds.height === height) return
+      await setBounds({ windowState: 'normal' })
+      await setBounds({ left: x, top: y, width, height })
+      if (fullScreen) await setBounds({ windowState: 'fullscreen' })
+    },
+    async focus() {
+      const { bounds } = await browser.call('Browser.getWindowBounds', { windowId })
+      if (bounds.windowState === 'minimized')
+        await setBounds({ windowState: isFull ? 'fullscreen' : 'normal' })
+      await browser.call('Target.activateTarget', { targetId })
+    },
+    async displays() {
+      const { screenInfos } = await call('Emulation.getScreenInfos')
+      return (screenInfos as Record<string, number | boolean>[]).map((screen) => ({
+        id: Number(screen.id),
+        bounds: {
+          x: Number(screen.left),
+          y: Number(screen.top),
+          width: Number(screen.width),
+          height: Number(screen.height),
+        },
+        primary: screen.isPrimary === true,
+      }))
+    },
+  }
+}
