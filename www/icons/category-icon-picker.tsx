@@ -57,7 +57,7 @@ export function CategoryIconPicker({ value, onChange, color }: CategoryIconPicke
         <Button
           variant="ghost"
           size="icon"
-          className="h-auto"
+          className="self-center"
           title={t('pos.catalog_edit.remove_icon')}
           aria-label={t('pos.catalog_edit.remove_icon')}
           onClick={() => onChange('')}

@@ -34,6 +34,8 @@ export interface Keyboard {
   layout: LayoutName
   page: KeyboardPage
   choosing: boolean
+  /** The emoji page that was looked at last. */
+  emojiTab: string
   recent: string[]
   type(text: string): void
   typeEmoji(glyph: string): void
@@ -43,6 +45,7 @@ export interface Keyboard {
   toggleChooser(): void
   show(page: KeyboardPage): void
   chooseLayout(layout: LayoutName): void
+  chooseEmojiTab(emojiTab: string): void
   close(): void
 }
 
@@ -62,6 +65,7 @@ export function createKeyboard() {
       ...HIDDEN,
       level: 0,
       layout: loadKeyboardLayout(),
+      emojiTab: 'smileys',
       recent: loadRecentEmoji(),
       type: (text) => edit((target) => insertText(target, text)),
       typeEmoji(glyph) {
@@ -83,6 +87,7 @@ export function createKeyboard() {
         set({ layout, page: 'letters', choosing: false })
         remember(VK_LAYOUT_KEY, layout)
       },
+      chooseEmojiTab: (emojiTab) => set({ emojiTab }),
       close() {
         const left = field
         field = null
@@ -106,7 +111,7 @@ export function createKeyboard() {
       pointer = pointerType
       if (suppresses && isKeyboardTarget(target)) suppressSystemKeyboard(target)
     }
-    const focused = ({ target }: FocusEvent) => {
+    const focused = ({ target }: Pick<Event, 'target'>) => {
       if (!isKeyboardTarget(target)) return
       if (suppresses) suppressSystemKeyboard(target)
       // Once it is there it follows the focus, however that moved: nobody types into a field they left.
@@ -117,6 +122,10 @@ export function createKeyboard() {
       store.setState({ shown: true, choosing: false, page, level: levelOf(target) + KEYBOARD })
       requestAnimationFrame(updateShift)
     }
+    // A field that had the focus before the first touch gets no new one.
+    const tapped = (event: MouseEvent) => {
+      if (event.target === document.activeElement && !store.getState().shown) focused(event)
+    }
     const left = () => {
       clearTimeout(leaving)
       leaving = setTimeout(() => {
@@ -125,17 +134,25 @@ export function createKeyboard() {
         store.setState(HIDDEN)
       }, LEAVE_MS)
     }
+    // A tap elsewhere in the text may be the start of a sentence.
+    const caretMoved = () => {
+      if (field === document.activeElement) updateShift()
+    }
     const observer = kiosk ? watchNewFields() : null
 
     document.addEventListener('pointerdown', pressed, true)
     document.addEventListener('focusin', focused)
+    document.addEventListener('click', tapped)
     document.addEventListener('focusout', left)
+    document.addEventListener('selectionchange', caretMoved)
     return () => {
       clearTimeout(leaving)
       observer?.disconnect()
       document.removeEventListener('pointerdown', pressed, true)
       document.removeEventListener('focusin', focused)
+      document.removeEventListener('click', tapped)
       document.removeEventListener('focusout', left)
+      document.removeEventListener('selectionchange', caretMoved)
     }
   }
 

@@ -130,8 +130,7 @@ const RECENT = '__recent__'
 
 export function Emoji(props: Keyboard) {
   const { t } = useTranslation()
-  const { recent, type, typeEmoji, show } = props
-  const [tab, setTab] = useState('smileys')
+  const { recent, emojiTab, chooseEmojiTab, type, typeEmoji, show } = props
   const tabs = [
     ...(recent.length
       ? [{ key: RECENT, title: t('components.keyboard.recent'), tab: '🕒', glyphs: recent }]
@@ -142,14 +141,19 @@ export function Emoji(props: Keyboard) {
     <>
       <div className="no-scrollbar flex gap-1.5 overflow-x-auto">
         {tabs.map((page) => (
-          <Key key={page.key} title={page.title} active={page.key === tab} onClick={() => setTab(page.key)}>
+          <Key
+            key={page.key}
+            title={page.title}
+            active={page.key === emojiTab}
+            onClick={() => chooseEmojiTab(page.key)}
+          >
             {page.tab}
           </Key>
         ))}
       </div>
       <div className="grid max-h-56 grid-cols-[repeat(auto-fill,minmax(2.75rem,1fr))] gap-1 overflow-y-auto">
         {tabs
-          .find((page) => page.key === tab)
+          .find((page) => page.key === emojiTab)
           ?.glyphs.map((glyph) => (
             <Key key={glyph} className="bg-transparent text-2xl shadow-none" onClick={() => typeEmoji(glyph)}>
               {glyph}

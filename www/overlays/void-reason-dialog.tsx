@@ -11,7 +11,7 @@ const LONGEST_REASON = 120
 /** Asks why goods leave a ticket. Every answer closes it, so the next question starts afresh. */
 export function VoidReasonDialog() {
   const pending = useVoidReasonStore((state) => state.pending)
-  return pending && <Question {...pending} />
+  return pending && <Question key={pending.id} {...pending} />
 }
 
 type QuestionProps = NonNullable<ReturnType<typeof useVoidReasonStore.getState>['pending']>

@@ -19,6 +19,8 @@ export const DEFAULT_VOID_REASON_CONFIG: VoidReasonConfig = {
 export type VoidAnswer = { proceed: boolean; reason?: string; kitchenReturn?: boolean }
 
 interface Question {
+  /** Tells two questions in a row apart. */
+  id: number
   amount: number
   productName: string
   config: VoidReasonConfig
@@ -35,6 +37,7 @@ interface VoidReasons {
 
 /** Asks why goods leave a ticket, above an amount and always when the kitchen already has them. */
 export const useVoidReasonStore = create<VoidReasons>((set, get) => {
+  let asked = 0
   const settle = (answer: VoidAnswer) => {
     const { pending } = get()
     set({ pending: null })
@@ -48,7 +51,7 @@ export const useVoidReasonStore = create<VoidReasons>((set, get) => {
       // The newest question is the one on screen; whoever asked before must not wait for ever.
       get().cancel()
       return new Promise((resolve) =>
-        set({ pending: { amount, productName, config, sentToKitchen, resolve } }),
+        set({ pending: { id: ++asked, amount, productName, config, sentToKitchen, resolve } }),
       )
     },
     submit: (reason, kitchenReturn = false) => settle({ proceed: true, reason, kitchenReturn }),

@@ -65,10 +65,10 @@ export function DateField({ value, onChange, min, max, required, placeholder, ..
   const language = useUiLanguage()
   const [open, setOpen] = useState(false)
   const anchor = useRef<HTMLButtonElement>(null)
-  const give = (date: string) => {
+  const pick = (date: string) => {
     setOpen(false)
     anchor.current?.focus()
-    if (date !== (value ?? '')) emitChange(onChange, date, props.name)
+    if (date !== value) emitChange(onChange, date, props.name)
   }
   return (
     <>
@@ -92,8 +92,11 @@ export function DateField({ value, onChange, min, max, required, placeholder, ..
           min={min}
           max={max}
           required={required}
-          onPick={give}
-          onClear={() => give('')}
+          onPick={pick}
+          onClear={() => {
+            setOpen(false)
+            emitChange(onChange, '', props.name)
+          }}
         />
       </ModalSheet>
     </>
