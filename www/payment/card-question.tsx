@@ -28,6 +28,7 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
       footer={
         <div className="flex items-center justify-between gap-4">
           <Button
+            size="lg"
             variant="secondary"
             className="h-16 min-w-36 px-6 text-lg"
             disabled={busy}
@@ -36,6 +37,7 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
             {t('pos.card_declined_btn')}
           </Button>
           <Button
+            size="lg"
             variant="success"
             className="h-16 w-[min(30rem,60vw)] text-xl font-semibold"
             disabled={busy}

@@ -109,6 +109,7 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
         {charged && t('pos.card_already_authorized', { amount: formatMoney(charged.cents / 100) })}
       </p>
       <Button
+        size="lg"
         variant="success"
         className="h-16 w-[min(30rem,60vw)] whitespace-normal px-4 text-balance text-xl leading-tight font-semibold"
         disabled={blocked || !amounts.canValidate}

@@ -64,6 +64,7 @@ function Methods({ payable, payment, blocked }: SideProps) {
         />
       )}
       <Button
+        size="lg"
         variant="outline"
         className="h-12 justify-between"
         aria-expanded={othersOpen}
@@ -76,6 +77,7 @@ function Methods({ payable, payment, blocked }: SideProps) {
         <div className="grid grid-cols-2 gap-2">
           {EXTRA_MEDIA.map((media) => (
             <Button
+              size="lg"
               key={media}
               variant="secondary"
               className="h-14 whitespace-normal px-2 leading-tight"
@@ -89,7 +91,7 @@ function Methods({ payable, payment, blocked }: SideProps) {
         </div>
       )}
       {payable.onSplit && (
-        <Button variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
+        <Button size="lg" variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
           <Split className="size-4" />
           {t('pos.split_bill')}
         </Button>

@@ -58,10 +58,10 @@ export function ItemModifierDialog({ line, quickChips, additionsCatalog, onClose
       onClose={cancel}
       footer={
         <>
-          <Button variant="secondary" className="h-14 text-base" disabled={saving} onClick={cancel}>
+          <Button size="lg" variant="secondary" className="h-14 text-base" disabled={saving} onClick={cancel}>
             {t('common.cancel')}
           </Button>
-          <Button className="h-14 text-base" disabled={saving} onClick={() => void save()}>
+          <Button size="lg" className="h-14 text-base" disabled={saving} onClick={() => void save()}>
             {t('common.save')}
           </Button>
         </>

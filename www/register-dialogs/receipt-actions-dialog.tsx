@@ -55,7 +55,7 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
     <Dialog
       width="md"
       // "Done" stays where it is, whatever opens above it.
-      className="mb-[max(0px,calc(50dvh-23rem))] self-end"
+      className="mb-[max(0px,calc(50dvh-24rem))] self-end"
       icon={<CircleCheck className="size-8 shrink-0 text-success-ink" />}
       title={
         <span className="flex items-baseline justify-between gap-4">
@@ -70,7 +70,7 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
       }
       footer={
         <div className="text-center">
-          <Button variant="success" className="h-16 w-full text-xl font-semibold" onClick={onDone}>
+          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={onDone}>
             {t('pos.receipt_finish_new_sale')}
           </Button>
           <p className="mt-2 text-xs text-muted-foreground">{t('pos.receipt_history_hint')}</p>

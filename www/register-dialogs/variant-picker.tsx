@@ -77,6 +77,7 @@ function Tile({ name, price, left, onClick }: TileProps) {
   const { t } = useTranslation()
   return (
     <Button
+      size="lg"
       variant="outline"
       disabled={price === null}
       onClick={onClick}

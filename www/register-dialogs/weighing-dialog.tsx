@@ -51,10 +51,11 @@ export function WeighingDialog({ product, priceList, onClose, onConfirm }: Weigh
       onClose={onClose}
       footer={
         <>
-          <Button variant="secondary" className="h-14 text-base" onClick={onClose}>
+          <Button size="lg" variant="secondary" className="h-14 text-base" onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button
+            size="lg"
             variant="success"
             className="h-14 text-base"
             disabled={!thousandths}
@@ -86,7 +87,13 @@ export function WeighingDialog({ product, priceList, onClose, onConfirm }: Weigh
           onClick={() => setWeight(eraseWeight)}
         />
       </div>
-      <Button variant="outline" className="mt-3 h-12 w-full" disabled={reading} onClick={() => void read()}>
+      <Button
+        size="lg"
+        variant="outline"
+        className="mt-3 h-12 w-full"
+        disabled={reading}
+        onClick={() => void read()}
+      >
         <Scale className="size-4" />
         {t('pos.weigh_read_scale')}
       </Button>
