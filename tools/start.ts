@@ -1,6 +1,7 @@
-import { spawn } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { type ChildProcess, spawn } from 'node:child_process'
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { createInterface } from 'node:readline'
 import { parseArgs } from 'node:util'
 import { createBridge } from '../www/shell/bridge'
 import { DEMO_TOKEN, startBackOffice } from './back-office/back-office'
@@ -25,23 +26,62 @@ if (!process.env.ZOLT_DEV_URL) {
   await build()
 }
 
-const office = values.cloud ? null : await startBackOffice()
-const address = values.cloud ?? office!.url
-const token = values.token ?? DEMO_TOKEN
 // The demo shop and a real one never share a database.
-const dataDir = resolve(values.data ?? (office ? 'data/demo' : 'data/till'))
+const dataDir = resolve(values.data ?? (values.cloud ? 'data/till' : 'data/demo'))
+mkdirSync(dataDir, { recursive: true, mode: 0o700 })
 const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
+const office = values.cloud ? null : await startDemoOffice()
+const address = values.cloud ?? office!.secureUrl
+const token = values.token ?? DEMO_TOKEN
 
-const till = spawn(process.execPath, ['--enable-source-maps', 'dist/main.js'], {
-  stdio: ['inherit', 'inherit', 'inherit', 'ipc'],
-  env: { ...process.env, ZOLT_DATA_DIR: dataDir, ZOLTPOS_API_URL: address, ZOLTPOS_API_BACKUP_URL: address },
-})
-till.on('message', (where: { base: string; token: string }) => void connect(where))
-till.on('exit', (code) => {
-  void office?.close()
-  process.exit(code ?? 0)
-})
+let till = startTill()
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => till.kill(signal))
+
+function startTill(): ChildProcess {
+  const authority = office && { NODE_EXTRA_CA_CERTS: `${dataDir}/back-office.pem` }
+  const child = spawn(process.execPath, ['--enable-source-maps', 'dist/main.js'], {
+    stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+    env: {
+      ...process.env,
+      ZOLT_DATA_DIR: dataDir,
+      ZOLTPOS_API_URL: address,
+      ZOLTPOS_API_BACKUP_URL: address,
+      ...authority,
+    },
+  })
+  let again = false
+  child.on('message', (message: { base: string; token: string } | { relaunch: true }) => {
+    if ('relaunch' in message) again = true
+    else void connect(message)
+  })
+  child.on('exit', (code) => {
+    if (again) {
+      till = startTill()
+      return
+    }
+    void office?.close()
+    process.exit(code ?? 0)
+  })
+  return child
+}
+
+/** The shop lives as long as the till's data, and whoever sits at this terminal speaks for it. */
+async function startDemoOffice() {
+  const office = await startBackOffice({
+    file: `${dataDir}/back-office.json`,
+    onKeyAsked(code, device) {
+      console.log(`\n${device} asks for the key of its database. Type its code to approve it: ${code}\n`)
+      const terminal = createInterface({ input: process.stdin })
+      terminal.on('line', (typed) => {
+        if (!office.approveKey(typed.trim())) return
+        console.log('Approved: the till gets its key back.')
+        terminal.close()
+      })
+    },
+  })
+  writeFileSync(`${dataDir}/back-office.pem`, office.authority)
+  return office
+}
 
 async function connect(where: { base: string; token: string }) {
   const { invoke } = createBridge(where)

@@ -1,3 +1,4 @@
+import type { createEscrowService } from '@zoltpos/local-db/key/escrow-service'
 import type { Item, Shop } from './shop'
 
 export interface Ask {
@@ -11,8 +12,9 @@ export interface Ask {
   rev: string
   /** Since when this part of the shop has been as it is. */
   changedAt(name: keyof Shop): string
-  /** The address under which the back office was asked. */
+  /** Where a customer finds what is published. */
   base: string
+  escrow: ReturnType<typeof createEscrowService>
 }
 
 export interface Answer {

@@ -1,9 +1,10 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
+import { createEscrowService } from '@zoltpos/local-db/key/escrow-service'
 import { throwAwayAuthority } from '../certificates'
 import { type Answer, createHistory } from './answers'
 import { OPEN_PATHS, PATHS } from './routes'
@@ -23,6 +24,8 @@ export interface BackOffice {
   /** Edits the shop as somebody in the back office would. */
   change(edit: (shop: Shop) => void): void
   requests: ReceivedRequest[]
+  /** Gives a till the key of its database back, by the code that the till shows. */
+  approveKey(code: string): boolean
   /** Answers badly from now on; the answer takes it back. */
   fault(fault: Fault): () => void
   close(): Promise<void>
@@ -60,6 +63,7 @@ export interface BackOfficeOptions {
   /** Keeps the shop between two runs. */
   file?: string
   onRequest?: (request: ReceivedRequest) => void
+  onKeyAsked?: (code: string, device: string) => void
 }
 
 const LOCAL = '127.0.0.1'
@@ -67,7 +71,11 @@ const MOST_KEPT = 5000
 
 export async function startBackOffice(options: BackOfficeOptions = {}): Promise<BackOffice> {
   const { token = DEMO_TOKEN, file } = options
-  const shop: Shop = file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : demoShop()
+  const shop: Shop = {
+    ...demoShop(),
+    ...(file && existsSync(file) && JSON.parse(readFileSync(file, 'utf8'))),
+  }
+  const escrow = createEscrowService(shop.keys, options.onKeyAsked)
   const requests: ReceivedRequest[] = []
   const faults: Fault[] = []
   const changedAt = createHistory(shop)
@@ -92,7 +100,9 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
 
   function save() {
     seq++
-    if (file) writeFileSync(file, JSON.stringify(shop))
+    if (!file) return
+    writeFileSync(`${file}.new`, JSON.stringify(shop))
+    renameSync(`${file}.new`, file)
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
@@ -140,7 +150,8 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       shop,
       rev: revision(),
       changedAt,
-      base: `http://${headers.host}`,
+      base: `http://${LOCAL}:${port}`,
+      escrow,
     }
     return PATHS[found.name]!(ask)
   }
@@ -170,14 +181,12 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   const servers = [createServer(handler), createSecureServer(authority.issue('localhost', LOCAL), handler)]
   // Tills ask every 5 s, which is when Node would close the line that they are about to use.
   for (const server of servers) server.keepAliveTimeout = 60_000
-  const [url, secureUrl] = await Promise.all([
-    listen(servers[0]!, options.port ?? 0),
-    listen(servers[1]!, options.port ? options.port + 1 : 0),
-  ])
+  const port = await listen(servers[0]!, options.port ?? 0)
+  const securePort = await listen(servers[1]!, options.port ? options.port + 1 : 0)
 
   return {
-    url: `http://${LOCAL}:${url}`,
-    secureUrl: `https://${LOCAL}:${secureUrl}`,
+    url: `http://${LOCAL}:${port}`,
+    secureUrl: `https://${LOCAL}:${securePort}`,
     authority: authority.certificate,
     token,
     shop,
@@ -186,6 +195,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       save()
     },
     requests,
+    approveKey: escrow.approve,
     fault(fault) {
       const kept = { ...fault }
       faults.unshift(kept)

@@ -6,7 +6,13 @@ import { servicePaths } from './paths/service'
 import { tillPaths } from './paths/till'
 
 /** Without a till's token. */
-export const OPEN_PATHS = new Set(['GET /api/health', 'GET /r/:token'])
+export const OPEN_PATHS = new Set([
+  'GET /api/health',
+  'GET /r/:token',
+  // Such a till has lost its token with its database.
+  'POST /api/pos/db-key/recovery',
+  'POST /api/pos/db-key/recovery/:id/poll',
+])
 
 export const PATHS: Paths = {
   ...tillPaths,

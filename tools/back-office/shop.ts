@@ -1,3 +1,4 @@
+import type { Deposited } from '@zoltpos/local-db/key/escrow-service'
 import { hashSync } from 'bcrypt'
 import { ADDITIONS, ARTICLES, CATEGORIES, translations } from './menu'
 
@@ -37,6 +38,8 @@ export interface Shop {
   receipts: Record<string, Item & { token: string }>
   /** What else the tills sent, by path and key. */
   received: Record<string, unknown>
+  /** Of the tills' databases. */
+  keys: Deposited[]
 }
 
 const MODULES =
@@ -183,6 +186,7 @@ export function demoShop(): Shop {
     orders: { selforder: [], online: [], kiosk: [], delivery: [] },
     receipts: {},
     received: {},
+    keys: [],
   }
 }
 

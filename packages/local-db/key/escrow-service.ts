@@ -11,16 +11,21 @@ import {
 import { members } from './cloud-post'
 import { rawPublicKey, SEAL_LABEL } from './sealed-keys'
 
-interface Deposited {
+export interface Deposited {
   key_id: string
   key: string
   db_salt: string | null
   token: string
 }
 
-/** The back office's side of escrow and recovery, for tests and for the demo shop. No till contains it. */
-export function createEscrowService() {
-  const deposits: Deposited[] = []
+/**
+ * The back office's side of escrow and recovery, for tests and for the demo shop. No till contains it. `asked` hears of
+ * each till that wants its key back.
+ */
+export function createEscrowService(
+  deposits: Deposited[] = [],
+  asked: (code: string, device: string) => void = () => {},
+) {
   const requests = new Map<
     string,
     { code: string; secret: string; pubkey: string; held: Deposited; approved: boolean }
@@ -28,16 +33,14 @@ export function createEscrowService() {
 
   function deposit(body: Record<string, unknown>, token: string) {
     if (!token) return { status: 401, json: { ok: false, reason: 'unauthorized' } }
-    deposits.push({
-      key_id: String(body.key_id),
-      key: String(body.key),
-      db_salt: body.db_salt as string,
-      token,
-    })
+    const key_id = String(body.key_id)
+    const known = deposits.findIndex((one) => one.key_id === key_id)
+    if (known >= 0) deposits.splice(known, 1)
+    deposits.push({ key_id, key: String(body.key), db_salt: body.db_salt as string, token })
     return { status: 200, json: { ok: true, pos_id: 'pos-1' } }
   }
 
-  function recover({ key_id, db_salt, pubkey }: Record<string, unknown>) {
+  function recover({ key_id, db_salt, pubkey, device_name }: Record<string, unknown>) {
     const held = deposits.findLast(
       (one) => one.key_id === key_id || (one.db_salt !== null && one.db_salt === db_salt),
     )
@@ -51,6 +54,7 @@ export function createEscrowService() {
       approved: false,
     }
     requests.set(id, request)
+    asked(request.code, String(device_name))
     const expires_at = new Date(Date.now() + 900_000).toISOString()
     return {
       status: 200,

@@ -2,11 +2,15 @@ import { done, type Paths } from '../answers'
 
 export const tillPaths: Paths = {
   'GET /api/health': () => ({ json: done }),
+  'GET /api/cluster/route': ({ shop }) => ({ json: { ok: true, company_id: shop.company.id, nodes: [] } }),
   'GET /api/storeserver/discover': () => ({ json: { ok: true, servers: [] } }),
   'POST /api/pos/retire': () => ({ json: done }),
   'POST /api/pos/me/sync': () => ({ json: done }),
   'GET /api/pos/peers': () => ({ json: { ok: true, states: [], events: [], max_event_id: 0 } }),
   'POST /api/pos/peers/broadcast': () => ({ json: done }),
-  // The demo keeps no keys; it only takes them, so that the till stops asking.
-  'POST /api/pos/db-key': () => ({ json: { ok: true, pos_id: 'demo' } }),
+  'POST /api/pos/db-key': ({ escrow, body, headers }) =>
+    escrow.answer('/api/pos/db-key', body, headers['x-pos-token']),
+  'POST /api/pos/db-key/recovery': ({ escrow, body }) => escrow.answer('/api/pos/db-key/recovery', body),
+  'POST /api/pos/db-key/recovery/:id/poll': ({ escrow, body, params: [id] }) =>
+    escrow.answer(`/api/pos/db-key/recovery/${id}/poll`, body),
 }
