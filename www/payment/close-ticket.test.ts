@@ -144,6 +144,23 @@ test('a bill that is no longer what was shown is not paid', async () => {
   expect([written(), shell.called('printer:open-drawer')]).toEqual([[], []])
 })
 
+test('what the kitchen lacks goes there first; a kitchen that fails stops no sale', async () => {
+  await sell(5, ['kitchen'])
+  expect(await closeTicket(paid({ cash: 5 }))).toBe(true)
+  expect(shop.row('SELECT status FROM order_items WHERE order_id = ?', order)).toEqual({ status: 'sent' })
+  await sell(5, ['kitchen'])
+  shell.answers['db:orders:fire-all'] = () => Promise.reject(new Error('no paper'))
+  expect(await closeTicket(paid({ cash: 5 }))).toBe(true)
+})
+
+test('a price that the catalogue refuses, and nobody forces: the sale stays open without another word', async () => {
+  shell.answers['db:receipts:create'] = () => ({ ok: false, reason: 'integrity_blocked', issues: [] })
+  const closing = closeTicket(paid({ card: 12.32 }))
+  await vi.waitFor(() => expect(useDialogStore.getState().dialog?.kind).toBe('confirm'))
+  useDialogStore.getState().cancel()
+  expect([await closing, useDialogStore.getState().dialog]).toEqual([false, null])
+})
+
 test('a sale that is refused stays open, and the cashier knows why', async () => {
   const refusals: [object, string][] = [
     [{ reason: 'not_clocked_in' }, 'Sale refused: you aren'],
