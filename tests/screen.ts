@@ -2,7 +2,8 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import type { AddressInfo } from 'node:net'
 import { CHANNELS, type ChannelName, type EventName } from '@zoltpos/pos-core/channel-table'
 import { memoryLog } from '@zoltpos/till/log'
-import { type BrowserContextOptions, chromium } from 'playwright-core'
+import { type Browser, type BrowserContextOptions, chromium } from 'playwright-core'
+import { afterAll } from 'vitest'
 import { startBridge } from '../backend/ipc/bridge'
 import { createRegistry } from '../backend/ipc/registry'
 import { findBrowser } from '../backend/shell/browser'
@@ -117,12 +118,21 @@ function forward(base: string, asked: IncomingMessage, reply: ServerResponse) {
   asked.pipe(passed)
 }
 
+let browser: Promise<Browser> | undefined
+
+/** One for all windows of a test file. */
+function startBrowser() {
+  const executablePath = findBrowser()
+  if (!executablePath) throw new Error('no Chromium found: install it, or name it in ZOLT_BROWSER')
+  browser ??= chromium.launch({ executablePath, args: ['--no-sandbox'] })
+  return browser
+}
+afterAll(async () => (await browser)?.close())
+
 async function openWindow(port: number, token: string, view: View) {
-  const { route = '', language = 'en', stored, browser: context } = view
-  const program = findBrowser()
-  if (!program) throw new Error('no Chromium found: install it, or name it in ZOLT_BROWSER')
-  const browser = await chromium.launch({ executablePath: program, args: ['--no-sandbox'] })
-  const window = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...context })
+  const { route = '', language = 'en', stored } = view
+  const browser = await startBrowser()
+  const window = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...view.browser })
   await window.addInitScript(
     (values) => {
       for (const [key, value] of Object.entries(values))
@@ -137,5 +147,5 @@ async function openWindow(port: number, token: string, view: View) {
   await page.goto(`http://127.0.0.1:${port}/#key=${token}&route=${encodeURIComponent(route)}`)
   await streaming
   await page.waitForFunction(() => document.body.classList.contains('app-ready'))
-  return { page, faults, close: () => browser.close() }
+  return { page, faults, close: () => window.close() }
 }

@@ -1,0 +1,112 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { build } from 'vite'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openScreen } from './screen'
+
+const pages = mkdtempSync(join(tmpdir(), 'zoltpos-pages-'))
+let screen: Awaited<ReturnType<typeof openScreen>>
+
+beforeAll(async () => {
+  // The built interface, with its questions within a test's reach: no page asks them all.
+  await build({
+    logLevel: 'warn',
+    build: { outDir: pages, emptyOutDir: true },
+    plugins: [
+      {
+        name: 'reach',
+        transform: (code, file) =>
+          file.endsWith('/www/state/dialogs.ts') ? `${code}\nglobalThis.dialogs = useDialogStore` : undefined,
+      },
+    ],
+  })
+  screen = await openScreen({
+    pages,
+    settings: { 'pos.idle_enabled': '1', 'pos.inactivity_logout': '0' },
+    staff: { name: 'Ada', role: 'manager' },
+    browser: { hasTouch: true },
+  })
+})
+afterAll(async () => {
+  await screen.close()
+  rmSync(pages, { recursive: true })
+})
+
+interface Reach {
+  dialogs: { getState(): Record<string, (options: unknown) => Promise<unknown>> }
+  answer: Promise<unknown>
+}
+
+/** Asks, and answers the function that waits for what the caller gets. */
+async function ask(kind: 'confirm' | 'prompt', options: unknown) {
+  const { page } = screen
+  await page.evaluate(
+    ([kind, options]) => {
+      const reach = globalThis as unknown as Reach
+      reach.answer = reach.dialogs.getState()[kind]!(options)
+    },
+    [kind, options] as const,
+  )
+  await page.getByRole('alertdialog').waitFor()
+  return () => page.evaluate(() => (globalThis as unknown as Reach).answer)
+}
+
+test('a text is typed by touch: the keyboard lies over the question that it serves', async () => {
+  const { page } = screen
+  const answer = await ask('prompt', { message: 'Name?' })
+  const field = page.getByRole('textbox', { name: 'Name?' })
+  await field.tap()
+  const keyboard = page.getByRole('toolbar')
+  for (const key of ['C', 'i', 'a', 'o']) await keyboard.getByRole('button', { name: key, exact: true }).tap()
+  expect(await field.inputValue()).toBe('Ciao')
+  await page.getByRole('button', { name: 'Confirm (↵)' }).tap()
+  expect(await answer()).toBe('Ciao')
+})
+
+test('a number has no letters, and its "c" gives up', async () => {
+  const { page } = screen
+  const answer = await ask('prompt', { message: 'Amount?', numeric: true })
+  const field = page.getByRole('textbox', { name: 'Amount?' })
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true)
+  await page.keyboard.type('1x2,5')
+  expect(await field.inputValue()).toBe('12.5')
+  await page.keyboard.press('c')
+  expect(await answer()).toBeNull()
+})
+
+test.each([
+  ['Enter', true],
+  ['Escape', false],
+  ['c', false],
+])('%s answers a question with %s', async (key, given) => {
+  const answer = await ask('confirm', 'Sure?')
+  await screen.page.keyboard.press(key)
+  expect(await answer()).toBe(given)
+})
+
+test('a press beside a question says no, and nothing to the page below', async () => {
+  const { page, called } = screen
+  const quit = await page.getByRole('button', { name: 'Quit' }).boundingBox()
+  const press = () => page.touchscreen.tap(quit!.x + 10, quit!.y + 10)
+  const answer = await ask('confirm', 'Sure?')
+  await press()
+  expect(await answer()).toBe(false)
+  await page.getByRole('alertdialog').waitFor({ state: 'detached' })
+  expect(called('app:quit')).toEqual([])
+  await press()
+  await expect.poll(() => called('app:quit')).toHaveLength(1)
+})
+
+test('a question that comes while the till rests lies over the screensaver, and its button works', async () => {
+  const { page } = screen
+  await page.clock.install()
+  await page.reload()
+  await page.getByRole('button', { name: 'Quit' }).waitFor()
+  await page.clock.runFor(2 * 60_000)
+  await page.getByLabel('Veille').waitFor()
+  const answer = await ask('confirm', 'Sure?')
+  await page.getByRole('button', { name: 'Confirm (↵)' }).tap()
+  expect(await answer()).toBe(true)
+  await page.getByLabel('Veille').waitFor({ state: 'detached' })
+})
