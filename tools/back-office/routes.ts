@@ -3,6 +3,7 @@ import { cataloguePaths } from './paths/catalogue'
 import { peoplePaths } from './paths/people'
 import { salesPaths } from './paths/sales'
 import { servicePaths } from './paths/service'
+import { tenderPaths } from './paths/tenders'
 import { tillPaths } from './paths/till'
 
 /** Without a till's token. */
@@ -20,4 +21,5 @@ export const PATHS: Paths = {
   ...peoplePaths,
   ...salesPaths,
   ...servicePaths,
+  ...tenderPaths,
 }

@@ -1,6 +1,7 @@
 import type { Deposited } from '@zoltpos/local-db/key/escrow-service'
 import { hashSync } from 'bcrypt'
 import { ADDITIONS, ARTICLES, CATEGORIES, translations } from './menu'
+import type { GiftCard } from './paths/tenders'
 
 /** Who can sign in at the demo shop's till, with what they type. */
 export const DEMO_STAFF = [
@@ -38,6 +39,9 @@ export interface Shop {
   receipts: Record<string, Item & { token: string }>
   /** What else the tills sent, by path and key. */
   received: Record<string, unknown>
+  giftCards: GiftCard[]
+  /** Per cent off, by code. */
+  coupons: Record<string, number>
   /** Of the tills' databases. */
   keys: Deposited[]
 }
@@ -186,6 +190,8 @@ export function demoShop(): Shop {
     orders: { selforder: [], online: [], kiosk: [], delivery: [] },
     receipts: {},
     received: {},
+    giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],
+    coupons: { CIAO10: 10 },
     keys: [],
   }
 }

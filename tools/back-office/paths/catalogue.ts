@@ -31,6 +31,16 @@ function master(ask: Ask): Answer {
   }
 }
 
+/** A till doesn't tell to which section of its menu a part belongs, nor what it costs there. */
+function withSections(combo: Item, known: Item[]): Item {
+  const before = (known.find(({ id }) => id === combo.id)?.items as Item[]) ?? []
+  const items = (combo.items as Item[]).map((part) => ({
+    ...before.find(({ product_name }) => product_name === part.product_name),
+    ...part,
+  }))
+  return { ...combo, items }
+}
+
 /** The whole shop, or what has changed since a time. Prices always come along: they apply to what did. */
 function snapshot(ask: Ask): Answer {
   const { shop, query, changedAt } = ask
@@ -85,7 +95,10 @@ export const cataloguePaths: Paths = {
   'GET /api/pos/combos': ({ shop }) => ({ json: { ok: true, combos: shop.combos } }),
   'POST /api/pos/combos': ({ shop, body }) => {
     for (const id of (body.deleted as string[]) ?? []) remove(shop.combos, id)
-    for (const combo of (body.combos as Item[]) ?? []) upsert(shop.combos, combo)
+    const changed = new Set(body.changed as string[])
+    for (const combo of (body.combos as Item[]) ?? []) {
+      if (changed.has(combo.id)) upsert(shop.combos, withSections(combo, shop.combos))
+    }
     return { json: done }
   },
 }
