@@ -1,0 +1,62 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openTillScreen } from './screen'
+import { startTill } from './till'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+/** A counter with one article, and an order that already has two of it. */
+async function openCounter(route: string) {
+  const till = await startTill()
+  onTestFinished(() => till.kill())
+  await till.call('db:settings:set', 'onboarding_completed', '1')
+  await till.call('db:settings:set', 'pos.idle_enabled', '0')
+  await till.call('flags:set-bulk', [
+    { key: 'module.tables', enabled: false },
+    { key: 'module.takeaway', enabled: false },
+    { key: 'module.kitchen', enabled: true },
+    { key: 'module.suite_service', enabled: false },
+  ])
+  const { id: category_id } = await till.call('db:categories:create', { name: 'Bar' })
+  const { id: product_id } = await till.call('db:products:create', { name: 'Soup', price: 5, category_id })
+  const { id: order_id } = await till.call('db:orders:create', { type: 'counter' })
+  await till.call('db:order-items:add', { order_id, product_id, product_name: 'Soup', qty: 2, unit_price: 5 })
+
+  const staff = { id: 'ada', name: 'Ada', role: 'manager' }
+  const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
+  const { page, faults, close } = await openTillScreen(till, {
+    route,
+    stored: { 'zoltpos-auth': JSON.stringify(login) },
+  })
+  onTestFinished(close)
+  page.setDefaultTimeout(10_000)
+  const lines = async () => {
+    const { items } = await till.call('db:orders:get', order_id)
+    return items.map(({ qty, product_name, status }) => `${qty} ${product_name} ${status}`)
+  }
+  return { page, faults, lines, tap: (name: string) => page.getByRole('button', { name }).first().click() }
+}
+
+test('what the kitchen has comes off the bill with a reason, and the cashier sees what is gone', async () => {
+  const { page, faults, lines, tap } = await openCounter('/pos')
+  await page.getByText('2 items').waitFor()
+  await tap('Send to kitchen')
+  await page.locator('[data-item-status]', { hasText: 'Sent' }).waitFor()
+  await tap('-')
+  await tap('Client')
+  await page.getByRole('region', { name: 'Removed' }).getByText('Soup').waitFor()
+  await tap('Soup')
+  await page.getByText('2 items').waitFor()
+  await expect.poll(lines).toEqual(['1 Soup sent', '1 Soup pending'])
+  expect(faults).toEqual([])
+})
+
+test('a page that sends an order to its payment opens it once', async () => {
+  const { page, tap } = await openCounter('/pos?pay=1')
+  const payment = page.getByRole('dialog', { name: 'Payment' })
+  await payment.waitFor()
+  expect(new URL(page.url()).hash).toBe('#/pos')
+  await payment.getByRole('button', { name: 'Cancel' }).click()
+  await tap('Soup')
+  await page.getByText('3 items').waitFor()
+  expect(await payment.count()).toBe(0)
+})
