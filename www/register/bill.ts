@@ -10,9 +10,9 @@ import {
 } from '@zoltpos/pos-core/promotions'
 import { uiLocale } from '../format/locale'
 import { formatMoney } from '../format/money'
+import { useInjectedOrdersStore } from '../state/intake'
 import { type CartLine, useCartStore } from './cart'
 import { catalogueIndex, lastAnswer } from './catalogue'
-import { injectedDeliveryOrder } from './delivery-order'
 import { type OrderMeta, type Product, usePosScreenStore } from './screen'
 
 type LinePromotions = { name: string; amount: number }[]
@@ -35,9 +35,17 @@ export interface RegisterBill {
 
 const NO_PROMOTIONS: Promotion[] = []
 
+const isFromPlatform = lastAnswer(
+  (orderId: string | null, entries: ReturnType<typeof useInjectedOrdersStore.getState>['entries']) =>
+    orderId !== null &&
+    Object.values(entries).some(
+      ({ source, localOrderId }) => source === 'delivery' && localOrderId === orderId,
+    ),
+)
+
 /** A delivery platform has its own prices, agreed with the customer already. */
 const activePromotions = () =>
-  injectedDeliveryOrder(useCartStore.getState().orderId)
+  isFromPlatform(useCartStore.getState().orderId, useInjectedOrdersStore.getState().entries)
     ? NO_PROMOTIONS
     : usePosScreenStore.getState().promotions
 

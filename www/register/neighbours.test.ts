@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
+import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { parsePrepaidLines } from './bill'
 import { useCartStore } from './cart'
@@ -107,6 +108,24 @@ describe('other tills', () => {
     expect(useDialogStore.getState().dialog?.kind).toBe('info')
     leave()
   })
+})
+
+test('promotions lower the bill, but not that of an order from a delivery platform', async () => {
+  const half = { id: 'p', name: 'Happy hour', type: 'percent', value: 50, applies_to: 'all' }
+  usePosScreenStore.setState({ promotions: [half] })
+  const order = shop.openTable('t4')
+  await register.addProduct(shop.product('pizza'))
+  expect(register.bill()).toMatchObject({ promoAmount: 5, amountDue: 5 })
+  const entry = newIntakeEntry({
+    source: 'delivery',
+    items: [],
+    note: '',
+    resolveAction: 'none',
+    pickupAt: null,
+  })
+  useInjectedOrdersStore.getState().put('delivery:1', { ...entry, localOrderId: order })
+  expect(register.bill()).toMatchObject({ promoAmount: 0, amountDue: 10 })
+  useInjectedOrdersStore.getState().remove(['delivery:1'])
 })
 
 test('payments taken before checkout are read with care', () => {
