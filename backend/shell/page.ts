@@ -82,6 +82,10 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
   browser.on('Target.targetCrashed', (crashed) => {
     if (crashed.targetId === targetId) void call('Page.reload').catch(() => {})
   })
+  // On macOS the browser outlives its last window.
+  browser.on('Target.targetDestroyed', (destroyed) => {
+    if (destroyed.targetId === targetId) void browser.end()
+  })
   await browser.call('Target.setDiscoverTargets', { discover: true })
   await call('Page.enable')
 

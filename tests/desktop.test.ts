@@ -1,0 +1,81 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { once } from 'node:events'
+import { type Browser, chromium, type Page } from 'playwright-core'
+import { expect, onTestFinished, test } from 'vitest'
+import { freePort, newDataDir } from './till'
+
+interface Bridge {
+  base: string
+  token: string
+}
+
+/** The desktop's till with its real window, which nobody sees. */
+async function startDesktop(dataDir = newDataDir(), ...args: string[]) {
+  const port = await freePort()
+  const till = fork('dist/main.js', args, {
+    silent: true,
+    execArgv: [],
+    env: {
+      ...process.env,
+      ZOLT_DATA_DIR: dataDir,
+      ZOLT_DEV: '1',
+      ZOLTPOS_E2E_HIDDEN: '1',
+      ZOLTPOS_DEBUG_PORT: String(port),
+      ZOLTPOS_API_URL: 'http://127.0.0.1:9',
+      ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
+    },
+  })
+  onTestFinished(() => void till.kill('SIGKILL'))
+  const messages: object[] = []
+  till.on('message', (message: object) => messages.push(message))
+  return { dataDir, till, messages, window: () => windowOf(till, port) }
+}
+
+/** The window on its login page, as soon as it is there. */
+async function windowOf(till: ChildProcess, port: number): Promise<{ browser: Browser; page: Page }> {
+  for (;;) {
+    if (till.exitCode !== null) throw new Error('the till ended')
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null)
+    const page = browser?.contexts()[0]?.pages()[0]
+    const open = await page?.waitForSelector('button:has-text("7")', { timeout: 2000 }).catch(() => null)
+    if (browser && page && open) return { browser, page }
+    await new Promise((done) => setTimeout(done, 100))
+  }
+}
+
+const ended = (till: ChildProcess) => once(till, 'exit').then(([code]) => code)
+
+test('the window belongs to one till: it remembers, comes back after a crash, and ends the till when it is closed', {
+  timeout: 60_000,
+}, async () => {
+  const { dataDir, till, messages, window } = await startDesktop()
+  const { page } = await window()
+  const [{ token }] = messages as [Bridge]
+  expect(page.url()).not.toContain(token)
+  await page.evaluate(() => localStorage.setItem('kept', 'yes'))
+  const end = ended(till)
+  await page.close()
+  expect(await end).toBe(0)
+
+  const next = await startDesktop(dataDir)
+  const shown = await next.window()
+  expect(await shown.page.evaluate(() => localStorage.getItem('kept'))).toBe('yes')
+  const session = await shown.browser.newBrowserCDPSession()
+  await session.send('Browser.crash').catch(() => {})
+  await next.window()
+
+  const second = await startDesktop(dataDir)
+  expect(await ended(second.till)).toBe(0)
+  expect(next.till.exitCode).toBeNull()
+})
+
+test('the window stays with the till when a page leads elsewhere', { timeout: 60_000 }, async () => {
+  const { window } = await startDesktop()
+  const { page } = await window()
+  const refused = page.waitForEvent('requestfailed')
+  await page.evaluate(() => {
+    location.port = '9'
+  })
+  expect((await refused).url()).toContain(':9/')
+  expect(await page.evaluate(() => document.querySelectorAll('button').length)).toBeGreaterThan(9)
+})
