@@ -1,0 +1,46 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startBackOffice } from '../tools/back-office/back-office'
+import { openTillScreen } from './screen'
+import { startTill } from './till'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+test('a wrong PIN has to wait, the right one opens the till, also once the back office is gone', async () => {
+  const office = await startBackOffice()
+  onTestFinished(() => office.close())
+  const till = await startTill(undefined, { ZOLTPOS_API_URL: office.url })
+  onTestFinished(() => till.kill())
+  await till.call('db:settings:set', 'pos_token', office.token)
+  await till.call('cloud:sync-now')
+
+  const { page, faults, close } = await openTillScreen(till)
+  onTestFinished(close)
+  page.setDefaultTimeout(10_000)
+  const key = (digit: string) => page.getByRole('button', { name: digit, exact: true })
+  const tap = async (digits: string) => {
+    for (const digit of digits) await key(digit).click()
+  }
+
+  const resting = page.getByText('Touch the screen to continue')
+  await resting.waitFor()
+  await page.mouse.click(640, 400)
+  await tap('102')
+  await page.getByText('Marco Testa').waitFor()
+  await tap('9999')
+  await page.getByText('Wrong PIN. Try again in 1 s.').waitFor()
+  expect(await key('2').isDisabled()).toBe(true)
+  // The keypad comes back by itself.
+  await tap('2020')
+  await page.getByRole('link', { name: 'Takeaway' }).waitFor()
+  await page.getByText('Marco Testa').waitFor()
+  await page.getByRole('button', { name: 'Close' }).click()
+
+  await office.close()
+  await resting.waitFor()
+  // The key that wakes the till is the first of the code.
+  await page.keyboard.type('103')
+  await page.getByText('Sara Lodi').waitFor()
+  await page.keyboard.type('3030')
+  await page.getByRole('link', { name: 'Takeaway' }).waitFor()
+  expect(faults).toEqual([])
+})
