@@ -26,10 +26,16 @@ test('a wrong PIN has to wait, the right one opens the till, also once the back 
   await page.mouse.click(640, 400)
   await tap('102')
   await page.getByText('Marco Testa').waitFor()
+
+  // The second that the keypad waits stands still while it is looked at.
+  await page.clock.install()
+  await page.clock.pauseAt(Date.now() + 60_000)
   await tap('9999')
   await page.getByText('Wrong PIN. Try again in 1 s.').waitFor()
   expect(await key('2').isDisabled()).toBe(true)
-  // The keypad comes back by itself.
+  await expect.poll(() => till.call('db:staff:pin-lock', { code: '102' })).toMatchObject({ wait: false })
+  await page.clock.runFor(1000)
+  await page.clock.resume()
   await tap('2020')
   await page.getByRole('link', { name: 'Takeaway' }).waitFor()
   await page.getByText('Marco Testa').waitFor()
