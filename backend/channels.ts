@@ -8,6 +8,7 @@ import { deviceChannels } from './device/channels'
 import { fiscalChannels } from './fiscal/channels'
 import { kdsChannels } from './kds/channels'
 import { orderChannels } from './orders/channels'
+import { peerChannels } from './peers/channels'
 import { printingChannels } from './printing/channels'
 import { receiptChannels } from './receipts/channels'
 import { settingsChannels } from './settings/channels'
@@ -35,6 +36,7 @@ export const tillChannels = (till: Running) => ({
   ...printingChannels(till),
   ...kdsChannels(till),
   ...cloudChannels(till),
+  ...peerChannels(till),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

@@ -14,7 +14,7 @@ import { claimInstance } from './shell/instance'
 import { OPENING_PAGE } from './shell/message-page'
 import { servePages } from './shell/pages'
 import { run } from './shell/run'
-import { tabletChannels, tabletHost } from './shell/tablet'
+import { tabletChannels, tabletHost, withNativePrinters } from './shell/tablet'
 import { primaryBase } from './start/addresses'
 import { showFatalError, startTill } from './start/sequence'
 import { browserSwitches } from './windows/display-prefs'
@@ -68,6 +68,7 @@ async function onTablet(): Promise<Shell> {
     const answer = await registry.invoke('db:settings:get', ['fdm.sce_enabled'], fixedContext(origin))
     return answer.ok && answer.result === '1'
   }
+  registry.wrap('printer:scan', (scan) => withNativePrinters(host.dataDir, scan))
   registry.register(tabletChannels({ host, clock, apiHost: new URL(api).host, belgianModuleOn }))
   log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${new Date().toLocaleString('fr')}`)
   return { host, bridge, pageUrl: (route = '') => `${origin}/${route}` }

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { Run } from '../shell/run'
 import { detectBattery, hasActiveInterface, readNetwork, signalPercentToRssi } from './network'
 import { createPerfProbe } from './perf'
+import { parseLpstat, parseWindowsPrinters } from './printers'
 import { createDeviceStatus } from './status'
 
 const recorded =
@@ -45,6 +46,24 @@ test.each([
   ['darwin', {}, { type: 'none', rssi: null }],
 ] as const)('on %s the network is read from what the system prints', async (platform, outputs, network) => {
   expect(await readNetwork(recorded(outputs), platform)).toEqual(network)
+})
+
+const LPSTAT = `printer Bar is idle.  enabled since Mon Jan  4 09:00:00 2027
+\tDescription: Bar counter
+\tLocation:
+printer Kitchen disabled since Mon Jan  4 09:00:00 2027 -
+\treason unknown
+\tDescription:
+`
+test('the printers of the system, by its own lists', () => {
+  expect(parseLpstat(LPSTAT, 'system default destination: Bar')).toEqual([
+    { name: 'Bar', displayName: 'Bar counter', description: 'Bar counter', status: 3, isDefault: true },
+    { name: 'Kitchen', displayName: 'Kitchen', description: '', status: 5, isDefault: false },
+  ])
+  const windows = '[{"Name":"Bar","Comment":null,"PrinterStatus":3,"Default":true}]'
+  expect(parseWindowsPrinters(windows)).toEqual([
+    { name: 'Bar', displayName: 'Bar', description: '', status: 3, isDefault: true },
+  ])
 })
 
 test('signal strength runs from -100 to -50 dBm', () => {

@@ -1,3 +1,5 @@
+import { dayBoundaryHour } from '@zoltpos/closure/business-day'
+import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/establishment-report'
 import { fetchPosProfile } from '@zoltpos/cloud-sync/pos-profile'
 import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
 import {
@@ -7,6 +9,7 @@ import {
   saveMerchantProfile,
 } from '@zoltpos/fiscal-engine/merchant-profile'
 import { orderRemovedLines } from '@zoltpos/fiscal-engine/removed-lines'
+import { zonedRfc3339 } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { verifySupervisor } from '@zoltpos/pos-services/staff/staff'
 import { authorizeOverride, checkOrder } from '@zoltpos/sale-flow/integrity/gate'
@@ -22,6 +25,10 @@ export const fiscalChannels = (till: Till) => ({
   'fdm:order-removed': (orderId: string) => orderRemovedLines(till.db, orderId),
   // No till is the main one of others before the Belgian module is there.
   'fdm:terminals:check': () => ({ ok: true, main: false, terminals: [] as unknown[] }) as const,
+  'fdm:establishment-report': async (asked?: { date?: string }) => {
+    const date = reportDate(till, asked?.date)
+    return { date, ...(await fetchEstablishmentReport(till, date)) }
+  },
   'fdm:profile:get': async () => ({
     profileId: till.settings.text('fdm.profile_id'),
     profileLabel: till.settings.text('fdm.profile_label'),
@@ -33,6 +40,17 @@ export const fiscalChannels = (till: Till) => ({
   'integrity:check': (orderId: string) => checkOrder(till, orderId),
   'integrity:status': () => integrityStatus(till),
 })
+
+/** The day that somebody asks for, else the last one that was closed, else the running one. */
+function reportDate({ settings, clock }: Till, asked: unknown) {
+  const isDate = (text: unknown): text is string =>
+    typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
+  const lastZ = settings.get('fdm.last_z_booking_date')
+  if (isDate(asked)) return asked
+  return isDate(lastZ) ? lastZ : belgianDay(clock.now() - dayBoundaryHour(settings) * 3_600_000)
+}
+
+const belgianDay = (at: number) => zonedRfc3339(at, 'Europe/Brussels').slice(0, 10)
 
 interface OverrideAsk {
   order_id: string

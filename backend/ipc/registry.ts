@@ -14,6 +14,8 @@ export interface Registry {
   handle(channel: string, handler: Handler): void
   /** A family of channels, as its domain declares it. */
   register(channels: Record<string, Handler>): void
+  /** Puts something around the handler that this channel will get. */
+  wrap(channel: string, around: (handler: Handler) => Handler): void
   removeHandler(channel: string): void
   has(channel: string): boolean
   on(channel: string, listener: Listener): void
@@ -33,6 +35,7 @@ const LOOK_MS = 50
 
 export function createRegistry(log: Log): Registry {
   const handlers = new Map<string, Handler>()
+  const wraps = new Map<string, (handler: Handler) => Handler>()
   const listeners = new Map<string, Listener[]>()
   let caller: CallContext | null = null
 
@@ -46,7 +49,8 @@ export function createRegistry(log: Log): Registry {
   }
 
   const registry: Registry = {
-    handle: (channel, handler) => void handlers.set(channel, handler),
+    handle: (channel, handler) => void handlers.set(channel, wraps.get(channel)?.(handler) ?? handler),
+    wrap: (channel, around) => void wraps.set(channel, around),
     register(channels) {
       for (const [channel, handler] of Object.entries(channels)) registry.handle(channel, handler)
     },

@@ -1,3 +1,5 @@
+import { pushDisplayState } from '@zoltpos/cloud-sync/device-requests'
+import { within } from '@zoltpos/till/within'
 import { isLegalPage, legalUrl } from '../windows/addresses'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
@@ -26,23 +28,25 @@ export const appChannels = (till: Running) => ({
     return { ok: true } as const
   },
   'customer-display:status': () => till.customerDisplay.status(),
+  'display:cloud-push': (state: unknown) => pushDisplayState(till, state),
 })
 
 /** What was sold should reach the back office before the till goes dark, but nobody waits for long. */
 async function quitWhenSent(till: Running) {
-  await Promise.race([
+  await within(
+    till.clock,
+    QUIT_WAIT_MS,
     till.sendAll().catch(() => {}),
-    new Promise<void>((done) => void till.clock.after(QUIT_WAIT_MS, done)),
-  ])
+  )
   // The answer leaves first.
-  setTimeout(() => till.host.quit(), 50)
+  till.clock.after(50, () => till.host.quit())
   return { ok: true } as const
 }
 
-async function openLegal(till: Running, page: string, lang?: string) {
-  if (!isLegalPage(page)) return { ok: false } as const
+/** In kiosk mode the system's browser would lead out of the till. */
+async function openLegal({ host, log, kiosk, peers }: Running, page: string, lang?: string) {
+  if (!isLegalPage(page)) return { ok: false }
   const url = legalUrl(page, lang)
-  if (till.kiosk) await openRestrictedWindow(till.host, till.log, till.peers.urls(), url)
-  else till.host.openExternal(url)
-  return { ok: true } as const
+  const ok = await (kiosk ? openRestrictedWindow(host, log, peers.urls(), url) : host.openExternal(url))
+  return { ok, url }
 }

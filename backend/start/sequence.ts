@@ -9,8 +9,9 @@ import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
 import type { DbRecovery } from '@zoltpos/local-db/key/recovery'
 import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
+import type { Store } from '@zoltpos/local-db/store'
 import { createVault } from '@zoltpos/local-db/vault'
-import { systemClock } from '@zoltpos/till/clock'
+import { type Clock, systemClock } from '@zoltpos/till/clock'
 import type { Events } from '@zoltpos/till/events'
 import type { Log } from '@zoltpos/till/log'
 import { noPeers } from '@zoltpos/till/peers'
@@ -18,6 +19,7 @@ import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
 import { createPerfProbe } from '../device/perf'
 import { createDeviceStatus } from '../device/status'
 import { createPrinterService } from '../printing/service'
+import type { Host } from '../shell/host'
 import { isAppUrl } from '../windows/addresses'
 import { createCustomerDisplay } from '../windows/customer-display'
 import { backupBase, primaryBase } from './addresses'
@@ -28,62 +30,72 @@ import { steps } from './steps'
 export interface Start extends Boot {
   events: Events
   log: Log
+  clock?: Clock
   /** The script that copies the database in a thread of its own. */
   copyWorker?: URL
 }
 
 /** Opens the database and starts the till, or its recovery when the key is lost. */
 export async function startTill(start: Start): Promise<Running | null> {
-  const { host, registry, log, env } = start
+  const { host, registry, log } = start
   const state: { recovery: DbRecovery | null } = { recovery: null }
   registry.register(recoveryStatusChannels(state))
-  const backupsDir = join(host.dataDir, 'backups')
+  let db: Store
   try {
-    const db = initDatabase({
-      dir: host.dataDir,
-      backupsDir,
-      storage: host.secureStorage,
-      platform: host.platform,
-      log,
-      locale: host.locale,
-      encrypt: host.packaged || env.ZOLTPOS_DB_ENCRYPTION !== 'off',
-      nativeDir: env.ZOLT_NATIVE_DIR,
-      copyWorker: start.copyWorker,
-    })
-    const till = assemble(start, db, backupsDir)
-    for (const { name, job, run } of steps) {
-      if (job && !jobRuns(job, till.mode)) continue
-      try {
-        await run?.(till)
-      } catch (error) {
-        throw new Error(`${name}: ${(error as Error).message}`, { cause: error })
-      }
-    }
-    return till
+    db = openDatabase(start)
   } catch (error) {
     if (!(error instanceof DbUnavailableError)) throw error
-    state.recovery = startDbRecoveryMode(error.failure, {
-      backupsDir,
-      storage: host.secureStorage,
-      platform: host.platform,
-      deviceName: hostname(),
-      log,
-      nativeDir: env.ZOLT_NATIVE_DIR,
-      cloud: [primaryBase(env), backupBase(env)],
-      packaged: host.packaged,
-    })
+    state.recovery = recoveryOf(start, error.failure)
     registry.register(recoveryChannels(state.recovery, host))
     await start.mainWindow.open({ fullScreen: false })
     return null
   }
+  const till = assemble(start, db)
+  for (const { name, job, run } of steps) {
+    if (job && !jobRuns(job, till.mode)) continue
+    try {
+      await run?.(till)
+    } catch (error) {
+      log.error(`[boot] ${name}`)
+      throw error
+    }
+  }
+  return till
 }
 
-function assemble(start: Start, db: Running['db'], backupsDir: string): Running {
-  const { host, events, log, run, pageUrl } = start
-  const clock = systemClock
+const backupsOf = (host: Host) => join(host.dataDir, 'backups')
+
+const openDatabase = ({ host, log, env, copyWorker }: Start) =>
+  initDatabase({
+    dir: host.dataDir,
+    backupsDir: backupsOf(host),
+    storage: host.secureStorage,
+    platform: host.platform,
+    log,
+    locale: host.locale,
+    encrypt: host.packaged || env.ZOLTPOS_DB_ENCRYPTION !== 'off',
+    nativeDir: env.ZOLT_NATIVE_DIR,
+    copyWorker,
+  })
+
+const recoveryOf = ({ host, log, env }: Start, failure: DbUnavailableError['failure']) =>
+  startDbRecoveryMode(failure, {
+    backupsDir: backupsOf(host),
+    storage: host.secureStorage,
+    platform: host.platform,
+    deviceName: hostname(),
+    log,
+    nativeDir: env.ZOLT_NATIVE_DIR,
+    cloud: [primaryBase(env), backupBase(env)],
+    packaged: host.packaged,
+  })
+
+function assemble(start: Start, db: Store): Running {
+  const backupsDir = backupsOf(start.host)
+  const { host, events, log, run, pageUrl, clock = systemClock } = start
   const vault = createVault(host.secureStorage, { platform: host.platform, log })
   const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
-  const kiosk = host.packaged && settings.flag('pos.kiosk_enabled', true)
+  const kiosk = host.packaged && settings.get('pos.kiosk_enabled') !== '0'
   const cloud = createCloud(
     { db, settings, clock, events, log },
     {

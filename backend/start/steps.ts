@@ -10,6 +10,7 @@ import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
 import { cloudSteps } from '../cloud/steps'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
+import { answerPrinterScans } from '../device/printers'
 import { kdsService } from '../kds/service'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
@@ -70,7 +71,7 @@ export const steps: Step[] = [
   { name: 'phone orders', job: 'phoneOrders' },
   { name: 'critical version', job: 'criticalVersion' },
   { name: 'bridge till', job: 'lanBridge' },
-  { name: 'printer scans', job: 'printerScanRelay' },
+  loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
   { name: 'peer events', job: 'peerSync' },
   { name: 'tills on the local network', job: 'lanPeer' },
   { name: 'telemetry', job: 'telemetry' },
@@ -96,7 +97,7 @@ export const steps: Step[] = [
 
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
-  till.registry.register(unbuiltChannels())
+  till.registry.register(unbuiltChannels(till))
 }
 
 function startKeyServices({ db, clock, log, host, cloud, env, settings }: Running) {

@@ -1,71 +1,100 @@
 import type { ChannelName } from '@zoltpos/pos-core/channel-table'
 import type { Channels } from '../channels'
 import type { Handler } from '../ipc/registry'
-
-const later = null
+import type { Running } from './running'
 
 /**
  * Channels whose owner isn't built. A question that a till without it can answer truthfully gets that answer;
  * whoever asks for the rest is told. The compiler keeps this list complete, and free of what is built.
  */
-const unbuilt: Record<Exclude<ChannelName, keyof Channels>, Handler | null> = {
-  'bridge:get-mode': () => 'ask',
-  'bridge:push': later,
-  'bridge:set-mode': later,
-  'designs:get': () => null,
-  'display:cloud-push': later,
-  'fdm:certs:import': later,
-  'fdm:config:get': () => null,
-  'fdm:config:set': later,
-  'fdm:establishment-report': later,
-  'fdm:export': later,
-  'fdm:journal': later,
-  'fdm:profile:claim': later,
-  'fdm:reports': later,
-  'fdm:test': later,
-  'opos:detect': later,
-  'opos:exec': later,
-  'payterm:pay': later,
-  'peer:kds': () => [],
-  'peer:kds-bump': later,
-  'phone:lan-candidates': () => ({ candidates: [], current: null }),
-  'phone:list-devices': later,
-  'phone:resolve-device': later,
-  'phone:start-pairing': later,
-  'phone:stop-pairing': later,
-  'rdp:decide': later,
-  'rdp:dismiss-notice': later,
-  'rdp:end-session': later,
-  'rdp:native-status': later,
-  'rdp:open-permission': later,
-  'rdp:revoke-grant': later,
-  'rdp:set-enabled': later,
-  'rdp:status': () => null,
-  'rdphost:init': later,
-  'rdphost:inject': later,
-  'rdphost:status': later,
-  'receipt:email': later,
-  'rt:test': later,
-  'update:check': later,
-  'update:config:get': later,
-  'update:config:set': later,
-  'update:get-version': later,
-  'update:install-now': later,
-  'update:progress': () => ({ phase: 'idle' }),
-  'update:splash-labels': () => ({ ok: false }),
-  'viva:abort': later,
-  'viva:config:get': later,
-  'viva:config:set': later,
-  'viva:pay': later,
-}
+export function unbuiltChannels({ settings, host }: Running): Record<string, Handler> {
+  const later = null
+  const setting = (key: string) => settings.text(key)
+  const isWindows = host.platform === 'win32'
 
-export const unbuiltChannels = (): Record<string, Handler> =>
-  Object.fromEntries(
-    Object.entries(unbuilt).map(([name, closed]) => [
+  const channels: Record<Exclude<ChannelName, keyof Channels>, Handler | null> = {
+    // No other till is known before the local network's service is there.
+    'bridge:push': () => ({ data: 0, app: 0, total: 0 }),
+    'designs:get': () => null,
+    'fdm:certs:import': later,
+    'fdm:config:get': later,
+    'fdm:config:set': later,
+    'fdm:export': later,
+    'fdm:journal': later,
+    'fdm:profile:claim': later,
+    'fdm:reports': later,
+    'fdm:test': later,
+    'opos:detect': isWindows ? later : () => ({}),
+    'opos:exec': isWindows
+      ? later
+      : () => ({ ok: false, message: 'OPOS disponible uniquement sous Windows' }),
+    'payterm:pay': () => {
+      if (setting('payterm.enabled') === '1') throw notBuilt('payterm:pay')
+      return { ok: false, message: 'Module terminal de paiement désactivé' }
+    },
+    'phone:lan-candidates': () => ({ candidates: [], current: settings.get('server.lan_ip') }),
+    'phone:list-devices': later,
+    'phone:resolve-device': later,
+    'phone:start-pairing': later,
+    'phone:stop-pairing': () => undefined,
+    'rdp:decide': later,
+    'rdp:dismiss-notice': later,
+    'rdp:end-session': later,
+    // Only the tablet's own host reports here, and the till starts none.
+    'rdp:native-status': () => ({ ok: true }),
+    'rdp:open-permission': () => ({ ok: false }),
+    'rdp:revoke-grant': later,
+    'rdp:set-enabled': later,
+    'rdp:status': () => ({
+      enabled: false,
+      platform: host.platform,
+      hostKind: host.platform === 'android' ? 'android' : 'embedded',
+      online: false,
+      requests: [],
+      session: null,
+      grant: { active: false, until: null, granted_by: null },
+      host: { status: 'idle', detail: null, input: false },
+      permissions: [],
+      consentNotice: false,
+    }),
+    // For the window of a running session, which there is none of.
+    'rdphost:init': () => null,
+    'rdphost:inject': () => false,
+    'rdphost:status': later,
+    'receipt:email': later,
+    'rt:test': later,
+    'update:check': later,
+    'update:config:get': later,
+    'update:config:set': later,
+    'update:get-version': () => ({
+      version: setting('update.current_version').trim() || host.version,
+      appVersion: host.version,
+    }),
+    'update:install-now': () => ({ ok: false, message: 'no_update' }),
+    'update:progress': () => ({ phase: 'idle' }),
+    'update:splash-labels': later,
+    'viva:abort': () => false,
+    'viva:config:get': () => ({
+      host: setting('viva.host'),
+      port: setting('viva.port'),
+      localHost: setting('viva.local_host'),
+      localPort: setting('viva.local_port'),
+    }),
+    'viva:config:set': later,
+    'viva:pay': () => {
+      if (setting('viva.enabled') === '1') throw notBuilt('viva:pay')
+      return { ok: false, code: 'NOT_CONFIGURED' }
+    },
+  }
+  return Object.fromEntries(
+    Object.entries(channels).map(([name, closed]) => [
       name,
       closed ??
         (() => {
-          throw new Error(`not built: ${name}`)
+          throw notBuilt(name)
         }),
     ]),
   )
+}
+
+const notBuilt = (name: string) => new Error(`not built: ${name}`)

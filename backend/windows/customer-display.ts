@@ -72,7 +72,7 @@ export function createCustomerDisplay(options: Options): CustomerDisplay {
     status: async () => ({ attached: window?.isOpen() ?? false, screens: (await host.displays()).length }),
     ensure,
     async ensureExtended() {
-      if (host.platform !== 'win32' || triedToExtend || !settings.flag('pos.auto_extend_display', true))
+      if (host.platform !== 'win32' || triedToExtend || settings.get('pos.auto_extend_display') === '0')
         return
       const usable = pickCustomerDisplay(await host.displays()) ? 2 : 1
       const monitors = await countPhysicalMonitors(run, host.platform)

@@ -8,6 +8,8 @@ export const tillPaths: Paths = {
   'POST /api/pos/me/sync': () => ({ json: done }),
   'GET /api/pos/peers': () => ({ json: { ok: true, states: [], events: [], max_event_id: 0 } }),
   'POST /api/pos/peers/broadcast': () => ({ json: done }),
+  'POST /api/pos/display/push': () => ({ json: done }),
+  'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
   'POST /api/pos/db-key': ({ escrow, body, headers }) =>
     escrow.answer('/api/pos/db-key', body, headers['x-pos-token']),
   'POST /api/pos/db-key/recovery': ({ escrow, body }) => escrow.answer('/api/pos/db-key/recovery', body),

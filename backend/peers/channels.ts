@@ -1,0 +1,15 @@
+import type { Till } from '@zoltpos/till/till'
+import { bumpPeerTickets, peerTickets } from './kitchen'
+
+const BRIDGE_MODES = ['ask', 'always', 'never']
+
+export const peerChannels = (till: Till) => ({
+  'peer:kds': () => peerTickets(till),
+  'peer:kds-bump': (url: string, itemIds: string[], status: string) =>
+    bumpPeerTickets(till, url, itemIds, status),
+  'bridge:get-mode': () => till.settings.text('bridge.mode') || 'ask',
+  'bridge:set-mode': (mode: string) => {
+    if (BRIDGE_MODES.includes(mode)) till.settings.set('bridge.mode', mode)
+    return { ok: true } as const
+  },
+})

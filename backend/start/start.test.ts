@@ -1,0 +1,112 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { CHANNELS, RECOVERY_CHANNELS, TABLET_CHANNELS } from '@zoltpos/pos-core/channel-table'
+import { handClock } from '@zoltpos/till/clock'
+import { memoryEvents } from '@zoltpos/till/events'
+import { memoryLog } from '@zoltpos/till/log'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startBackOffice } from '../../tools/back-office/back-office'
+import { createRegistry } from '../ipc/registry'
+import type { Host } from '../shell/host'
+import { tabletHost } from '../shell/tablet'
+import { sealingStorage } from '../shell/vault'
+import { createMainWindow } from '../windows/main-window'
+import { startTill } from './sequence'
+
+const MINUTE = 60_000
+
+/** The start sequence of a real till, on a clock that the test turns. */
+async function start(dataDir: string, env: NodeJS.ProcessEnv = {}, shell: Partial<Host> = {}) {
+  const log = memoryLog()
+  const registry = createRegistry(log)
+  const clock = handClock()
+  const secret = Buffer.alloc(32, 7).toString('base64')
+  const host: Host = {
+    ...tabletHost({ env: { ZOLT_DATA_DIR: dataDir, ZOLT_SECRET_KEY: secret }, log, broadcast: () => {} }),
+    ...shell,
+  }
+  const till = await startTill({
+    host,
+    registry,
+    env: { ZOLTPOS_API_URL: 'http://127.0.0.1:9', ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9', ...env },
+    run: async () => null,
+    log,
+    clock,
+    events: memoryEvents(),
+    mainWindow: createMainWindow(host, 'http://till/'),
+    pageUrl: () => 'http://till/',
+  })
+  onTestFinished(() => till?.db.close())
+  return { till: till!, registry, log, clock }
+}
+
+const newFolder = () => mkdtempSync(join(tmpdir(), 'start-'))
+
+async function startAs(mode: 'pos' | 'kds', env?: NodeJS.ProcessEnv, token = '') {
+  const dataDir = newFolder()
+  const first = await start(dataDir)
+  first.till.settings.set('device.mode', mode)
+  first.till.settings.setSecret('pos_token', token)
+  first.till.db.close()
+  return start(dataDir, env)
+}
+
+test.each(['pos', 'kds'] as const)('in mode %s every channel has its handler', async (mode) => {
+  const { registry } = await startAs(mode)
+  expect(Object.keys(CHANNELS).filter((channel) => !registry.has(channel))).toEqual([
+    'db-recovery:start',
+    'db-recovery:poll',
+    'db-recovery:retry',
+    'db-recovery:quit',
+  ])
+})
+
+test('a till that cannot open its database answers for its recovery, and nothing else', async () => {
+  const dataDir = newFolder()
+  const { till } = await start(dataDir)
+  till.db.close()
+  const lost = await start(dataDir, {}, { secureStorage: sealingStorage(Buffer.alloc(32, 8)) })
+  const known = [...Object.keys(CHANNELS), ...TABLET_CHANNELS]
+  expect(known.filter((channel) => lost.registry.has(channel)).sort()).toEqual([...RECOVERY_CHANNELS].sort())
+  await lost.clock.advance(10 * MINUTE)
+  expect(lost.log.lines).toEqual([
+    '[db] base locale illisible (key_unreadable, unseal_failed) : écran de récupération',
+  ])
+})
+
+test('a kitchen display does no work of a till', async () => {
+  const work = async (mode: 'pos' | 'kds', sign: string) => {
+    const office = await startBackOffice()
+    onTestFinished(() => office.close())
+    const asked = () => [...new Set(office.requests.map(({ path }) => path))].sort()
+    const env = { ZOLTPOS_API_URL: office.url, ZOLTPOS_API_BACKUP_URL: office.url }
+    const { clock, log } = await startAs(mode, env, office.token)
+    await clock.advance(3 * MINUTE)
+    await vi.waitFor(() => expect(asked()).toContain(sign))
+    await clock.advance(12 * MINUTE)
+    return { asked: asked(), log: log.lines.join('\n') }
+  }
+  expect((await work('pos', '/api/sync/pull')).log).not.toContain('[kds]')
+  const display = await work('kds', '/api/pos/kds/list')
+  expect(display.asked).toEqual([
+    '/api/health',
+    '/api/pos/integrity/catalog',
+    '/api/pos/kds/config',
+    '/api/pos/kds/list',
+    '/api/storeserver/discover',
+  ])
+  expect(display.log).toContain('[kds] mode écran cuisine — travaux de caisse coupés : peerKey, localBackup')
+})
+
+test('a till that quits waits 4 s for its back office, not longer', async () => {
+  const quit = vi.fn()
+  const { till, registry, clock } = await start(newFolder(), {}, { quit })
+  till.sendAll = () => new Promise(() => {})
+  const answer = registry.invoke('app:quit', [], { sender: { id: 1 }, senderFrame: { url: '' } })
+  await clock.advance(3900)
+  expect(quit).not.toHaveBeenCalled()
+  await clock.advance(200)
+  expect(await answer).toEqual({ ok: true, result: { ok: true } })
+  expect(quit).toHaveBeenCalledOnce()
+})

@@ -1,0 +1,14 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { newDataDir, startTill } from './till'
+
+test('a till that cannot start says why and ends', async () => {
+  const dataDir = newDataDir()
+  writeFileSync(join(dataDir, 'products'), 'no folder')
+  const failure = await startTill(dataDir).catch((error) => String(error))
+  expect(failure).toContain(
+    "[dialog] ZoltPOS — errore di avvio: L'applicazione non può avviarsi:\n\nEEXIST: file already exists",
+  )
+  expect(failure).toContain('[boot] fatal: Error: EEXIST')
+})
