@@ -20,31 +20,24 @@ const every = (name: string, job: Job, everyMs: number, step: (till: Till) => un
   run: (till: Till) => startLoop({ name, firstMs, everyMs, step: () => step(till) }, till),
 })
 
-/** What a till does for its back office by itself, for the start sequence. */
-export const cloudSteps: { name: string; job: Job; run(till: Till): unknown }[] = [
-  every('network', 'failoverMonitor', 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
-  {
+/** What a till does for its back office by itself; the start sequence puts each in its place. */
+export const cloudSteps = {
+  network: every('network', 'failoverMonitor', 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
+  cutShort: {
     name: 'catalogue cut short',
     job: 'cloudSync',
     run: (till) => finishPull(till).catch((error) => till.log.error('[sync] pull cut short:', error)),
   },
-  { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
-  { name: 'pulls', job: 'cloudSync', run: startPulls },
-  {
+  changes: { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
+  pulls: { name: 'pulls', job: 'cloudSync', run: startPulls },
+  catalogue: {
     name: 'catalogue',
     job: 'bootCatalog',
     run: (till) => till.clock.after(3 * SECOND, () => void syncCatalogueAtStart(till)),
   },
-  {
-    name: 'outboxes',
-    job: 'receiptsUpload',
-    run(till) {
-      startOutbound(till)
-      till.log.info('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)')
-    },
-  },
-  every('cancellations', 'cancellations', MINUTE, flushCancellations),
-  every('activity', 'activityPush', 30 * SECOND, pushActivityBatch, 30 * SECOND),
-  every('timeclock', 'timeclockPush', MINUTE, pushTimeclockBatch, MINUTE),
-  every("booking service's work times", 'zoltbookTimeclock', 5 * MINUTE, zoltbookPullTimeclock),
-]
+  outboxes: { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
+  cancellations: every('cancellations', 'cancellations', MINUTE, flushCancellations),
+  activity: every('activity', 'activityPush', 30 * SECOND, pushActivityBatch, 30 * SECOND),
+  timeclock: every('timeclock', 'timeclockPush', MINUTE, pushTimeclockBatch, MINUTE),
+  bookingTimes: every("booking service's work times", 'zoltbookTimeclock', 5 * MINUTE, zoltbookPullTimeclock),
+} satisfies Record<string, { name: string; job: Job; run(till: Till): unknown }>

@@ -43,6 +43,9 @@ const loop = (
   run: (till) => startLoop({ name, firstMs, everyMs, step: () => step(till) }, till),
 })
 
+/** Written by every device, also where the work is off: who reads a log sees how far the start came. */
+const says = (line: string): Step => ({ name: line, run: ({ log }) => log.info(line) })
+
 /** From the open database to the window, in this order. */
 export const steps: Step[] = [
   { name: 'database key', run: startKeyServices },
@@ -56,7 +59,11 @@ export const steps: Step[] = [
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'sales cut short', run: finishSignedSales },
   { name: 'channels', run: registerChannels },
+  cloudSteps.network,
+  { name: 'consent to remote assistance' },
   { name: 'peer key', job: 'peerKey' },
+  { name: 'OPOS listeners' },
+  { name: 'updates', job: 'updater' },
   {
     name: 'folders',
     run({ host }) {
@@ -66,22 +73,36 @@ export const steps: Step[] = [
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
   { name: 'local web server', job: 'lanServer' },
   { name: 'remote assistance', job: 'rdp' },
-  ...cloudSteps,
+  cloudSteps.outboxes,
+  says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
+  cloudSteps.cutShort,
+  cloudSteps.pulls,
   { name: 'fiscal tests', job: 'fiscalTest' },
   { name: 'phone orders', job: 'phoneOrders' },
   { name: 'critical version', job: 'criticalVersion' },
   { name: 'bridge till', job: 'lanBridge' },
+  cloudSteps.cancellations,
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
+  says('[cloud] pull-sync loop started (every 1 min)'),
+  cloudSteps.activity,
+  says('[cloud] activity push loop started (every 30s)'),
   { name: 'peer events', job: 'peerSync' },
+  cloudSteps.changes,
   { name: 'tills on the local network', job: 'lanPeer' },
   { name: 'telemetry', job: 'telemetry' },
+  cloudSteps.timeclock,
+  says('[cloud] timeclock push loop started (every 60s)'),
+  cloudSteps.catalogue,
   { name: 'customer display', job: 'customerDisplay', run: followDisplays },
   loop('integrity', undefined, 20 * SECOND, 5 * MINUTE, integrityTick),
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
-  loop('kitchen display', 'kdsLoop', 0, 3 * SECOND, (till) => kdsService(till).step()),
+  cloudSteps.bookingTimes,
+  { name: 'printer monitor', job: 'printerMonitor' },
+  { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   { name: 'remote print jobs', job: 'remotePrintJobs' },
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
+  { name: 'shared settings', job: 'posSettingsSync' },
   { name: 'fiscal terminals', job: 'fdmTerminals' },
   { name: 'window', run: openMainWindow },
   // Above the till's window, which would cover the question.
@@ -98,6 +119,11 @@ export const steps: Step[] = [
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
   till.registry.register(unbuiltChannels(till))
+}
+
+function startKitchenDisplay(till: Running) {
+  const step = () => kdsService(till).step()
+  till.host.beforeQuit(startLoop({ name: 'kitchen display', firstMs: 0, everyMs: 3 * SECOND, step }, till))
 }
 
 function startKeyServices({ db, clock, log, host, cloud, env, settings }: Running) {
