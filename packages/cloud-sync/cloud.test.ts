@@ -115,6 +115,18 @@ test('without network nobody waits for a pull', async () => {
   expect(await till.cloud.throttled('staff', () => new Promise(() => {}))).toBe(false)
 })
 
+test('a line that turns out to be dead ends the wait, and nobody waits for a pull that runs already', async () => {
+  const office = await start()
+  const till = connectTill(office)
+  const endless = () => new Promise<boolean>(() => {})
+  const first = till.cloud.throttled('catalogue', endless)
+  await till.clock.advance(3000)
+  expect(await till.cloud.throttled('catalogue', endless)).toBe(true)
+  office.fault({ line: 'drop' })
+  await till.cloud.checkNetwork()
+  expect(await first).toBe(false)
+})
+
 test('a till that asks the wrong servers is sent to those of its company', async () => {
   const [wrong, home, copy] = [await start(), await start(), await start()]
   globalAgent.options.ca = [wrong, home, copy].map(({ authority }) => authority)

@@ -105,7 +105,8 @@ async function compareFresh(till: GateTill, sale: SaleRequest, payments: Payment
   const memory = gateMemory(till)
   const isUseless = ['missing', 'invalid_signature'].includes(first.catalogue.state)
   const isDue = till.clock.now() - memory.lastRefreshAt > REFRESH_PAUSE_MS
-  if (!isDue || !(first.verdict.blocked || isUseless)) return first
+  // A dead line has no newer list, only a cashier who waits for it.
+  if (!isDue || !till.cloud.online() || !(first.verdict.blocked || isUseless)) return first
   memory.lastRefreshAt = till.clock.now()
   const refreshed = await refreshIntegrityCatalog(till, { timeoutMs: REFRESH_TIMEOUT_MS })
   if (refreshed === 'updated' || refreshed === 'unchanged') memory.lastRefreshAt = 0
