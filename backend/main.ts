@@ -4,8 +4,10 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { localStamp } from '@zoltpos/pos-core/time'
 import { consoleLog as log } from '@zoltpos/till/log'
 import { createClockGuard } from './device/clock-guard'
+import { allowEveryEncoding } from './device/text-decoding'
 import { type BridgeOptions, type BridgeServer, startBridge } from './ipc/bridge'
 import { createRegistry } from './ipc/registry'
 import { desktopHost } from './shell/desktop'
@@ -44,6 +46,7 @@ async function onTablet(): Promise<Shell> {
   const port = Number(env.ZOLT_BRIDGE_PORT)
   const token = env.ZOLT_BRIDGE_TOKEN
   if (!port || !token) throw new Error('ZOLT_BRIDGE_PORT / ZOLT_BRIDGE_TOKEN manquants')
+  allowEveryEncoding()
   const origin = env.ZOLT_ASSET_ORIGIN ?? 'https://app.zoltpos.example'
   const bridge = await startBridge({
     registry,
@@ -70,7 +73,7 @@ async function onTablet(): Promise<Shell> {
   }
   registry.wrap('printer:scan', (scan) => withNativePrinters(host.dataDir, scan))
   registry.register(tabletChannels({ host, clock, apiHost: new URL(api).host, belgianModuleOn }))
-  log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${new Date().toLocaleString('fr')}`)
+  log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${localStamp(Date.now())}`)
   return { host, bridge, pageUrl: (route = '') => `${origin}/${route}` }
 }
 

@@ -5,6 +5,7 @@ import { detectBattery, hasActiveInterface, readNetwork, signalPercentToRssi } f
 import { createPerfProbe } from './perf'
 import { parseLpstat, parseWindowsPrinters } from './printers'
 import { createDeviceStatus } from './status'
+import { allowEveryEncoding } from './text-decoding'
 
 const recorded =
   (outputs: Record<string, string>): Run =>
@@ -116,4 +117,12 @@ test('the probe keeps the last 24 samples and adds processes up by type', async 
   for (let i = 0; i < 26; i++) await probe.sample()
   const now = await probe.sample(false)
   expect([probe.samples().length, now.byType, now.cpuPercent]).toEqual([24, { renderer: 150 }, 3])
+})
+
+test('an encoding that the runtime refuses is read byte for byte', () => {
+  const runtime = { TextDecoder }
+  allowEveryEncoding(runtime)
+  const bytes = new Uint8Array([0x43, 0x61, 0x66, 0xe9])
+  expect(new runtime.TextDecoder('cp850').decode(bytes)).toBe('Café')
+  expect(new runtime.TextDecoder().decode(new TextEncoder().encode('Café'))).toBe('Café')
 })
