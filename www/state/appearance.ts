@@ -90,16 +90,14 @@ const savePreferences = () =>
 
 /** The till's own settings, over them the shop's, and the colour of its logo when nobody chose one. */
 async function readDeviceAppearance() {
-  const values: (string | null)[] = await Promise.all(
-    APPEARANCE_MEMBERS.map((member) => api.getSetting(`appearance.${member}`)),
-  )
-  const chosen = APPEARANCE_MEMBERS.map((member, at) => [member, values[at]] as const).filter(
-    ([, value]) => value && value !== 'undefined' && value !== 'auto',
-  )
-  const [shop, unlocked] = await Promise.all([
+  const [values, shop, unlocked] = await Promise.all([
+    Promise.all(APPEARANCE_MEMBERS.map((member) => api.getSetting(`appearance.${member}`))),
     api.getSetting('cloud.pos_appearance.global').then(parseCloudAppearance),
     api.getSetting('cloud.pos_appearance.unlocked'),
   ])
+  const chosen = APPEARANCE_MEMBERS.map((member, at) => [member, values[at]] as const).filter(
+    ([, value]) => value && value !== 'undefined' && value !== 'auto',
+  )
   const deviceAppearance: Appearance = { ...DEFAULT_APPEARANCE, ...Object.fromEntries(chosen), ...shop }
   if (!shop?.primaryColor)
     deviceAppearance.primaryColor = (await primaryColorFromLogo()) ?? deviceAppearance.primaryColor
@@ -108,9 +106,10 @@ async function readDeviceAppearance() {
 
 export async function primaryColorFromLogo(): Promise<string | null> {
   try {
-    const logo =
-      (await api.getSetting('restaurant_logo_base64')) || (await api.getSetting('company.logo_base64'))
-    return await dominantColor(imageSource(logo))
+    const [own, company] = await Promise.all(
+      ['restaurant_logo_base64', 'company.logo_base64'].map((key) => api.getSetting(key)),
+    )
+    return await dominantColor(imageSource(own || company))
   } catch {
     return null
   }
