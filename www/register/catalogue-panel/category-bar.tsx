@@ -30,6 +30,9 @@ import { Sortable, SortableGroup } from './sortable'
 const setActive = posFieldSetter('activeCategory')
 const setEditing = posFieldSetter('editingCategory')
 
+/** More categories than this would take the place of the articles: they scroll sideways, in two lines. */
+const WRAPPED_AT_MOST = 16
+
 interface CategoryBarProps {
   view: CatalogueView
   canManage: boolean
@@ -40,9 +43,12 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const { barcodeOn } = useRegisterFlags()
   const [editMode] = usePosField('editMode')
   const [searchOpen] = usePosField('searchOpen')
-  const oneLine = isAndroid()
+  const [categories] = usePosField('categories')
+  const many = rootCategories(categories).length > WRAPPED_AT_MOST
+  const twoLines = many && !editMode && !isAndroid()
+  const oneLine = isAndroid() || twoLines
   const tools = (
-    <div className="ml-auto flex flex-wrap justify-end gap-1">
+    <div className={mergeClassNames('ml-auto flex flex-wrap justify-end gap-1', twoLines && 'w-24 gap-y-2')}>
       {!editMode && <CategoryListButton />}
       {barcodeOn && <ReaderToggle />}
       <SortButton view={view} />
@@ -59,7 +65,8 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
       oneLine={oneLine}
       className={mergeClassNames(
         'shrink-0 px-3 py-2',
-        editMode && 'mx-3 my-1 rounded-xl border-2 border-dashed border-primary/50 px-2',
+        editMode &&
+          'mx-3 my-1 max-h-[40vh] overflow-y-auto rounded-xl border-2 border-dashed border-primary/50 px-2',
       )}
       trailing={oneLine && tools}
     >
@@ -72,7 +79,9 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
           onClick={toggleSearch}
         />
       )}
-      <Chips view={view} canManage={canManage} />
+      <div className={twoLines ? 'grid grid-flow-col grid-rows-2 gap-2' : 'contents'}>
+        <Chips view={view} canManage={canManage} />
+      </div>
       {!oneLine && tools}
     </CategoryScrollBar>
   )
