@@ -1,26 +1,24 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { build } from 'vite'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { buildScreens } from '../tools/build'
 import { openScreen } from './screen'
+
+vi.setConfig({ testTimeout: 60_000 })
 
 const pages = mkdtempSync(join(tmpdir(), 'zoltpos-pages-'))
 let screen: Awaited<ReturnType<typeof openScreen>>
 
 beforeAll(async () => {
   // The built interface, with its questions within a test's reach: no page asks them all.
-  await build({
-    logLevel: 'warn',
-    build: { outDir: pages, emptyOutDir: true },
-    plugins: [
-      {
-        name: 'reach',
-        transform: (code, file) =>
-          file.endsWith('/www/state/dialogs.ts') ? `${code}\nglobalThis.dialogs = useDialogStore` : undefined,
-      },
-    ],
-  })
+  await buildScreens({ outDir: pages, emptyOutDir: true }, [
+    {
+      name: 'reach',
+      transform: (code, file) =>
+        file.endsWith('/www/state/dialogs.ts') ? `${code}\nglobalThis.dialogs = useDialogStore` : undefined,
+    },
+  ])
   screen = await openScreen({
     pages,
     settings: { 'pos.idle_enabled': '1', 'pos.inactivity_logout': '0' },

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { type BuildOptions, build as bundle } from 'esbuild'
-import { type BuildEnvironmentOptions, build as buildPages } from 'vite'
+import { type BuildEnvironmentOptions, build as buildPages, type PluginOption } from 'vite'
 
 /** Compiled parts and what reads files beside itself can't be bundled. */
 export const mainProcess: BuildOptions = {
@@ -19,8 +19,18 @@ export const mainProcess: BuildOptions = {
 }
 
 export const buildMain = () => bundle(mainProcess)
-export const buildScreens = (options?: BuildEnvironmentOptions) =>
-  buildPages({ logLevel: 'warn', build: options })
+
+export async function buildScreens(build?: BuildEnvironmentOptions, plugins?: PluginOption[]) {
+  const { NODE_ENV } = process.env
+  // A test runner's own would give the interface's slow form, which does everything twice to find faults.
+  process.env.NODE_ENV = 'production'
+  try {
+    await buildPages({ logLevel: 'warn', build, plugins })
+  } finally {
+    if (NODE_ENV) process.env.NODE_ENV = NODE_ENV
+    else delete process.env.NODE_ENV
+  }
+}
 
 export async function build() {
   rmSync('dist', { recursive: true, force: true })

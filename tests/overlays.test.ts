@@ -1,0 +1,139 @@
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { BUILTIN_DESIGNS } from '../www/designs/login-comptoir'
+import { openScreen } from './screen'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+type Screen = Awaited<ReturnType<typeof openScreen>>
+
+const answers: Record<string, (...args: never[]) => unknown> = {}
+let screen: Screen
+
+const later = <N extends string>(name: N) => ({
+  [name]: (...args: never[]) => answers[name]?.(...args) ?? null,
+})
+
+beforeAll(async () => {
+  screen = await openScreen({
+    staff: { name: 'Ada', role: 'manager' },
+    answers: {
+      ...later('bridge:set-mode'),
+      ...later('bridge:push'),
+      ...later('rdp:decide'),
+      ...later('update:install-now'),
+      'fdm:config:get': () => ({ be: { sceEnabled: true, training: true } }),
+    },
+  })
+  // The overlays listen from the moment on that they ask how things are.
+  await vi.waitFor(() => expect(screen.called('rdp:status')).toHaveLength(1), 10_000)
+  return screen.close
+})
+
+const press = (name: string | RegExp) => screen.page.getByRole('button', { name }).click()
+const gone = (text: string) => screen.page.getByText(text).waitFor({ state: 'detached' })
+const refuse = () => {
+  throw new Error('gone')
+}
+
+test('a fiscal message stays until somebody has read it, and is shown once', async () => {
+  const { page, emit } = screen
+  const full = { code: 'M1', message: 'Mémoire presque pleine', level: 'warning' }
+  emit('fdm:messages', [full])
+  await page.getByText(full.message).waitFor()
+  emit('fdm:messages', [full, { code: 'M2', message: 'Horloge réglée' }])
+  await page.getByText('Horloge réglée').waitFor()
+  expect(await page.getByText(full.message).count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await press('I have read it')
+  await gone(full.message)
+})
+
+test('tills that are behind: a push that fails asks again, and the choice is remembered', async () => {
+  const { page, emit, called } = screen
+  const peers = [{ url: 'http://10.0.0.7:4000', register_name: 'Bar', dataOutdated: true }]
+  emit('bridge:outdated', [])
+  emit('bridge:outdated', peers)
+  await page.getByLabel("Don't ask again").check()
+  answers['bridge:push'] = refuse
+  await press('Send the updates')
+  await expect.poll(() => called('bridge:push')).toHaveLength(1)
+  answers['bridge:push'] = () => ({ data: 1 })
+  await press('Send the updates')
+  await gone('One till is out of date')
+  expect([called('bridge:set-mode'), called('bridge:push')]).toEqual([
+    [['always'], ['always']],
+    [[peers], [peers]],
+  ])
+})
+
+test('nobody takes over the till without a yes, and everybody sees it while it lasts', async () => {
+  const { page, emit, called } = screen
+  const request = { id: 'r1', technician_role: 'super_admin', expires_in: 30 }
+  const state = { enabled: true, requests: [request], session: null, host: { status: 'idle', input: true } }
+  emit('rdp:state', { ...state, enabled: false })
+  emit('rdp:state', state)
+  await page.getByText('ZoltPOS support is asking to take control').waitFor()
+  answers['rdp:decide'] = () => ({ ok: false, reason: 'expired' })
+  await press('Allow this register')
+  await page.getByText('Answer not sent').waitFor()
+  answers['rdp:decide'] = () => ({ ok: true })
+  await press('Allow this register')
+  await expect
+    .poll(() => called('rdp:decide').at(-1))
+    .toEqual([{ id: 'r1', decision: 'approve_once', staffName: 'Ada' }])
+
+  const session = { technician_name: 'Marc', until: null }
+  emit('rdp:state', { ...state, requests: [], session, host: { status: 'connected', input: false } })
+  await page.getByLabel('View only').waitFor()
+  await press('Remote control by Marc · connected')
+  await press('Remote control by Marc')
+  await press('Cut')
+  await expect.poll(() => called('rdp:end-session')).toEqual([[{ staffName: 'Ada' }]])
+  emit('rdp:state', { ...state, requests: [] })
+  await gone('Remote control by Marc')
+})
+
+test('an update that is refused says why, and can be tried again; news once put away stay away', async () => {
+  const { page, emit, called } = screen
+  emit('update:progress', { phase: 'ready', version: '2.0.0' })
+  answers['update:install-now'] = () => ({ ok: false, message: 'sha256_mismatch' })
+  await press('Install now')
+  await page.getByText('The update file is corrupted').waitFor()
+  answers['update:install-now'] = () => ({ ok: true })
+  await press('Install now')
+  await page.getByRole('button', { name: 'Installing…' }).waitFor()
+  expect(called('update:install-now')).toHaveLength(2)
+
+  await press('Dismiss')
+  await gone('Version 2.0.0 ready')
+  emit('update:progress', { phase: 'downloading', version: '2.0.0' })
+  await page.getByText('Downloading version 2.0.0').waitFor()
+  emit('update:progress', { phase: 'ready', version: '2.0.0' })
+  await gone('Downloading version 2.0.0')
+  expect(await page.getByText('Version 2.0.0 ready').count()).toBe(0)
+  emit('update:progress', { phase: 'ready', version: '2.0.1' })
+  await page.getByText('Version 2.0.1 ready').waitFor()
+  emit('update:progress', { phase: 'idle' })
+})
+
+test('an automatic Z that failed waits to be read; the till says that it is in training', async () => {
+  const { page, emit } = screen
+  emit('z-auto:status', { status: 'done', date: '2026-05-04', tickets: 3, revenue: 'much' })
+  await page.getByText('Business day 05/04/2026 closed: 3 receipts, €0.00.').waitFor()
+  emit('z-auto:status', { status: 'failed', date: '2026-05-04', reason: 'no paper' })
+  await page.getByRole('alert').getByText('no paper').waitFor()
+  await page.getByRole('alert').getByRole('button', { name: 'Close' }).click()
+  await page.getByText('TRAINING MODE').waitFor()
+})
+
+test('the login page shows the published illustration as soon as there is one, and never a broken one', async () => {
+  const published = { ...BUILTIN_DESIGNS.login, id: 'spring', revision: 4 }
+  let design: object = { ...published, zoom: 9 }
+  const { page, emit, called, close } = await openScreen({ answers: { 'designs:get': () => design } })
+  onTestFinished(close)
+  await expect.poll(() => called('designs:get')).toContainEqual(['login'])
+  await page.locator('[data-design=login-comptoir]').waitFor()
+  design = published
+  emit('designs:changed')
+  await page.locator('[data-design=spring][data-design-revision="4"]').waitFor()
+})
