@@ -137,3 +137,28 @@ test('the login page shows the published illustration as soon as there is one, a
   emit('designs:changed')
   await page.locator('[data-design=spring][data-design-revision="4"]').waitFor()
 })
+
+test('a touch wakes a till without pressing what lies below; a code can be typed straight away', async () => {
+  const { page, close } = await openScreen({
+    settings: { 'pos.idle_enabled': '1' },
+    browser: { hasTouch: true },
+  })
+  onTestFinished(close)
+  const veille = page.getByLabel('Veille')
+  const code = page.getByRole('status', { name: 'Cashier code' })
+  await veille.waitFor()
+  const two = await page.getByRole('button', { name: '2', exact: true }).boundingBox()
+  const press = () => page.touchscreen.tap(two!.x + 20, two!.y + 20)
+  await press()
+  await veille.waitFor({ state: 'detached' })
+  expect(await code.textContent()).toBe('–––')
+  await press()
+  await expect.poll(() => code.textContent()).toBe('2––')
+
+  await page.reload()
+  await veille.waitFor()
+  await page.mouse.move(500, 500)
+  await page.keyboard.press('1')
+  await veille.waitFor({ state: 'detached' })
+  expect(await code.textContent()).toBe('1––')
+})

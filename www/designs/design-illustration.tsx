@@ -68,10 +68,14 @@ function useAnimated(setting: string) {
   const wanted = shouldAnimateDesign({ ...prefs, setting, gpu: true })
   const [gpu, setGpu] = useState(false)
   useEffect(() => {
-    // After the first picture: somebody may be waiting to type a code.
-    if (!wanted || !hasGpuAcceleration()) return
-    ensureFloatKeyframes()
-    setGpu(true)
+    if (!wanted) return
+    // The test takes a moment, and somebody may be typing a code.
+    const asked = requestIdleCallback(() => {
+      if (!hasGpuAcceleration()) return
+      ensureFloatKeyframes()
+      setGpu(true)
+    })
+    return () => cancelIdleCallback(asked)
   }, [wanted])
   return wanted && gpu
 }

@@ -28,13 +28,14 @@ export function UpdateOverlay() {
 function News() {
   const progress = useProgress()
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
+  const privileged = useAuthStore(isCurrentStaffPrivileged)
   const { phase, version = '' } = progress
   if (phase === 'installing') return <Installing {...progress} />
   if (phase === 'done') return <Done key={version} version={version} />
   if (!isAuthenticated) return null
   if (phase === 'downloading') return <Downloading {...progress} />
-  if (phase === 'ready') return <Ready key={version} version={version} />
-  if (phase === 'error' && isCurrentStaffPrivileged()) return <Postponed key={version} {...progress} />
+  if (phase === 'ready') return <Ready key={version} version={version} privileged={privileged} />
+  if (phase === 'error' && privileged) return <Postponed key={version} {...progress} />
   return null
 }
 
@@ -161,11 +162,10 @@ export function downloadLine({ received, total, speedBps, etaSec }: UpdateProgre
     .join(' · ')
 }
 
-function Ready({ version }: { version: string }) {
+function Ready({ version, privileged }: { version: string; privileged: boolean }) {
   const { t } = useTranslation()
   const [dismissed, dismiss] = useDismissed(version)
   const [state, setState] = useState<'idle' | 'installing' | { failed: string }>('idle')
-  const privileged = useAuthStore(isCurrentStaffPrivileged)
   if (dismissed) return null
 
   const install = async () => {

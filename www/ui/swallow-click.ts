@@ -1,6 +1,6 @@
 /**
  * What a press closes is gone when the finger lifts: the click would land on whatever lay below. It is caught,
- * unless a new press begins first.
+ * unless a new press or a key comes first: that click is meant.
  */
 export function swallowNextClick() {
   const stop = new AbortController()
@@ -12,5 +12,7 @@ export function swallowNextClick() {
   }
   window.addEventListener('click', swallow, options)
   // The press that calls this is still under way.
-  setTimeout(() => window.addEventListener('pointerdown', () => stop.abort(), options))
+  setTimeout(() => {
+    for (const next of ['pointerdown', 'keydown']) window.addEventListener(next, () => stop.abort(), options)
+  })
 }
