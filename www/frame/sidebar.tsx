@@ -46,7 +46,8 @@ export function Sidebar(props: SidebarProps) {
       )}
     >
       <Identity {...props} />
-      <nav className="no-scrollbar flex min-h-0 flex-1 flex-col gap-1 overflow-y-auto px-3 py-2 short:gap-0">
+      {/* What doesn't fit fades out at the edge, so that nobody misses it. */}
+      <nav className="no-scrollbar flex min-h-0 flex-1 flex-col gap-1 overflow-y-auto px-3 pt-2 pb-6 [mask-image:linear-gradient(to_top,transparent,#000_1.5rem)] short:gap-0">
         {!collapsed && (
           <h2 className="px-3 pt-1 pb-1.5 text-2xs font-semibold uppercase tracking-widest text-muted-foreground">
             {t('nav.pos')}

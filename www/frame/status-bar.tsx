@@ -50,7 +50,7 @@ export function StatusBar({ badges = [], global = false }: StatusBarProps) {
   useLayoutEffect(() => (global ? undefined : useStatusBarStore.getState().addPageBar()), [global])
 
   return (
-    <footer className="panel flex h-8 shrink-0 items-center gap-4 border-t px-4 text-xs tabular-nums text-muted-foreground">
+    <footer className="panel @container flex h-8 shrink-0 items-center gap-4 border-t px-4 text-xs tabular-nums text-muted-foreground">
       <div className="flex min-w-0 flex-1 gap-4 font-medium">
         <Fact name={t('pos.statusbar.register_title', { n: register })}>
           {t('pos.statusbar.register_abbr', { n: register })}
@@ -65,11 +65,11 @@ export function StatusBar({ badges = [], global = false }: StatusBarProps) {
         )}
       </div>
       <StatusBadges modes={badges} />
-      <div className="flex flex-1 items-center justify-end gap-4">
+      <div className="flex flex-1 items-center justify-end gap-4 whitespace-nowrap">
         <DeviceStatusIndicator variant="bar" />
         {connection === 'backup' && <b className="text-destructive-ink">{t('pos.status_backup')}</b>}
         {connection === 'offline' && <b className="text-warning-ink">{t('pos.status_offline')}</b>}
-        {version && <span>v{version}</span>}
+        {version && <span className="@max-md:hidden">v{version}</span>}
         <Clock />
       </div>
       <PrinterHealthChip />

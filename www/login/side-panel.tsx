@@ -17,14 +17,18 @@ export function SidePanel({ version }: { version: string }) {
   return (
     <aside className="relative hidden w-[46%] max-w-[56rem] flex-col overflow-hidden border-r bg-primary-soft p-10 lg:flex">
       <header className="flex items-center gap-4">
-        <span className="rounded-xl bg-white p-2.5 shadow-md">
+        <span className="shrink-0 rounded-xl bg-white p-2.5 shadow-md">
           <AppLogo className="size-9" />
         </span>
         <div>
           <p className="text-xl font-bold tracking-tight">{t('login.title')}</p>
           <p className="text-sm text-muted-foreground">{t('login.subtitle')}</p>
         </div>
-        {version && <p className="ml-auto self-start text-xs text-muted-foreground">ZoltPOS v{version}</p>}
+        {version && (
+          <p className="ml-auto self-start whitespace-nowrap text-xs text-muted-foreground">
+            ZoltPOS v{version}
+          </p>
+        )}
       </header>
       <div className="my-6 flex min-h-0 flex-1 items-center justify-center [container-type:size]">
         <DesignIllustration slot="login" className="w-[min(84cqw,100cqh*var(--aspect))]" />
