@@ -30,7 +30,7 @@ export function Button({ variant = 'default', size = 'default', className, ...re
       {...rest}
       className={mergeClassNames(
         'inline-flex shrink-0 items-center justify-center gap-2 whitespace-nowrap rounded-lg text-sm font-medium',
-        'transition-[background-color,color,border-color,box-shadow,transform] duration-150 active:scale-[.98]',
+        'transition-[background-color,color,border-color,box-shadow,scale] duration-150 active:scale-[.98]',
         'disabled:pointer-events-none disabled:opacity-50 [&_svg]:shrink-0',
         VARIANTS[variant],
         SIZES[size],

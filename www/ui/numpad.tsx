@@ -40,7 +40,7 @@ export function NumpadKey({
       className={mergeClassNames(
         'flex h-[72px] items-center justify-center rounded-xl border-2 px-2 text-2xl font-semibold tabular-nums',
         'short:h-[54px] low:h-[46px]',
-        'transition-[transform,background-color,opacity] duration-100 active:scale-95 active:bg-secondary',
+        'transition-[scale,background-color,opacity] duration-100 active:scale-95 active:bg-secondary',
         // A check that takes a moment must not make the keypad flicker.
         'disabled:pointer-events-none disabled:opacity-40 disabled:[transition-delay:0s,0s,200ms]',
         VARIANTS[variant],
