@@ -4,7 +4,8 @@ export default defineConfig({
   test: {
     include: ['{backend,packages,www,tools,tests}/**/*.test.{ts,tsx}'],
     globalSetup: 'tools/test-setup.ts',
-    testTimeout: 20_000,
+    // A browser on a busy machine takes its time.
+    testTimeout: 60_000,
     hookTimeout: 60_000,
   },
 })

@@ -69,7 +69,7 @@ test('the window belongs to one till: it remembers, comes back after a crash, an
   expect(next.till.exitCode).toBeNull()
 })
 
-test('the window stays with the till when a page leads elsewhere', { timeout: 60_000 }, async () => {
+test('the window stays with the till when a page leads elsewhere', async () => {
   const { window } = await startDesktop()
   const { page } = await window()
   const refused = page.waitForEvent('requestfailed')

@@ -16,6 +16,9 @@ const FORBIDDEN = [
     why: 'a screen asks through its channels',
   },
 ]
+/** The ways in which code says that something is still missing. */
+const NOT_BUILT =
+  /not built: (?!\$?\{name)([^'"`<]+)|\b(?:notBuilt|later)\('([^']+)'|<NotBuilt name="([^"]+)"|'([\w:-]+)': later\b/g
 const IMPORT = /^\s*(import|export)\s(type\s)?[^'"]*from\s+['"]([^'"]+)['"]/gm
 
 const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.ts', '*.tsx'], {
@@ -24,7 +27,7 @@ const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.t
   .split('\n')
   .filter(Boolean)
 const wrong: string[] = []
-const open: string[] = []
+const open = new Map<string, string[]>()
 
 for (const file of files) {
   let text: string
@@ -39,10 +42,12 @@ for (const file of files) {
     if (rule && !onlyType) wrong.push(`${file} imports ${target}: ${rule.why}`)
   }
   if (file === 'tools/check.ts' || isTest) continue
-  for (const [, name] of text.matchAll(/not built: ([^'"`]+)/g)) open.push(`${name} (${file})`)
+  for (const [, ...names] of text.matchAll(NOT_BUILT))
+    open.set(file, [...(open.get(file) ?? []), names.find(Boolean)!])
 }
 
-if (open.length > 0) console.log(`Not built yet:\n  ${open.join('\n  ')}`)
+if (open.size > 0) console.log('Not built yet:')
+for (const [file, names] of open) console.log(`  ${file}: ${names.join(', ')}`)
 if (wrong.length > 0) {
   console.error(`Imports in the wrong direction:\n  ${wrong.join('\n  ')}`)
   process.exit(1)

@@ -23,9 +23,11 @@ export interface Step {
   name: string
   /** Runs only on a device that does this job. */
   job?: Job
-  /** Absent where the step's owner isn't built: its door stays closed. */
   run?(till: Running): unknown
 }
+
+/** The place of a step whose owner isn't built: its door stays closed. */
+const later = (name: string, job?: Job): Step => ({ name, job })
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -58,12 +60,13 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'sales cut short', run: finishSignedSales },
+  cloudSteps.cutShort,
   { name: 'channels', run: registerChannels },
   cloudSteps.network,
-  { name: 'consent to remote assistance' },
-  { name: 'peer key', job: 'peerKey' },
-  { name: 'OPOS listeners' },
-  { name: 'updates', job: 'updater' },
+  later('consent to remote assistance'),
+  later('peer key', 'peerKey'),
+  later('OPOS listeners'),
+  later('updates', 'updater'),
   {
     name: 'folders',
     run({ host }) {
@@ -71,25 +74,24 @@ export const steps: Step[] = [
     },
   },
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
-  { name: 'local web server', job: 'lanServer' },
-  { name: 'remote assistance', job: 'rdp' },
+  later('local web server', 'lanServer'),
+  later('remote assistance', 'rdp'),
   cloudSteps.outboxes,
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
-  cloudSteps.cutShort,
   cloudSteps.pulls,
-  { name: 'fiscal tests', job: 'fiscalTest' },
-  { name: 'phone orders', job: 'phoneOrders' },
-  { name: 'critical version', job: 'criticalVersion' },
-  { name: 'bridge till', job: 'lanBridge' },
+  later('fiscal tests', 'fiscalTest'),
+  later('phone orders', 'phoneOrders'),
+  later('critical version', 'criticalVersion'),
+  later('bridge till', 'lanBridge'),
   cloudSteps.cancellations,
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
   says('[cloud] pull-sync loop started (every 1 min)'),
   cloudSteps.activity,
   says('[cloud] activity push loop started (every 30s)'),
-  { name: 'peer events', job: 'peerSync' },
+  later('peer events', 'peerSync'),
   cloudSteps.changes,
-  { name: 'tills on the local network', job: 'lanPeer' },
-  { name: 'telemetry', job: 'telemetry' },
+  later('tills on the local network', 'lanPeer'),
+  later('telemetry', 'telemetry'),
   cloudSteps.timeclock,
   says('[cloud] timeclock push loop started (every 60s)'),
   cloudSteps.catalogue,
@@ -97,13 +99,13 @@ export const steps: Step[] = [
   loop('integrity', undefined, 20 * SECOND, 5 * MINUTE, integrityTick),
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
   cloudSteps.bookingTimes,
-  { name: 'printer monitor', job: 'printerMonitor' },
+  later('printer monitor', 'printerMonitor'),
   { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
-  { name: 'remote print jobs', job: 'remotePrintJobs' },
+  later('remote print jobs', 'remotePrintJobs'),
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
-  { name: 'shared settings', job: 'posSettingsSync' },
-  { name: 'fiscal terminals', job: 'fdmTerminals' },
+  later('shared settings', 'posSettingsSync'),
+  later('fiscal terminals', 'fdmTerminals'),
   { name: 'window', run: openMainWindow },
   // Above the till's window, which would cover the question.
   { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },

@@ -17,7 +17,10 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'bridge:push': () => ({ data: 0, app: 0, total: 0 }),
     'designs:get': () => null,
     'fdm:certs:import': later,
-    'fdm:config:get': later,
+    // The training banner asks every 15 s.
+    'fdm:config:get': () => ({
+      be: { sceEnabled: setting('fdm.sce_enabled') === '1', training: setting('fdm.training') === '1' },
+    }),
     'fdm:config:set': later,
     'fdm:export': later,
     'fdm:journal': later,
@@ -72,7 +75,8 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     }),
     'update:install-now': () => ({ ok: false, message: 'no_update' }),
     'update:progress': () => ({ phase: 'idle' }),
-    'update:splash-labels': later,
+    // Sent at every start, for an installer that isn't there.
+    'update:splash-labels': () => ({ ok: false }),
     'viva:abort': () => false,
     'viva:config:get': () => ({
       host: setting('viva.host'),
