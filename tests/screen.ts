@@ -127,7 +127,8 @@ function startBrowser() {
   browser ??= chromium.launch({ executablePath, args: ['--no-sandbox'] })
   return browser
 }
-afterAll(async () => (await browser)?.close())
+// The benchmark opens windows too, and ends with them.
+if (process.env.VITEST) afterAll(async () => (await browser)?.close())
 
 async function openWindow(port: number, token: string, view: View) {
   const { route = '', language = 'en', stored } = view
