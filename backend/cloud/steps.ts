@@ -23,11 +23,7 @@ const every = (name: string, job: Job, everyMs: number, step: (till: Till) => un
 /** What a till does for its back office by itself; the start sequence puts each in its place. */
 export const cloudSteps = {
   network: every('network', 'failoverMonitor', 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
-  cutShort: {
-    name: 'catalogue cut short',
-    job: 'cloudSync',
-    run: (till) => finishPull(till).catch((error) => till.log.error('[sync] pull cut short:', error)),
-  },
+  cutShort: { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   changes: { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
   pulls: { name: 'pulls', job: 'cloudSync', run: startPulls },
   catalogue: {

@@ -98,6 +98,6 @@ test('without a line the push of the whole catalogue ends at its first article',
   till.db.write((tx) => {
     for (const id of ['a', 'b', 'c']) tx.prepare('INSERT INTO products (id, name) VALUES (?, ?)').run(id, id)
   })
-  await expect(pushFullCatalog(till)).rejects.toThrow('network_error')
+  await expect(pushFullCatalog(till, () => false)).rejects.toThrow('network_error')
   expect([cloud.asked.length, waiting(till).length]).toEqual([1, 1])
 })

@@ -217,13 +217,18 @@ export async function retryCatalogOutbox(till: Till, { immediate = false } = {})
 }
 
 /**
- * Once in a database's life: everything that was made before the till knew its back office. Throws when the line is
- * gone, or each of thousands of articles would wait for it.
+ * Once in a database's life: what was made before the till knew its back office. What the back office has is left out:
+ * the till's older copy would undo what was changed there since. Throws when the line is gone, or each of thousands of
+ * articles would wait for it.
  */
-export async function pushFullCatalog(till: Till) {
-  if (!till.cloud.token()) return { categories: 0, products: 0 }
-  const categories = till.db.prepare('SELECT * FROM categories WHERE active = 1').all()
-  const products = till.db.prepare('SELECT * FROM products WHERE active = 1').all()
+export async function pushFullCatalog(till: Till, has: (id: unknown) => boolean) {
+  const own = (sql: string) =>
+    till.db
+      .prepare(sql)
+      .all()
+      .filter(({ id }) => !has(id))
+  const categories = own('SELECT * FROM categories WHERE active = 1')
+  const products = own('SELECT * FROM products WHERE active = 1')
   const reach = async (push: Promise<boolean>) => {
     if (!(await push)) throw new Error('network_error')
   }

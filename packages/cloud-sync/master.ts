@@ -144,12 +144,22 @@ export const applyMasterSnapshot = (till: Till, master: Fields): Promise<number>
     return items.length - changed.length + written
   })
 
+/** Once a master was applied, an article that it lacks was taken off there and must not come back from here. */
+async function isInBackOffice(till: Till): Promise<(id: unknown) => boolean> {
+  if (till.settings.get('cloud.master_synced_at') !== null) return () => true
+  const master = await pullMasterSnapshot(till, '')
+  if (master.ok !== true) throw new Error(textOf(master.reason) || 'pull_failed')
+  const items = [...(itemsOf(master.categories) ?? []), ...(itemsOf(master.products) ?? [])]
+  const known = new Set(items.map(({ id }) => textOf(id)))
+  return (id) => known.has(textOf(id))
+}
+
 /** Once, 3 s after start: what the till made before it knew its back office goes up, then the master comes down. */
 export async function syncCatalogueAtStart(till: Till): Promise<void> {
   const { settings, cloud, log } = till
   try {
     if (settings.get('cloud.catalog_full_pushed') !== '1' && cloud.token()) {
-      const { categories, products } = await pushFullCatalog(till)
+      const { categories, products } = await pushFullCatalog(till, await isInBackOffice(till))
       settings.set('cloud.catalog_full_pushed', '1')
       log.info(`[catalog] full reconciliation push: ${categories} cats, ${products} prods`)
     }

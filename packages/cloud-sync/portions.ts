@@ -61,12 +61,15 @@ export async function writeParts(till: Till, parts: Part[]): Promise<number> {
   return writeKeptParts(till)
 }
 
-/** At the start of the till: ends a pull that was cut while it was written. */
-export const finishPull = (till: Till) =>
-  pullInTurn(till, async () => {
+/** At the start, before anybody asks for an article: ends a pull that was cut while it was written. */
+export async function finishPull(till: Till) {
+  try {
     forgetParts(till.db, { unlessComplete: true })
     await writeKeptParts(till)
-  })
+  } catch (error) {
+    till.log.error('[sync] pull cut short:', error)
+  }
+}
 
 async function writeKeptParts(till: Till): Promise<number> {
   const { db } = till

@@ -3,6 +3,7 @@ import type { TestTill } from '@zoltpos/till/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
 import { connectTill } from '../../tools/back-office/testing'
+import { syncCatalogueAtStart } from './master'
 import { isPullDue, sinceWithOverlap, startPulls, syncOnce } from './pull'
 
 let office: BackOffice
@@ -86,4 +87,16 @@ test('a change in the back office arrives within seconds', async () => {
   expect(till.db.prepare('SELECT price FROM products WHERE id = ?').get('pizza-marinara')).toEqual({
     price: 7,
   })
+})
+
+test('what was made before the till was connected goes up; what the back office has since changed stays', async () => {
+  await syncOnce(till)
+  till.db.write((tx) => tx.prepare("INSERT INTO products (id, name, price) VALUES ('own', 'Own', 3)").run())
+  office.change((shop) => {
+    shop.products[0]!.price = 7
+  })
+  await syncCatalogueAtStart(till)
+  const priceOf = (id: unknown) => office.shop.products.find((product) => product.id === id)?.price
+  expect([priceOf('own'), priceOf(office.shop.products[0]!.id)]).toEqual([3, 7])
+  expect(till.db.prepare("SELECT active FROM products WHERE id = 'own'").get()).toEqual({ active: 1 })
 })
