@@ -1,17 +1,15 @@
 import type { TestTill } from '@zoltpos/till/testing'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
-import { connectTill } from '../../tools/back-office/testing'
+import { beforeEach, expect, test } from 'vitest'
+import type { BackOffice } from '../../tools/back-office/back-office'
+import { startConnected } from '../../tools/back-office/testing'
 import { combosSync, localComboChanges, pushLocalCombos } from './combos'
 
 let office: BackOffice
 let till: TestTill
 beforeEach(async () => {
-  office = await startBackOffice()
-  till = connectTill(office)
+  ;({ office, till } = await startConnected())
   await combosSync(till)
 })
-afterEach(() => office.close())
 
 const edit = (sql: string) => till.db.write((tx) => tx.prepare(sql).run())
 const combos = () => till.db.prepare('SELECT name, price FROM combos WHERE active = 1').all()

@@ -1,18 +1,16 @@
 import type { TestTill } from '@zoltpos/till/testing'
-import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
-import { connectTill } from '../../tools/back-office/testing'
+import { beforeEach, expect, test } from 'vitest'
+import type { BackOffice } from '../../tools/back-office/back-office'
+import { startConnected } from '../../tools/back-office/testing'
 import { markFloorDirty } from './floor'
 import { floorSync } from './floor-sync'
 
 let office: BackOffice
 let till: TestTill
 beforeEach(async () => {
-  office = await startBackOffice()
-  till = connectTill(office)
+  ;({ office, till } = await startConnected())
   await floorSync(till)
 })
-afterEach(() => office.close())
 
 const nameOfFirst = () => till.db.prepare("SELECT name FROM tables WHERE id = 'table-1'").get()?.name
 const editHere = () =>

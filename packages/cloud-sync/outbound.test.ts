@@ -1,9 +1,9 @@
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { storeSale } from '@zoltpos/receipt/testing'
 import type { TestTill } from '@zoltpos/till/testing'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
-import { connectTill } from '../../tools/back-office/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { BackOffice } from '../../tools/back-office/back-office'
+import { startConnected } from '../../tools/back-office/testing'
 import { recordCashMovement } from './cancellations'
 import { drainAllOutboxes, flushOutbound, startOutbound } from './outbound'
 import { getOutboundPending } from './pending'
@@ -11,10 +11,8 @@ import { getOutboundPending } from './pending'
 let office: BackOffice
 let till: TestTill
 beforeEach(async () => {
-  office = await startBackOffice()
-  till = connectTill(office)
+  ;({ office, till } = await startConnected())
 })
-afterEach(() => office.close())
 
 const act = (times: number) => {
   for (let n = 0; n < times; n++) logActivity(till, { action: 'drawer.open', details: { n } })

@@ -1,18 +1,16 @@
 import { verifyCodePin } from '@zoltpos/pos-services/staff/staff'
 import type { TestTill } from '@zoltpos/till/testing'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type BackOffice, startBackOffice } from '../../tools/back-office/back-office'
-import { connectTill } from '../../tools/back-office/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { BackOffice } from '../../tools/back-office/back-office'
+import { startConnected } from '../../tools/back-office/testing'
 import { syncCatalogueAtStart } from './master'
 import { isPullDue, sinceWithOverlap, startPulls, syncOnce } from './pull'
 
 let office: BackOffice
 let till: TestTill
 beforeEach(async () => {
-  office = await startBackOffice()
-  till = connectTill(office)
+  ;({ office, till } = await startConnected())
 })
-afterEach(() => office.close())
 
 const count = (table: string) =>
   till.db.prepare<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table} WHERE active = 1`).get()?.n

@@ -2,7 +2,8 @@ import { createCloud } from '@zoltpos/cloud-sync/cloud'
 import { flushOutbox } from '@zoltpos/cloud-sync/outbound'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
-import type { BackOffice } from './back-office'
+import { onTestFinished } from 'vitest'
+import { type BackOffice, startBackOffice } from './back-office'
 
 /** A till on a new database that really talks to the demo back office. */
 export function connectTill(
@@ -18,4 +19,11 @@ export function connectTill(
     flush: (outbox) => flushOutbox(till, outbox),
   })
   return till
+}
+
+/** A new back office with a till of its own, for the length of a test. */
+export async function startConnected(): Promise<{ office: BackOffice; till: TestTill }> {
+  const office = await startBackOffice()
+  onTestFinished(() => office.close())
+  return { office, till: connectTill(office) }
 }
