@@ -45,18 +45,14 @@ const TillRoutes = () => (
       }
     >
       <Route index element={<HomeRedirect />} />
-      {PAGES.map(({ path, flag, orFlag, element }) => (
+      {PAGES.map(({ path, Screen, ...module }) => (
         <Route
           key={path}
           path={path}
           element={
-            flag ? (
-              <FlagGuard flag={flag} orFlag={orFlag}>
-                {element}
-              </FlagGuard>
-            ) : (
-              element
-            )
+            <FlagGuard {...module}>
+              <Screen />
+            </FlagGuard>
           }
         />
       ))}

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import { useAuthStore } from '../state/auth'
-import { useConfigStore } from '../state/config'
+import { isOpen, type OfModule, useConfigStore } from '../state/config'
 import { Redirect } from './redirect'
 
 /** Shows nothing while the configuration loads, so that a start never flashes a wrong page. */
@@ -12,17 +12,10 @@ export function AuthGuard({ children }: { children: ReactNode }) {
   return isAuthenticated ? children : <Redirect to="/login" />
 }
 
-interface FlagGuardProps {
-  flag: string
-  /** Opens the page as well. */
-  orFlag?: string
-  children: ReactNode
-}
-
-export function FlagGuard({ flag, orFlag, children }: FlagGuardProps) {
+export function FlagGuard({ children, ...module }: OfModule & { children: ReactNode }) {
   const { loaded, flags } = useConfigStore()
   if (!loaded) return null
-  return flags.has(flag) || (orFlag && flags.has(orFlag)) ? children : <Redirect to="/" />
+  return isOpen(module, flags) ? children : <Redirect to="/" />
 }
 
 export function homePath(flags: ReadonlySet<string>) {

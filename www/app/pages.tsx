@@ -1,35 +1,39 @@
-import { lazy, type ReactNode } from 'react'
+import type { ComponentType } from 'react'
+import { isOpen, type OfModule } from '../state/config'
 import { Dialog } from '../ui/dialog'
+import { lazyPage } from './lazy-page'
 import { NotBuilt } from './not-built'
 
-export interface Page {
+export interface Page extends OfModule {
   path: string
-  /** The modules that open the page; without one it is always there. */
-  flag?: string
-  orFlag?: string
-  element: ReactNode
+  Screen: ComponentType & { load?: () => Promise<unknown> }
 }
 
-const PosScreen = lazy(() => import('../register/pos-screen'))
+const notBuilt = (name: string) => () => <NotBuilt name={name} />
 
-/** The pages inside the frame. Each is a chunk of its own: `const Tables = lazy(() => import('../tables/tables'))`. */
+/** The pages inside the frame. Each is a module of its own: `Screen: lazyPage(() => import('../tables/tables'))`. */
 export const PAGES: Page[] = [
-  { path: 'pos', element: <PosScreen /> },
-  { path: 'tables', flag: 'module.tables', element: <NotBuilt name="floor plan" /> },
-  { path: 'reservations', flag: 'module.zoltbook', element: <NotBuilt name="reservations" /> },
-  { path: 'takeaway', flag: 'module.takeaway', element: <NotBuilt name="takeaway" /> },
-  { path: 'kitchen', flag: 'module.kitchen', element: <NotBuilt name="kitchen" /> },
+  { path: 'pos', Screen: lazyPage(() => import('../register/pos-screen')) },
+  { path: 'tables', flag: 'module.tables', Screen: notBuilt('floor plan') },
+  { path: 'reservations', flag: 'module.zoltbook', Screen: notBuilt('reservations') },
+  { path: 'takeaway', flag: 'module.takeaway', Screen: notBuilt('takeaway') },
+  { path: 'kitchen', flag: 'module.kitchen', Screen: notBuilt('kitchen') },
   {
     path: 'pointeuse',
     flag: 'module.staff_shifts',
     orFlag: 'module.zolttydle',
-    element: <NotBuilt name="time clock" />,
+    Screen: notBuilt('time clock'),
   },
-  { path: 'self-orders', flag: 'module.self_order', element: <NotBuilt name="orders by QR code" /> },
-  { path: 'kiosk-orders', flag: 'module.kiosk', element: <NotBuilt name="kiosk orders" /> },
-  { path: 'online-pickup', flag: 'module.online_pickup', element: <NotBuilt name="online pickup" /> },
-  { path: 'delivery', flag: 'module.delivery_integrations', element: <NotBuilt name="delivery" /> },
+  { path: 'self-orders', flag: 'module.self_order', Screen: notBuilt('orders by QR code') },
+  { path: 'kiosk-orders', flag: 'module.kiosk', Screen: notBuilt('kiosk orders') },
+  { path: 'online-pickup', flag: 'module.online_pickup', Screen: notBuilt('online pickup') },
+  { path: 'delivery', flag: 'module.delivery_integrations', Screen: notBuilt('delivery') },
 ]
+
+/** Fetches the pages of this shop, one after the other, before anybody asks for them. */
+export async function preparePages(flags: ReadonlySet<string>) {
+  for (const page of PAGES) if (isOpen(page, flags)) await page.Screen.load?.().catch(() => {})
+}
 
 export const Onboarding = () => <NotBuilt name="first set-up" />
 export const Kds = () => <NotBuilt name="kitchen display" />

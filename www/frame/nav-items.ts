@@ -12,14 +12,12 @@ import {
   UtensilsCrossed,
 } from 'lucide-react'
 import type { TextKey } from '../shell/i18n/keys'
+import type { OfModule } from '../state/config'
 
-export interface NavItem {
+export interface NavItem extends OfModule {
   path: string
   icon: LucideIcon
   label: TextKey
-  /** The modules that show it; without one it is always there. */
-  flag?: string
-  orFlag?: string
 }
 
 export const NAV_ITEMS: NavItem[] = [
@@ -40,6 +38,3 @@ export const NAV_ITEMS: NavItem[] = [
     orFlag: 'module.zolttydle',
   },
 ]
-
-export const navItemsFor = (flags: ReadonlySet<string>) =>
-  NAV_ITEMS.filter(({ flag, orFlag }) => !flag || flags.has(flag) || (orFlag && flags.has(orFlag)))

@@ -5,14 +5,14 @@ import { NavLink } from 'react-router'
 import { isTextKey } from '../shell/i18n/translator'
 import type { Staff } from '../state/auth'
 import { BUSINESS_TYPES } from '../state/business-types'
-import { useConfigStore } from '../state/config'
+import { isOpen, useConfigStore } from '../state/config'
 import { useStaffPhoto } from '../state/staff-photo'
 import { AppLogo } from '../ui/app-logo'
 import { Badge } from '../ui/badge'
 import { mergeClassNames } from '../ui/class-names'
 import { ModuleIcon } from '../ui/module-icon'
 import type { CloudState } from './cloud-state'
-import { type NavItem, navItemsFor } from './nav-items'
+import { NAV_ITEMS, type NavItem } from './nav-items'
 import { usePendingOrders } from './pending-orders'
 import { CloudChip, UpdateChip } from './sidebar-chips'
 import { StaffAvatar } from './staff-avatar'
@@ -36,7 +36,8 @@ export interface SidebarProps {
 export function Sidebar(props: SidebarProps) {
   const { t } = useTranslation()
   const { android, collapsed, version } = props
-  const items = navItemsFor(useConfigStore((state) => state.flags))
+  const flags = useConfigStore((state) => state.flags)
+  const items = NAV_ITEMS.filter((item) => isOpen(item, flags))
   return (
     <aside
       data-collapsed={collapsed || undefined}

@@ -1,12 +1,14 @@
 import { ArrowLeft } from 'lucide-react'
-import { useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
+import { preparePages } from '../app/pages'
 import { Redirect } from '../app/redirect'
 import { formatWait } from '../format/time'
 import { DeviceStatusIndicator } from '../idle/device-status-indicator'
 import { useAppVersion } from '../state/app-version'
 import { CASHIER_CODE_LENGTH, useAuthStore } from '../state/auth'
+import { useConfigStore } from '../state/config'
 import { AppLogo } from '../ui/app-logo'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
@@ -33,6 +35,11 @@ function LoginPage() {
   const login = useStore(store)
   const version = useAppVersion()
   const atCode = login.step === 'code'
+
+  // While the PIN is typed the pages get ready.
+  useEffect(() => {
+    if (!atCode) void preparePages(useConfigStore.getState().flags)
+  }, [atCode])
 
   useKeys((event) => {
     const { key } = event

@@ -52,3 +52,13 @@ export const useConfigStore = create<Config>((set) => ({
 
 /** Whether a module is on, for a component. */
 export const useFlag = (key: string) => useConfigStore((state) => state.flags.has(key))
+
+/** What belongs to a module; without one it is always there. */
+export interface OfModule {
+  flag?: string
+  /** Opens it as well. */
+  orFlag?: string
+}
+
+export const isOpen = ({ flag, orFlag }: OfModule, flags: ReadonlySet<string>) =>
+  !flag || flags.has(flag) || (orFlag !== undefined && flags.has(orFlag))
