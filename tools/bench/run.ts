@@ -4,6 +4,7 @@ import { getDbInfo } from '@zoltpos/local-db/database'
 import { build } from 'esbuild'
 import { startTill, type TillProcess } from '../../tests/till'
 import { buildMain, buildScreens, mainProcess } from '../build'
+import { loginScriptKb } from './login-script'
 import { median } from './measure'
 import { makeShop, openShop } from './shop'
 import { framesAfterTap } from './tap'
@@ -23,6 +24,11 @@ const bare = (mode: string) =>
   })
 const firstLine = (child: ChildProcess) =>
   new Promise<string>((done) => child.stdout!.once('data', (text) => done(String(text).trim())))
+
+const limit = (what: string, used: number, atMost: number, unit: string) =>
+  console.log(
+    `${what.padEnd(42)} ${used.toFixed(0).padStart(8)} ${unit} ${''.padStart(21)} (at most ${atMost})  ${used <= atMost ? 'ok' : 'TOO MUCH'}`,
+  )
 
 const report = (what: string, till: number, bare: number, atMost: number, unit = 'ms') => {
   const ratio = till / bare
@@ -91,5 +97,10 @@ report('listing 20,000 products', listMs, await median(15, () => ask('products')
 
 // The bare minimum is the frame that follows the tap.
 report('an article in the cart after the tap', await framesAfterTap(open), 1, 1, 'fr')
+
+// After all this work, and with what a till keeps in memory for it.
+const { current } = await open.call('perf:metrics')
+limit('memory of the main process', current.totalKb / 1024, 250, 'MB')
+limit('script of the login page, compressed', await loginScriptKb(open), 300, 'KB')
 
 process.exit(0)
