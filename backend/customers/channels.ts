@@ -4,6 +4,7 @@ import {
   giftCardReleaseQueue,
   releaseOrderGiftHolds,
 } from '@zoltpos/cloud-sync/gift-holds'
+import { giftCardRefundQueue } from '@zoltpos/cloud-sync/gift-refunds'
 import {
   avoirIssue,
   type CouponCheck,
@@ -12,7 +13,6 @@ import {
   giftCardHoldCloud,
   giftCardLookupCloud,
   giftCardRedeemCloud,
-  giftCardRefundQueue,
   redeemVidange,
   vidangeDepositLookup,
 } from '@zoltpos/cloud-sync/tenders'

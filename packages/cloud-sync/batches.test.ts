@@ -6,9 +6,9 @@ import type { Till } from '@zoltpos/till/till'
 import { expect, test } from 'vitest'
 import { pushLocalCustomers } from './customers'
 import { flushGiftHoldOutbox, queueGiftHoldCommits } from './gift-holds'
+import { flushGiftCardRefunds, giftCardRefundQueue } from './gift-refunds'
 import { getOutboundPending } from './pending'
 import { retryPendingVoids } from './receipt-voids'
-import { flushGiftCardRefunds, giftCardRefundQueue } from './tenders'
 import { refused, testCloud, unreachable } from './testing'
 
 const elsewhere = refused(421, 'wrong_group')
