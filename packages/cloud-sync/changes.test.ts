@@ -42,6 +42,21 @@ test('a list is fetched again only when something in it changed, was answered he
   ])
 })
 
+test('an order that is answered while the list is on its way does not come back', async () => {
+  const { till, cloud, fetched } = start()
+  await pollChanges(till)
+  const { reply } = cloud
+  let arrive = () => {}
+  cloud.reply = (ask) => new Promise((done) => (arrive = () => done(reply(ask))))
+  const onItsWay = fetchOnlineOrders(till)
+  cloud.reply = reply
+  await resolveOnlineOrder(till, 'o', 'confirm')
+  arrive()
+  await onItsWay
+  await fetchOnlineOrders(till)
+  expect(fetched()).toBe(2)
+})
+
 test('without the feed every list is fetched each time', async () => {
   const { till, feed, fetched } = start()
   feed.versions = null

@@ -31,6 +31,8 @@ const feedOf = perTill(() => ({
   versions: new Map<string, string>(),
   nextMs: 10 * SECOND,
   fetched: new Map<string, { version: string; at: number }>(),
+  /** How often something was answered here; a list that was on its way meanwhile still has it. */
+  answered: new Map<string, number>(),
   listeners: new Map<string, Set<() => void>>(),
 }))
 
@@ -60,12 +62,19 @@ export function changesGate(till: Feeding, domain: ChangesDomain): boolean {
  * Called before a fetch; the answer is called when it has succeeded. What changed meanwhile is thus fetched next time.
  */
 export function changesBegin(till: Feeding, domain: ChangesDomain): () => void {
+  const { fetched, answered } = feedOf(till)
   const version = changesVersion(till, domain)
-  return () => void feedOf(till).fetched.set(domain, { version, at: till.clock.now() })
+  const before = answered.get(domain)
+  return () => {
+    if (answered.get(domain) === before) fetched.set(domain, { version, at: till.clock.now() })
+  }
 }
 
-export const changesInvalidate = (till: Feeding, domain: ChangesDomain) =>
-  void feedOf(till).fetched.delete(domain)
+export function changesInvalidate(till: Feeding, domain: ChangesDomain) {
+  const { fetched, answered } = feedOf(till)
+  fetched.delete(domain)
+  answered.set(domain, (answered.get(domain) ?? 0) + 1)
+}
 
 export function onChangesDomain(till: Feeding, domain: ChangesDomain, listener: () => void): Stop {
   const { listeners } = feedOf(till)

@@ -149,7 +149,8 @@ export async function drainAllOutboxes(
   let before = Number.POSITIVE_INFINITY
   for (let cycle = 0; cycle < 6; cycle++) {
     await flushOutbound(till, true)
-    if (getFloorDirty(db)) await floorSync(till)
+    if (getFloorDirty(db))
+      await floorSync(till).catch((error) => till.log.error('[floor] sync error:', error))
     const { total } = getOutboundPending(db)
     if (total === 0 || total >= before) break
     before = total

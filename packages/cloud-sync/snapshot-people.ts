@@ -35,10 +35,7 @@ function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
     )
     .get(id)
   if (known?.pending_push === 1) return
-  const card = trimmedOrNull(item.loyalty_card)
-  // A card belongs to one customer, and the back office says to whom.
-  if (card)
-    tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND id <> ?').run(card, id)
+  const card = freeCard(tx, id, trimmedOrNull(item.loyalty_card))
   tx.prepare(
     `INSERT INTO customers (id, name, phone, email, address, notes, language, vat, loyalty_points, loyalty_card,
        active, receipt_pref, national_id, sdi_code, pec, street_number, cap, city, province, country)
@@ -73,6 +70,19 @@ function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
     textOrNull(item.province),
     textOf(item.country).trim().toUpperCase() || known?.country || shopCountry,
   )
+}
+
+/** A card belongs to one customer. The back office says to whom, unless it was given to another one here since. */
+function freeCard(tx: Tx, customerId: string, card: string | null): string | null {
+  if (!card) return null
+  const holder = tx
+    .prepare<{ pending_push: number }>(
+      'SELECT pending_push FROM customers WHERE loyalty_card = ? AND id <> ?',
+    )
+    .get(card, customerId)
+  if (holder?.pending_push === 1) return null
+  if (holder) tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ?').run(card)
+  return card
 }
 
 export function applyStaff(till: Pick<Till, 'vault' | 'log'>, tx: Tx, staff: Fields[]): number {

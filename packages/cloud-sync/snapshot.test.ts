@@ -86,6 +86,18 @@ test('a customer who was changed here stays until that is sent; a card moves to 
   ])
 })
 
+test('a card that was given to somebody here stays with them until that is sent', async () => {
+  await apply({ customers: [{ id: 'anna' }, { id: 'bo' }] })
+  till.db.write((tx) =>
+    tx.prepare("UPDATE customers SET loyalty_card = '29001', pending_push = 1 WHERE id = 'anna'").run(),
+  )
+  await apply({ customers: [{ id: 'bo', name: 'Bo', loyalty_card: '29001' }] })
+  expect([row('customers', 'anna')?.loyalty_card, row('customers', 'bo')]).toMatchObject([
+    '29001',
+    { name: 'Bo', loyalty_card: null },
+  ])
+})
+
 test('staff keep a PIN that is not sent again, and a code passes on to who is new', async () => {
   const old = {
     id: 'old',

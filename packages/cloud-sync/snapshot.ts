@@ -45,6 +45,8 @@ export const applyCloudSnapshot = (
     const { parts, known } = await catalogueNews(till, snapshot)
     const people = itemsOf(snapshot.customers) ?? []
     progress(till, 'customers', people.length, people.length)
+    const promotions = recordsOf(snapshot.promotions) ?? []
+    progress(till, 'promotions', promotions.length, promotions.length)
     parts.push({ section: 'customers', items: people })
     const short = Object.entries(snapshot).filter(
       ([name]) => !LONG.has(name) && !(fromPeer && OF_ONE_REGISTER.has(name)),
