@@ -1,6 +1,6 @@
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { translator } from '../shell/i18n/translator'
-import { uiLocale } from './locale'
+import { dateLocale } from './locale'
 
 /** A stamp of the main process: a bare date is local midnight, a time without a zone is UTC. */
 export function parseServerTimestamp(value: string | null | undefined): Date {
@@ -19,10 +19,10 @@ const formatters = new Map<string, Intl.DateTimeFormat>()
 function format(value: string | null | undefined, form: Intl.DateTimeFormatOptions) {
   const date = parseServerTimestamp(value)
   if (Number.isNaN(date.getTime())) return value ?? ''
-  const key = `${uiLocale()} ${form.hour}`
+  const key = `${dateLocale()} ${form.hour}`
   let formatter = formatters.get(key)
   if (!formatter) {
-    formatter = new Intl.DateTimeFormat(uiLocale(), form)
+    formatter = new Intl.DateTimeFormat(dateLocale(), form)
     formatters.set(key, formatter)
   }
   return formatter.format(date)

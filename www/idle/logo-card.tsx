@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { dominantColor, settingChannels } from '../format/colour'
-import { uiLocale } from '../format/locale'
+import { dateLocale } from '../format/locale'
 import { imageSource } from '../state/appearance'
 import { AppLogo } from '../ui/app-logo'
 import { mergeClassNames } from '../ui/class-names'
@@ -26,7 +26,7 @@ export function LogoCard({ brandName, logoSrc, showHint }: LogoCardProps) {
   const glow = useGlow(logo)
   const drift = useDrift()
   const now = useMinuteClock()
-  const show = (form: Intl.DateTimeFormatOptions) => now.toLocaleString(uiLocale(), form)
+  const show = (form: Intl.DateTimeFormatOptions) => now.toLocaleString(dateLocale(), form)
 
   return (
     <div className="relative flex h-full flex-col overflow-hidden bg-[#08090c] text-white">

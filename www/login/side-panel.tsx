@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { DesignIllustration } from '../designs/design-illustration'
-import { uiLocale } from '../format/locale'
+import { dateLocale } from '../format/locale'
 import { useConfigStore } from '../state/config'
 import { AppLogo } from '../ui/app-logo'
 import { useNow } from '../ui/use-now'
@@ -12,7 +12,7 @@ export function SidePanel({ version }: { version: string }) {
   const { t } = useTranslation()
   const companyName = useConfigStore((state) => state.companyName)
   const now = useNow(CLOCK_MS)
-  const show = (form: Intl.DateTimeFormatOptions) => new Date(now).toLocaleString(uiLocale(), form)
+  const show = (form: Intl.DateTimeFormatOptions) => new Date(now).toLocaleString(dateLocale(), form)
 
   return (
     <aside className="relative hidden w-[46%] max-w-[56rem] flex-col overflow-hidden border-r bg-primary-soft p-10 lg:flex">
