@@ -96,6 +96,16 @@ test('the interface and the queues hear when the network goes and comes back', a
   expect(till.events.sent.map(({ args }) => args)).toEqual([[false], [true]])
 })
 
+test('the first answer after an outage brings the till back', async () => {
+  const office = await start()
+  const till = connectTill(office)
+  const back = office.fault({ line: 'drop' })
+  await till.cloud.checkNetwork()
+  back()
+  expect([till.cloud.online(), (await till.cloud.request(employees)).ok]).toEqual([false, true])
+  await vi.waitFor(() => expect(till.cloud.online()).toBe(true))
+})
+
 test('a pull that a screen waits for runs once in 3 s, and again at once when it failed', async () => {
   const till = connectTill(await start())
   const pull = vi.fn(async () => pull.mock.calls.length > 1)

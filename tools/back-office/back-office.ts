@@ -148,7 +148,9 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       headers,
       body: (body ?? {}) as Record<string, unknown>,
       shop,
-      rev: revision(),
+      get rev() {
+        return revision()
+      },
       changedAt,
       base: `http://${LOCAL}:${port}`,
       escrow,
