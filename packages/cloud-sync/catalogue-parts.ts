@@ -41,27 +41,13 @@ export async function repriced(
   return { section: 'service prices', items }
 }
 
-/** `newCategories`: those that come along and aren't written yet. */
 export const newProducts = (
   db: Db,
   source: ProductSource,
   products: Fields[],
   newCategories: Fields[],
   looked?: (count: number) => void,
-) =>
-  sift(
-    products,
-    isNews(
-      db,
-      PRODUCTS,
-      productRows(
-        db,
-        source,
-        newCategories.map(({ id }) => textOf(id)),
-      ),
-    ),
-    looked,
-  )
+) => sift(products, isNews(db, PRODUCTS, productRows(db, source, newCategories)), looked)
 
 /** A list of variants is always the whole one: a variant that it lacks is no longer sold. */
 export async function newVariants(

@@ -108,9 +108,9 @@ export const categoryRow: ToRow = (item, known) => ({
 export type ProductSource = 'priced snapshot' | 'unpriced snapshot' | 'master'
 
 /** `newCategories`: those that come along and aren't written yet. */
-export function productRows(db: Db, source: ProductSource, newCategories: string[] = []): ToRow {
-  const categories = db.prepare<{ id: string }>('SELECT id FROM categories').all()
-  const isCategory = new Set([...newCategories, ...categories.map(({ id }) => id)])
+export function productRows(db: Db, source: ProductSource, newCategories: Fields[] = []): ToRow {
+  const categories = db.prepare('SELECT id FROM categories').all()
+  const isCategory = new Set([...newCategories, ...categories].map(({ id }) => textOf(id)))
   const pricesOf = source === 'unpriced snapshot' ? () => ({}) : servicePrices(db)
   const own = source === 'master' ? masterColumns : snapshotColumns
   return (item, known) => {
