@@ -41,7 +41,8 @@ export async function startTill(
   dataDir = newDataDir(),
   env: Record<string, string> = {},
 ): Promise<TillProcess> {
-  const port = await freePort()
+  // A till that starts again is found where it was.
+  const port = Number(env.ZOLT_BRIDGE_PORT) || (await freePort())
   const token = 'test-token'
   const child = spawn(process.execPath, ['dist/main.js'], {
     env: {

@@ -1,10 +1,12 @@
 import { CreditCard } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
-import { Button } from '../ui/button'
+import { Button, type ButtonProps } from '../ui/button'
 import { Dialog } from '../ui/dialog'
+import { isOnButton } from '../ui/keys'
 import type { CardCharge } from './payment'
 import type { PaymentView } from './payment-dialog'
+import { swallowSecondTap } from './second-tap'
 
 /** The card pays on a terminal that the till doesn't hear: the cashier says whether it was accepted. */
 export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentView & { card: CardCharge }) {
@@ -24,29 +26,7 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
       width="full"
       title={t('pos.payment')}
       // Only the answer ends this: a card may have been charged.
-      onKey={({ key }) => key !== 'Tab'}
-      footer={
-        <div className="flex items-center justify-between gap-4">
-          <Button
-            size="lg"
-            variant="secondary"
-            className="h-16 min-w-36 px-6 text-lg"
-            disabled={busy}
-            onClick={payment.cardDeclined}
-          >
-            {t('pos.card_declined_btn')}
-          </Button>
-          <Button
-            size="lg"
-            variant="success"
-            className="h-16 w-[min(30rem,60vw)] text-xl font-semibold"
-            disabled={busy}
-            onClick={payment.cardAccepted}
-          >
-            {t('pos.card_accepted_btn')}
-          </Button>
-        </div>
-      }
+      onKey={(event) => event.key !== 'Tab' && !isOnButton(event)}
     >
       <div className="flex h-full flex-col items-center justify-center gap-3 text-center">
         <CreditCard className="size-14 text-primary-ink" />
@@ -61,7 +41,27 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
           </p>
         )}
         <p className="mt-6 text-2xl font-semibold">{t('pos.card_confirm_prompt')}</p>
+        <div className="mt-2 grid w-full max-w-2xl grid-cols-2 gap-4">
+          <Answer variant="secondary" disabled={busy} onClick={payment.cardDeclined}>
+            {t('pos.card_declined_btn')}
+          </Answer>
+          <Answer variant="success" disabled={busy} onClick={payment.cardAccepted}>
+            {t('pos.card_accepted_btn')}
+          </Answer>
+        </div>
       </div>
     </Dialog>
   )
 }
+
+const Answer = ({ onClick, ...button }: ButtonProps & { onClick: () => void }) => (
+  <Button
+    {...button}
+    size="lg"
+    className="h-20 whitespace-normal text-balance text-xl leading-tight font-semibold"
+    onClick={(tap) => {
+      swallowSecondTap(tap)
+      onClick()
+    }}
+  />
+)

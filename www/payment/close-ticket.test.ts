@@ -56,6 +56,7 @@ async function sell(price: number, modules: string[] = []) {
   useCartStore.getState().setItemPrice(useCartStore.getState().items[0]!.id, price)
   await register.openPayment()
   screen.setState({ cashRounding: 0.05 })
+  shop.till.settings.set('cash_rounding', '0.05')
 }
 
 beforeEach(async () => {
@@ -130,8 +131,8 @@ test('a second receipt of the order carries lines for its own amount', async () 
   ])
 })
 
-test('an order whose receipts cover it is closed, without another one', async () => {
-  shop.run('UPDATE orders SET paid_amount = 12.32 WHERE id = ?', order)
+test.each([12.32, 12.3])('an order whose receipts took in %d is closed, without another one', async (sum) => {
+  shop.run('UPDATE orders SET paid_amount = ? WHERE id = ?', sum, order)
   await register.reloadCart('')
   expect(await closeTicket(paid({}))).toBe(true)
   expect([written(), status(), shop.visited]).toEqual([[], 'closed', ['/']])
@@ -186,12 +187,28 @@ test('an answer that gets lost after the receipt was written is no reason to cha
   }
   expect(await closeTicket(paid({ cash: 20 }))).toBe(true)
   expect(message()).toContain('The receipt was recorded despite the error (connection lost)')
+  expect(message()).toContain('Change: €7.70')
   expect([written().length, status(), useCartStore.getState().orderId, shop.visited]).toEqual([
     1,
     'closed',
     null,
     ['/'],
   ])
+})
+
+test('a till that was gone for long gives the receipt that it wrote before, with its change', async () => {
+  shell.answers['db:receipts:create'] = async (
+    sale: Parameters<(typeof receipts)['db:receipts:create']>[0],
+  ) => {
+    await receipts['db:receipts:create'](sale)
+    shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('gone'))
+    throw new Error('gone')
+  }
+  expect(await closeTicket(paid({ cash: 20 }))).toBe(false)
+  Object.assign(shell.answers, receipts)
+  expect(await closeTicket(paid({ cash: 20 }))).toBe(true)
+  expect([written().length, status()]).toEqual([1, 'closed'])
+  expect(screen.getState().paidReceipt).toMatchObject({ receiptNumber: 1, total: 12.3, change: 7.7 })
 })
 
 test('a call that fails before anything was written can be tried again', async () => {

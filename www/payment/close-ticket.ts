@@ -14,6 +14,7 @@ import { translator } from '../shell/i18n/translator'
 import { createReceiptWithIntegrity } from '../state/create-receipt'
 import { uiError } from '../state/dialogs'
 import { holdIdle } from '../state/idle-holds'
+import { leftToPay } from './left-to-pay'
 import { watchReceipts } from './lost-answer'
 import type { CloseRecord } from './payable'
 import { saleRequest } from './sale-request'
@@ -45,9 +46,9 @@ export async function closeTicket(close: CloseRecord): Promise<boolean> {
 }
 
 async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
-  // What the cashier saw when the payment was confirmed.
-  const shown = currentBill().amountDue
   const { prepaidLines, cashRounding, orderMeta } = screen.getState()
+  // What the cashier saw when the payment was confirmed.
+  const shown = leftToPay(currentBill().bill, cashRounding)
   const staffId = staff()?.id
 
   await persistAllNewItems()
@@ -55,7 +56,15 @@ async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolea
 
   const order = await api.getOrderById(orderId)
   if (!order.id) throw new Error(t('pos.cart_reload_failed'))
-  const bill = computeBill(order.items, orderMetaFromOrder(order), promoFor(order.items).total)
+  const meta = orderMetaFromOrder(order)
+  const promo = promoFor(order.items).total
+  let bill = computeBill(order.items, meta, promo)
+  if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
+    // Its receipts cover the bill; only the order was left open.
+    if (shown === 0) return endWithout(orderId)
+    // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
+    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
+  }
   const priced = saleRequest({
     orderId,
     close,
@@ -69,9 +78,8 @@ async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolea
     const { shown, real } = priced
     return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
   }
-  // Its receipts cover the bill; only the order was left open.
-  if (bill.paid > 0 && bill.due === 0) return endWithout(orderId)
 
+  const change = priced.sale.amount_change ?? 0
   if (close.cash > 0) void openDrawer()
   const wasWritten = await watchReceipts(orderId)
   let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
@@ -83,10 +91,10 @@ async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolea
     })
   } catch (error) {
     if (!(await wasWritten())) throw error
-    return endWritten(orderId, messageOf(error))
+    return endWritten(orderId, messageOf(error), change)
   }
   if (answer.ok === false) {
-    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason)
+    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
     return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer))
   }
 
@@ -99,6 +107,7 @@ async function writeReceipt(orderId: string, close: CloseRecord): Promise<boolea
       receiptNumber: answer.receipt_number,
       total: priced.sale.total ?? 0,
       cash: close.cash > 0,
+      change,
       rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
     },
   })
@@ -117,8 +126,9 @@ async function endWithout(orderId: string) {
 }
 
 /** The receipt exists, although this payment was told otherwise. */
-function endWritten(orderId: string, reason: string) {
-  void uiError(t('pos.receipt_written_despite_error', { reason }))
+function endWritten(orderId: string, reason: string, change: number) {
+  const text = t('pos.receipt_written_despite_error', { reason })
+  void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
   return endWithout(orderId)
 }
 

@@ -8,7 +8,7 @@ import { countCartItems } from '../register/cart'
 import type { Translate } from '../shell/i18n/translator'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
-import { isTyping } from '../ui/keys'
+import { isOnButton, isTyping } from '../ui/keys'
 import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
 import { CardQuestion } from './card-question'
 import { CartLines } from './cart-lines'
@@ -18,6 +18,7 @@ import type { Payable, PayableBill } from './payable'
 import { createPayment, type Payment } from './payment'
 import { PaymentPad } from './payment-pad'
 import { PaymentSide } from './payment-side'
+import { swallowSecondTap } from './second-tap'
 
 /** What the parts of the dialog draw. */
 export interface PaymentView {
@@ -51,8 +52,9 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
       closeLabel={t('common.close')}
       onClose={payable.onClose}
       onKey={(event) => {
-        const { key, target, timeStamp } = event
-        if (key === 'Tab') return
+        const { key, target, timeStamp, repeat } = event
+        if (repeat && key === 'Enter') return true
+        if (key === 'Tab' || (isOnButton(event) && /^(Enter| )$/.test(key))) return
         if (isTyping(event)) {
           if (key !== 'Escape') return
           ;(target as HTMLElement).blur()
@@ -79,7 +81,9 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
             </Button>
           )}
         </PaymentPad>
-        {!amounts.fullyCovered || amounts.started ? <PaymentSide {...view} blocked={blocked} /> : null}
+        {(!amounts.fullyCovered || amounts.started || payable.lotteryOn) && (
+          <PaymentSide {...view} blocked={blocked} />
+        )}
       </div>
       {cartOpen && (
         <Dialog title={cartTitle} closeLabel={t('common.close')} onClose={() => showCart(false)}>
@@ -113,7 +117,10 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
         variant="success"
         className="h-16 w-[min(30rem,60vw)] whitespace-normal px-4 text-balance text-xl leading-tight font-semibold"
         disabled={blocked || !amounts.canValidate}
-        onClick={payment.validate}
+        onClick={(tap) => {
+          swallowSecondTap(tap)
+          payment.validate()
+        }}
       >
         {confirmLabel(t, payment, amounts)}
       </Button>

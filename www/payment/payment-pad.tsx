@@ -4,11 +4,14 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { mergeClassNames } from '../ui/class-names'
 import { NumpadKey } from '../ui/numpad'
+import { Choice } from './choice'
+import type { Payment } from './payment'
 import type { PaymentView } from './payment-dialog'
 
 /** The amount due, what the customer gives, and what goes back. */
-export function PaymentPad({ payment, amounts, bill, children }: PaymentView & { children: ReactNode }) {
+export function PaymentPad({ children, ...view }: PaymentView & { children: ReactNode }) {
   const { t } = useTranslation()
+  const { payment, amounts, bill } = view
   const { started, fullyCovered, due, rest, rounding } = amounts
   return (
     <section className="flex min-w-0 flex-1 flex-col gap-4">
@@ -44,7 +47,7 @@ export function PaymentPad({ payment, amounts, bill, children }: PaymentView & {
       ) : (
         <>
           <Given {...payment} {...amounts} />
-          <Keypad {...payment} />
+          <Keypad {...view} />
         </>
       )}
     </section>
@@ -97,55 +100,71 @@ const Box = (props: { label: string; className?: string; children: ReactNode }) 
   </p>
 )
 
-const ROWS = [
-  ['7', '8', '9', 5],
-  ['4', '5', '6', 10],
-  ['1', '2', '3', 20],
-  ['0', '00', 'erase', 50],
-] as const
-
 const KEY = 'h-full short:h-full low:h-full tall:text-3xl'
+const WORD = mergeClassNames(KEY, 'text-base tall:text-xl')
 
-/** The notes stand beside the digits, so that the usual ones are one tap away whatever was chosen. */
-function Keypad({ press, erase, clear, addNote }: PaymentView['payment']) {
+function Keypad({ payable, payment }: PaymentView) {
   const { t } = useTranslation()
-  const note = (euros: number) => (
-    <NumpadKey
-      key={euros}
-      label={`+${euros}`}
-      variant="ok"
-      className={mergeClassNames('text-2xl', KEY)}
-      onClick={() => addNote(euros)}
-    />
-  )
+  const { method, press, erase, clear } = payment
+  const besides =
+    method === 'cash' ? <Notes {...payment} /> : payable.askCardType && <CardType {...payment} />
   return (
-    <div className="grid min-h-0 flex-1 auto-rows-fr grid-cols-4 gap-2.5 max-md:min-h-80">
-      {ROWS.flat().map((key) => {
-        if (typeof key === 'number') return note(key)
-        if (key !== 'erase')
-          return <NumpadKey key={key} label={key} className={KEY} onClick={() => press(key)} />
-        return (
-          <NumpadKey
-            key={key}
-            label={<Delete className="size-7" />}
-            name={t('common.delete')}
-            className={KEY}
-            onClick={erase}
-          />
-        )
-      })}
-      <NumpadKey
-        label={t('pos.pay_clear')}
-        className={mergeClassNames(KEY, 'text-base tall:text-xl')}
-        onClick={clear}
-      />
-      <NumpadKey
-        label={t('pos.pay_exact')}
-        wide
-        className={mergeClassNames(KEY, 'text-base tall:text-xl')}
-        onClick={clear}
-      />
-      {note(100)}
+    <div className="grid min-h-0 flex-1 grid-cols-4 gap-2.5 max-md:min-h-80">
+      <div
+        className={mergeClassNames(
+          'grid auto-rows-fr grid-cols-3 gap-2.5',
+          besides ? 'col-span-3' : 'col-span-4',
+        )}
+      >
+        {['7', '8', '9', '4', '5', '6', '1', '2', '3', '0', '00'].map((digits) => (
+          <NumpadKey key={digits} label={digits} className={KEY} onClick={() => press(digits)} />
+        ))}
+        <NumpadKey
+          label={<Delete className="size-7" />}
+          name={t('common.delete')}
+          className={KEY}
+          onClick={erase}
+        />
+        <NumpadKey label={t('pos.pay_clear')} className={WORD} onClick={clear} />
+        <NumpadKey label={t('pos.pay_exact')} wide className={WORD} onClick={clear} />
+      </div>
+      {besides}
     </div>
+  )
+}
+
+const Notes = ({ addNote }: Payment) => (
+  <div className="grid auto-rows-fr gap-2.5">
+    {[5, 10, 20, 50, 100].map((euros) => (
+      <NumpadKey
+        key={euros}
+        label={`+${euros}`}
+        variant="ok"
+        className={mergeClassNames('text-2xl', KEY)}
+        onClick={() => addNote(euros)}
+      />
+    ))}
+  </div>
+)
+
+function CardType({ cardType, chooseCardType }: Payment) {
+  const { t } = useTranslation()
+  return (
+    <fieldset className="grid min-w-0 grid-rows-5 gap-2.5">
+      <legend className="sr-only">{t('pos.card_type_question')}</legend>
+      <p aria-hidden className="self-end text-balance px-1 text-sm font-medium text-muted-foreground">
+        {t('pos.card_type_question')}
+      </p>
+      {(['card_debit', 'card_credit'] as const).map((type) => (
+        <Choice
+          key={type}
+          chosen={type === cardType}
+          className="row-span-2 tall:text-xl"
+          onClick={() => chooseCardType(type)}
+        >
+          {t(`pos.media.${type}`)}
+        </Choice>
+      ))}
+    </fieldset>
   )
 }

@@ -1,12 +1,11 @@
 import { EXTRA_MEDIA, type Media } from '@zoltpos/pos-core/payments'
 import { Banknote, ChevronDown, CreditCard, Minus, Plus, Split, X } from 'lucide-react'
-import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Field, TextField } from '../ui/field'
-import { Segmented } from '../ui/segmented'
+import { Choice } from './choice'
 import type { PaymentView } from './payment-dialog'
 
 type SideProps = PaymentView & { blocked: boolean }
@@ -36,6 +35,11 @@ export function PaymentSide(props: SideProps) {
   )
 }
 
+const METHODS = [
+  { name: 'card', icon: CreditCard },
+  { name: 'cash', icon: Banknote },
+] as const
+
 function Methods({ payable, payment, blocked }: SideProps) {
   const { t } = useTranslation()
   const { method, othersOpen } = payment
@@ -43,26 +47,18 @@ function Methods({ payable, payment, blocked }: SideProps) {
     <div className="flex flex-col gap-2.5">
       <h3 className="text-sm font-medium text-muted-foreground">{t('pos.pay_now.how')}</h3>
       <div className="grid grid-cols-2 gap-2.5">
-        <Method chosen={method === 'cash'} onClick={() => payment.choose('cash')}>
-          <Banknote className="size-7" />
-          {t('pos.method_cash')}
-        </Method>
-        <Method chosen={method === 'card'} onClick={() => payment.choose('card')}>
-          <CreditCard className="size-7" />
-          {t('pos.method_card')}
-        </Method>
+        {METHODS.map(({ name, icon: Icon }) => (
+          <Choice
+            key={name}
+            chosen={method === name}
+            className="h-24 text-lg short:h-20"
+            onClick={() => payment.choose(name)}
+          >
+            <Icon className="size-7" />
+            {t(`pos.method_${name}`)}
+          </Choice>
+        ))}
       </div>
-      {payable.askCardType && method === 'card' && (
-        <Segmented
-          label={t('pos.card_type_question')}
-          value={payment.cardType}
-          onChange={payment.chooseCardType}
-          options={[
-            { value: 'card_debit', label: t('pos.media.card_debit') },
-            { value: 'card_credit', label: t('pos.media.card_credit') },
-          ]}
-        />
-      )}
       <Button
         size="lg"
         variant="outline"
@@ -99,20 +95,6 @@ function Methods({ payable, payment, blocked }: SideProps) {
     </div>
   )
 }
-
-const Method = (props: { chosen: boolean; onClick: () => void; children: ReactNode }) => (
-  <button
-    type="button"
-    aria-pressed={props.chosen}
-    onClick={props.onClick}
-    className={mergeClassNames(
-      'flex h-24 flex-col items-center justify-center gap-2 rounded-xl border-2 text-lg font-semibold transition-colors short:h-20',
-      props.chosen ? 'border-primary bg-primary-soft text-primary-ink' : 'border-input hover:bg-accent',
-    )}
-  >
-    {props.children}
-  </button>
-)
 
 function PaidList({ bill, payment, blocked }: SideProps) {
   const { t } = useTranslation()

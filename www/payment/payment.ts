@@ -78,7 +78,7 @@ export const createPayment = (payable: Payable) =>
       try {
         await step()
       } catch (error) {
-        void uiError(error instanceof Error ? error.message : String(error))
+        void uiError(messageOf(error))
       } finally {
         set({ busy: false })
       }
@@ -98,9 +98,13 @@ export const createPayment = (payable: Payable) =>
       set(({ extra }) => ({ extra: [...extra, line], entry: null, othersOpen: false, naming: false }))
     }
 
-    const record = async (line: PaymentLine) => {
-      if (payable.onPrepaidLine) await payable.onPrepaidLine(line)
-      else set(({ extra }) => ({ extra: [...extra, line] }))
+    async function record(line: PaymentLine) {
+      if (!payable.onPrepaidLine) return set(({ extra }) => ({ extra: [...extra, line] }))
+      try {
+        await payable.onPrepaidLine(line)
+      } catch (error) {
+        throw new Error(t('pos.close_check_failed', { reason: messageOf(error) }))
+      }
     }
 
     const collect: Record<ExtraMedia, () => Promise<unknown>> = {
@@ -269,3 +273,5 @@ export const createPayment = (payable: Payable) =>
       },
     }
   })
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -101,13 +101,11 @@ function Receipt() {
   const [receipt] = usePosField('paidReceipt')
   const customer = usePosScreenStore((screen) => screen.orderMeta.customer)
   const courtesyEnabled = usePosScreenStore((screen) => screen.courtesyOn)
-  const change = usePosScreenStore((screen) => screen.cdCash?.change ?? 0)
   if (!receipt) return null
   return (
     <ReceiptActionsDialog
       key={receipt.id}
       receipt={receipt}
-      change={change}
       customer={customer}
       courtesyEnabled={courtesyEnabled}
       onQr={showQr}

@@ -6,20 +6,18 @@ import { api } from '../shell/api'
 
 /**
  * A payment that can't be undone, such as a charged card, goes to the order at once: whoever opens the order again, or
- * after a restart, doesn't take it a second time.
+ * after a restart, doesn't take it a second time. Rejects when it couldn't be written: then it isn't paid yet, and the
+ * cashier has to know.
  */
 export const addPrepaidLine = (line: PaymentLine): Promise<void> =>
   // Between the reads of the order, or an older answer would drop the line.
   inTurn(async () => {
-    const prepaidLines = [...usePosScreenStore.getState().prepaidLines, line]
-    usePosScreenStore.setState({ prepaidLines })
     const { orderId } = useCartStore.getState()
-    if (orderId) await storePrepaidLines(orderId, prepaidLines)
+    const prepaidLines = [...usePosScreenStore.getState().prepaidLines, line]
+    if (orderId) {
+      const store = () => api.updateOrder(orderId, { prepaid_lines: JSON.stringify(prepaidLines) })
+      // The second call waits for a main process that is just starting again.
+      await store().catch(store)
+    }
+    if (useCartStore.getState().orderId === orderId) usePosScreenStore.setState({ prepaidLines })
   })
-
-export function storePrepaidLines(orderId: string, lines: readonly PaymentLine[]) {
-  const store = () => api.updateOrder(orderId, { prepaid_lines: JSON.stringify(lines) })
-  return store()
-    .catch(store)
-    .catch((error) => console.error('[pos] payments not saved on the order:', error))
-}

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
+import { swallowSecondTap } from '../payment/second-tap'
 import type { Customer, PaidReceipt } from '../register/screen'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
@@ -14,8 +15,6 @@ import { createReceiptActions, type ReceiptActions, type ReceiptView } from './r
 
 interface ReceiptActionsDialogProps {
   receipt: PaidReceipt
-  /** What goes back to the customer: the drawer is open now. */
-  change: number
   courtesyEnabled: boolean
   customer: Customer | null
   onQr: (qr: string, url: string) => void
@@ -45,7 +44,7 @@ const VIEWS: {
 /** After a sale: how the customer gets the receipt. Only "Done" ends it. */
 export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
   const { t } = useTranslation()
-  const { receipt, change, customer, onQr, onDone } = props
+  const { receipt, customer, onQr, onDone } = props
   const [store] = useState(() => createReceiptActions({ id: receipt.id, customer, onQr }))
   const actions = useStore(store)
   useEffect(() => store.getState().open(), [store])
@@ -70,18 +69,26 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
       }
       footer={
         <div className="text-center">
-          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={onDone}>
+          <Button
+            size="lg"
+            variant="success"
+            className="h-16 w-full text-xl font-semibold"
+            onClick={(tap) => {
+              swallowSecondTap(tap)
+              onDone()
+            }}
+          >
             {t('pos.receipt_finish_new_sale')}
           </Button>
           <p className="mt-2 text-xs text-muted-foreground">{t('pos.receipt_history_hint')}</p>
         </div>
       }
     >
-      {change > 0 && (
+      {receipt.change > 0 && (
         <p className="mb-4 flex items-center justify-between gap-4 rounded-xl bg-success-soft px-5 py-3 text-success-ink">
           <span className="text-lg font-medium">{t('pos.change')}</span>
           <span className="text-6xl leading-none font-bold tracking-tight tabular-nums">
-            {formatMoney(change)}
+            {formatMoney(receipt.change)}
           </span>
         </p>
       )}
@@ -125,11 +132,9 @@ function Paper({ printing, printed, printFault, print }: ReceiptActions) {
   const { t } = useTranslation()
   const state = printing
     ? t('pos.print.printing')
-    : printed
-      ? t('pos.print.printed')
-      : printFault
-        ? t('pos.print.failed', { err: printFault })
-        : t('pos.print.ready')
+    : printFault
+      ? t('pos.print.failed', { err: printFault })
+      : t(printed ? 'pos.print.printed' : 'pos.print.ready')
   return (
     <div className="flex min-h-14 items-center gap-3 rounded-xl bg-muted px-4 py-2">
       {printing && <Spinner className="size-5" />}

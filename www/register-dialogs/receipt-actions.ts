@@ -51,9 +51,13 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
 
     function show(view: ReceiptView | null) {
       set({ view })
+      if (!showsQr(view)) stopLoading()
+      else if (!get().link && !get().linkLoading) void loadLink(++wanted)
+    }
+
+    function stopLoading() {
       wanted++
-      if (showsQr(view) && !get().link) void loadLink(wanted)
-      else set({ linkLoading: false })
+      set({ linkLoading: false })
     }
 
     /** The back office's link works everywhere, so a fresh receipt gets a few seconds to arrive there. */
@@ -136,9 +140,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
           show(wish.showQr ? (wish.print ? 'both' : 'qr') : wish.email ? 'email' : 'paper')
         } else if (begun) show(get().view)
         begun = true
-        return () => {
-          wanted++
-        }
+        return stopLoading
       },
       choose(view) {
         show(view)

@@ -2,6 +2,7 @@ import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { closeTicket } from '../payment/close-ticket'
+import { leftToPay } from '../payment/left-to-pay'
 import type { Payable, PayableBill } from '../payment/payable'
 import { currentBill, type RegisterBill } from '../register/bill'
 import { type CartLine, useCartStore } from '../register/cart'
@@ -16,13 +17,13 @@ const screen = usePosScreenStore
 
 const billOf = lastAnswer(
   (
-    { amountDue, mealCap }: RegisterBill,
+    { bill, mealCap }: RegisterBill,
     lines: CartLine[],
     prepaid: PaymentLine[],
     roundingStep: number,
     busy: boolean,
   ): PayableBill => ({
-    total: amountDue,
+    total: leftToPay(bill, roundingStep),
     mealCap,
     prepaid,
     roundingStep,

@@ -24,11 +24,11 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
   const { t } = useTranslation()
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
-  const axes = axesOf(variants, base)
-  const value = axes?.values.find((one) => one.value === chosen)
-  const kicker = (value ? axes?.second : axes?.first) || t('pos.variant_label')
+  const { first, second, values } = axesOf(variants, base)
+  const value = values?.find((one) => one.value === chosen)
+  const kicker = (value ? second : first) || t('pos.variant_label')
   const detail = value
-    ? [axes?.first, value.value].filter(Boolean).join(' : ')
+    ? [first, value.value].filter(Boolean).join(' : ')
     : `${t('pos.variant_base_price')} ${formatMoney(base)}`
 
   return (
@@ -47,15 +47,22 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
       }
     >
       <div className="grid grid-cols-2 gap-3">
-        {axes && !value
-          ? axes.values.map(({ value, from }) => (
-              <Tile key={value} name={value} price={from} onClick={() => choose(value)} />
+        {values && !value
+          ? values.map(({ value, from }) => (
+              <Tile
+                key={value}
+                name={value}
+                price={from}
+                soldOut={from === null}
+                onClick={() => choose(value)}
+              />
             ))
           : (value?.variants ?? variants).map((variant) => (
               <Tile
                 key={variant.id}
                 name={(value && variant.axis2_value) || variant.name}
-                price={isOutOfStock(variant) ? null : variantPrice(variant, base)}
+                price={variantPrice(variant, base)}
+                soldOut={isOutOfStock(variant)}
                 left={fewLeft(variant)}
                 onClick={() => onPick(variant)}
               />
@@ -67,25 +74,26 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
 
 interface TileProps {
   name: string
-  /** Null: sold out. */
   price: number | null
+  soldOut: boolean
   left?: number | null
   onClick: () => void
 }
 
-function Tile({ name, price, left, onClick }: TileProps) {
+function Tile({ name, price, soldOut, left, onClick }: TileProps) {
   const { t } = useTranslation()
   return (
     <Button
       size="lg"
       variant="outline"
-      disabled={price === null}
+      disabled={soldOut}
       onClick={onClick}
       className="h-auto min-h-20 flex-col items-start justify-between gap-1.5 whitespace-normal p-4 text-left text-base"
     >
       <span className="w-full break-words font-semibold">{name}</span>
       <span className="flex w-full items-center justify-between gap-2 text-sm tabular-nums text-muted-foreground">
-        {price === null ? t('pos.sold_out') : formatMoney(price)}
+        {price !== null && formatMoney(price)}
+        {soldOut && t('pos.sold_out')}
         {left && <Badge>{t('pos.variant_stock_left', { n: left })}</Badge>}
       </span>
     </Button>

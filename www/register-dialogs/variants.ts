@@ -12,23 +12,23 @@ export interface AxisValue {
 export interface VariantAxes {
   first: string
   second: string
-  values: AxisValue[]
+  /** Variants with two properties are chosen in two steps; null for a single list. */
+  values: AxisValue[] | null
 }
 
-/** Variants with two properties are chosen in two steps; null for a single list. */
-export function axesOf(variants: readonly Variant[], basePrice: number): VariantAxes | null {
-  if (!variants.some(({ axis1_value, axis2_value }) => axis1_value && axis2_value)) return null
-  const values = [...new Set(variants.map(({ axis1_value }) => axis1_value))].filter(
-    (value) => value !== null,
-  )
+export function axesOf(variants: readonly Variant[], basePrice: number): VariantAxes {
+  const inTwoSteps = variants.some(({ axis1_value, axis2_value }) => axis1_value && axis2_value)
+  const values = new Set(variants.flatMap(({ axis1_value }) => axis1_value || []))
   return {
     first: variants.find(({ axis1_name }) => axis1_name)?.axis1_name ?? '',
     second: variants.find(({ axis2_name }) => axis2_name)?.axis2_name ?? '',
-    values: values.filter(Boolean).map((value) => {
-      const own = variants.filter(({ axis1_value }) => axis1_value === value)
-      const prices = own.filter((one) => !isOutOfStock(one)).map((one) => variantPrice(one, basePrice))
-      return { value, variants: own, from: prices.length ? Math.min(...prices) : null }
-    }),
+    values: inTwoSteps
+      ? [...values].map((value) => {
+          const own = variants.filter(({ axis1_value }) => axis1_value === value)
+          const prices = own.filter((one) => !isOutOfStock(one)).map((one) => variantPrice(one, basePrice))
+          return { value, variants: own, from: prices.length ? Math.min(...prices) : null }
+        })
+      : null,
   }
 }
 

@@ -34,6 +34,8 @@ export interface PaidReceipt {
   total: number
   /** Cash was taken. */
   cash: boolean
+  /** What goes back to the customer. */
+  change: number
   /** The fiscal printer printed it. */
   rtPrinted: boolean
 }

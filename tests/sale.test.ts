@@ -1,0 +1,148 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { openTillScreen } from './screen'
+import { startTill, type TillProcess } from './till'
+
+vi.setConfig({ testTimeout: 60_000 })
+
+let till: TillProcess
+let screen: Awaited<ReturnType<typeof openTillScreen>>
+
+const MODULES = { kitchen: true, suite_service: false, tables: false, takeaway: false }
+
+beforeAll(async () => {
+  till = await startTill()
+  const settings = { onboarding_completed: '1', 'pos.idle_enabled': '0', cash_rounding: '0.05' }
+  for (const setting of Object.entries(settings)) await till.call('db:settings:set', ...setting)
+  const flags = Object.entries(MODULES).map(([name, enabled]) => ({ key: `module.${name}`, enabled }))
+  await till.call('flags:set-bulk', flags)
+  const { id: category_id } = await till.call('db:categories:create', { name: 'Bar' })
+  for (const [name, price] of Object.entries({ Coffee: 1.51, Pizza: 9.3 }))
+    await till.call('db:products:create', { name, price, category_id, vat_rate: 10 })
+})
+afterAll(() => till.kill())
+
+/** The cashier before an empty register. */
+beforeEach(async () => {
+  for (const { id } of await till.call('db:orders:list', { active: true }))
+    await till.call('db:orders:delete', id)
+  const staff = { id: 'ada', name: 'Ada', role: 'manager' }
+  const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
+  screen = await openTillScreen(till, { route: '/pos', stored: { 'zoltpos-auth': JSON.stringify(login) } })
+  screen.page.setDefaultTimeout(10_000)
+  return async () => {
+    await screen.close()
+    expect(screen.faults).toEqual([])
+  }
+})
+
+const button = (name: string | RegExp) => screen.page.getByRole('button', { name }).first()
+const tap = (name: string | RegExp) => button(name).click()
+const see = (text: string) => screen.page.getByText(text).first().waitFor()
+
+/** The newest receipt: its number, what it charged, and who paid how much of it. */
+async function lastReceipt() {
+  const [receipt] = await till.call('db:receipts:list')
+  const { receipt_number, total, amount_cash, amount_card, amount_change } = receipt!
+  return { receipt_number, total, amount_cash, amount_card, amount_change }
+}
+
+async function lastOrder() {
+  const [receipt] = await till.call('db:receipts:history', { limit: 1 })
+  const { table_name, order_status } = receipt!
+  return { table_name, order_status }
+}
+
+test('two coffees and a pizza for a twenty: the change is right, and the receipt is written', async () => {
+  await tap(/^Coffee/)
+  await tap(/^Coffee/)
+  await tap(/^Pizza/)
+  await tap(/^Pay/)
+  await tap('Cash')
+  await screen.page.keyboard.type('2000')
+  await see('€7.70')
+  await screen.page.keyboard.press('Enter')
+  await see('PAYMENT COMPLETED')
+  await see('€7.70')
+  await tap('Finish · New sale')
+  await see('0 items')
+  expect(await lastReceipt()).toEqual({
+    receipt_number: 1,
+    total: 12.3,
+    amount_cash: 20,
+    amount_card: 0,
+    amount_change: 7.7,
+  })
+})
+
+test('a card pays its part once, also when the page is loaded anew before the cash', async () => {
+  const { page } = screen
+  await tap(/^Pizza/)
+  await tap(/^Pay/)
+  await see('Total to pay')
+  await page.keyboard.type('500')
+  // The second tap doesn't say that the card was accepted.
+  await button('Take €5.00 by card (partial)').dblclick()
+  await tap('Payment accepted')
+  await see('Left to pay')
+
+  await page.reload()
+  await see('1 items')
+  await tap(/^Pay/)
+  await see('Already paid')
+  await tap('Cash')
+  await tap('Take €4.30 in cash')
+  await see('PAYMENT COMPLETED')
+  expect(await lastReceipt()).toMatchObject({
+    total: 9.3,
+    amount_cash: 4.3,
+    amount_card: 5,
+    amount_change: 0,
+  })
+})
+
+test('a table eats, sends a coffee back and pays the rest', async () => {
+  await tap(/^Coffee/)
+  await tap(/^Coffee/)
+  await tap(/^Pizza/)
+  const [order] = await till.call('db:orders:list', { active: true })
+  const { id: room_id } = await till.call('db:rooms:create', { name: 'Garden' })
+  const { id: table_id } = await till.call('db:tables:create', { name: 'T4', room_id })
+  await till.call('db:orders:update', order!.id, { type: 'dine-in', table_id })
+  await tap('Send to kitchen')
+  await screen.page.locator('[data-item-status]', { hasText: 'Sent' }).first().waitFor()
+  await tap('-')
+  await tap('Client')
+  await see('2 items')
+  await tap(/^Pay/)
+  await tap('Take €10.81 by card')
+  await tap('Payment accepted')
+  await see('PAYMENT COMPLETED')
+
+  expect(await lastReceipt()).toMatchObject({ total: 10.81, amount_card: 10.81 })
+  expect(await lastOrder()).toEqual({ table_name: 'T4', order_status: 'closed' })
+  const { items } = await till.call('db:orders:get', order!.id)
+  expect(items.map(({ qty, product_name, status }) => `${qty} ${product_name} ${status}`)).toEqual([
+    '1 Coffee sent',
+    '1 Pizza sent',
+  ])
+})
+
+test('a till that dies before it can say that the receipt is written does not charge again', async () => {
+  const { page } = screen
+  const before = await lastReceipt()
+  await tap(/^Pizza/)
+  await tap(/^Pay/)
+  await tap('Cash')
+  await tap('+10')
+  await page.route('**/invoke', async (route) => {
+    if (!route.request().postData()?.includes('"db:receipts:create"')) return route.continue()
+    await route.fetch()
+    await till.kill()
+    till = await startTill(till.dataDir, { ZOLT_BRIDGE_PORT: new URL(till.base).port })
+    await route.abort()
+  })
+  await tap('Take €9.30 in cash')
+  await see('Do not charge it a second time')
+  expect(await lastReceipt()).toMatchObject({ receipt_number: before.receipt_number + 1, total: 9.3 })
+  await expect.poll(lastOrder).toMatchObject({ order_status: 'closed' })
+})
