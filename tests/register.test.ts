@@ -50,6 +50,21 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   expect(faults).toEqual([])
 })
 
+test('what a reload catches before it is written is in the order after it', async () => {
+  const { page, lines, tap } = await openCounter('/pos')
+  await page.getByText('2 items').waitFor()
+  await page.route('**/invoke', (route) =>
+    route.request().postData()?.includes('order-items:update') ? route.abort() : route.continue(),
+  )
+  await tap('Soup')
+  await page.getByText('3 items').waitFor()
+  expect(await lines()).toEqual(['2 Soup pending'])
+  await page.unroute('**/invoke')
+  await page.reload()
+  await page.getByText('3 items').waitFor()
+  expect(await lines()).toEqual(['3 Soup pending'])
+})
+
 test('a page that sends an order to its payment opens it once', async () => {
   const { page, tap } = await openCounter('/pos?pay=1')
   const payment = page.getByRole('dialog', { name: 'Payment' })

@@ -21,6 +21,14 @@ test('each change of the lines recomputes the order and raises its version by on
   expect(told.at(-1)?.state?.payload).toMatchObject({ order_id: id, items: [], deleted_ids: [line.id] })
 })
 
+test('a line that is sent again, because its answer got lost, is one line', () => {
+  const { orders, id } = openOrder()
+  const line = { ...pizza, id: 'a', order_id: id }
+  const first = orders['db:order-items:add'](line)
+  expect(orders['db:order-items:add']({ ...line, qty: 2 })).toEqual(first)
+  expect(orders['db:order-items:list'](id).map(({ qty }) => qty)).toEqual([1])
+})
+
 test('an order that was given up while the guests still chose comes back with its first line', () => {
   const { orders, id, version, row } = openOrder()
   const status = () => row('SELECT status, closed_at FROM orders')

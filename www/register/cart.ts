@@ -35,7 +35,10 @@ export interface CartLine extends LineFields {
   variant_name?: string | null
   combo_id?: string | null
   gift_card_code?: string | null
-  /** The line as the order has it. Where they differ, the register still has to write. */
+  /**
+   * The line as the order has it. Where they differ, the register still has to write. Without `db_id` nobody has said
+   * yet whether the order has it.
+   */
   stored?: LineFields
 }
 
@@ -143,11 +146,12 @@ export const useCartStore = create<Cart>((set, get) => {
     setGuests: (guests) => set({ guests }),
     loadItems: (rows) =>
       set(({ items }) => {
-        const known = new Map(items.map((line) => [line.db_id, line]))
+        const known = new Map(items.map((line) => [rowId(line), line]))
+        const read = new Set(rows.map(({ id }) => id))
         return {
           items: [
             ...rows.map((row) => withOwnChanges(lineOf(row), known.get(row.id))),
-            ...items.filter((line) => !line.db_id),
+            ...items.filter((line) => !line.db_id && !read.has(line.id)),
           ],
         }
       }),
@@ -187,6 +191,9 @@ export const useCartStore = create<Cart>((set, get) => {
     itemCount: () => countCartItems(get().items),
   }
 })
+
+/** A new line keeps its id in the order. */
+export const rowId = (line: Pick<CartLine, 'id' | 'db_id'>) => line.db_id ?? line.id
 
 const lineOfNew = (line: NewCartLine): CartLine => ({
   ...line,
@@ -232,7 +239,7 @@ export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFiel
   return changed.length ? Object.fromEntries(changed.map((field) => [field, now[field]])) : null
 }
 
-const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
+export const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
   items.filter((line) => !line.db_id || unwrittenFields(line)).map((line) => ({ ...line, order_id: orderId }))
 
 /** A unit that was added while the order was read comes on top of what the order says now. */

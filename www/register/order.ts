@@ -130,6 +130,8 @@ export async function openPayment(): Promise<void> {
   if (opening || screen.getState().showPayment) return
   opening = true
   try {
+    // What was rung up without an order gets one.
+    if (!cart().orderId && cart().items.length) await persistAllNewItems()
     if (cart().orderId) {
       const shown = currentBill().amountDue
       if (!(await reloadCart('apertura incasso'))) return

@@ -9,12 +9,15 @@ import { CataloguePanel } from './catalogue-panel/catalogue-panel'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
 import { OwnDialogs } from './own-dialogs'
+import { keepLinesOverReload } from './page-reload'
 import { register } from './register'
 import { usePosScreenStore } from './screen'
 
 const RetailLayout = lazy(() =>
   import('./retail/retail-layout').then((module) => ({ default: module.RetailLayout })),
 )
+
+keepLinesOverReload()
 
 /** The page on which a sale is rung up. */
 export default function PosScreen() {

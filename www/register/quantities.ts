@@ -12,7 +12,7 @@ import { logCart } from './adding'
 import { type CartLine, fieldsOf, lineNow, useCartStore, variantStockDelta } from './cart'
 import { tell } from './message'
 import { sale, staff } from './sale'
-import { inTurn, saveSoon } from './saving'
+import { inTurn, removeFromOrder, saveSoon } from './saving'
 import { usePosScreenStore } from './screen'
 
 let last: Promise<unknown> = Promise.resolve()
@@ -51,13 +51,14 @@ async function takeOff(shown: CartLine, by: number) {
     const now = lineNow(line)
     if (!now) return
     const left = Math.max(0, now.qty - removed)
-    if (now.db_id && left === 0) await api.removeOrderItem(now.db_id, staff()?.id)
+    if (left === 0) await removeFromOrder(now)
     else if (now.db_id) {
       await api.updateOrderItem(now.db_id, { qty: left, staff_id: staff()?.id })
       useCartStore
         .getState()
         .markPersisted(now.id, now.db_id, { ...(now.stored ?? fieldsOf(now)), qty: left })
-    } else if (left === 0) {
+    }
+    if (left === 0 && !now.db_id) {
       const amount = r2(now.qty * now.unit_price)
       logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
     }

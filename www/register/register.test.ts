@@ -76,6 +76,25 @@ describe('ringing up', () => {
     expect(shop.stored(order)).toEqual([])
   })
 
+  test('a line whose answer got lost is neither doubled nor left behind', async () => {
+    const order = shop.openTable('t4')
+    const add = shop.orders['db:order-items:add']
+    shell.answers['db:order-items:add'] = (line: Parameters<typeof add>[0]) => {
+      add(line)
+      throw new Error('line dropped')
+    }
+    vi.spyOn(console, 'error').mockImplementation(() => {})
+    await tap('pizza')
+    await tap('beer')
+    await expect(settled()).rejects.toThrow('line dropped')
+    await tap('pizza')
+    shell.answers['db:order-items:add'] = add
+    await register.changeQty(line(1), 0)
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([['2 Pizza 10'], ['2 Pizza 10']])
+    vi.restoreAllMocks()
+  })
+
   test('the waiting quantity is for one article, and waits for its variant', async () => {
     shop = await openRegister({ modules: ['variants'] })
     const order = shop.openTable('t4')

@@ -1,6 +1,14 @@
 import { clampLinePercent } from '@zoltpos/pos-core/bill'
 import { api } from '../shell/api'
-import { type CartLine, fieldsOf, type LineFields, unwrittenFields, useCartStore } from './cart'
+import {
+  type CartLine,
+  fieldsOf,
+  type LineFields,
+  rowId,
+  unwritten,
+  unwrittenFields,
+  useCartStore,
+} from './cart'
 import { openCounterOrder } from './counter-order'
 import { sale, staff } from './sale'
 
@@ -19,20 +27,34 @@ export function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
 /** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
 export const persistAllNewItems = () => inTurn(writeCart)
 
-let soon = false
+const RETRY_MS = 3000
 
-/** Behind a change on screen. What fails is tried again with the next one, and before anything is paid. */
+let soon = false
+let retry: ReturnType<typeof setTimeout> | undefined
+
+/** Behind a change on screen. What fails is tried again after a while, and before anything is paid. */
 export function saveSoon() {
   if (soon) return
   soon = true
   inTurn(() => {
     soon = false
     return writeCart()
-  }).catch((error) => console.error('[pos] save failed:', error))
+  })
+    .catch((error) => console.error('[pos] save failed:', error))
+    .finally(() => {
+      clearTimeout(retry)
+      if (hasUnwritten()) retry = setTimeout(saveSoon, RETRY_MS)
+    })
+}
+
+function hasUnwritten() {
+  const cart = useCartStore.getState()
+  return cart.left.length > 0 || unwritten(cart).length > 0
 }
 
 export async function writeCart(): Promise<number> {
   await writeLeftLines()
+  if (!useCartStore.getState().orderId) await startCounterOrder()
   const { orderId, items } = useCartStore.getState()
   if (!orderId) return 0
   const unsaved = items.filter((line) => !line.db_id)
@@ -42,6 +64,13 @@ export async function writeCart(): Promise<number> {
   }
   if (faults.length) throw faults[0]
   return unsaved.length
+}
+
+/** Goods that were rung up while no order could be had. */
+async function startCounterOrder() {
+  const { items } = useCartStore.getState()
+  const id = items.length && (await openCounterOrder())
+  if (id && !useCartStore.getState().orderId) useCartStore.getState().startOrder(id)
 }
 
 /** The table that is paid now doesn't wait for the one before: what fails is tried again later. */
@@ -74,18 +103,23 @@ async function writeLine(orderId: string, id: string) {
 
 /** False when the order has no such line afterwards. */
 async function addLine(order_id: string, line: CartLine): Promise<boolean> {
+  const { markPersisted, patchItems } = useCartStore.getState()
+  // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
+  const sent = line.stored ?? { ...fieldsOf(line), discount_type: null, discount_value: null }
+  patchItems([{ id: line.id, stored: sent }])
   const { id: dbId, vat_rate } = await api.addOrderItem({
+    id: line.id,
     order_id,
     product_id: line.product_id,
-    product_name: line.product_name,
-    qty: line.qty,
-    unit_price: line.unit_price,
-    vat_rate: line.vat_rate,
-    notes: line.notes,
-    course: line.course ?? undefined,
+    product_name: sent.product_name,
+    qty: sent.qty,
+    unit_price: sent.unit_price,
+    vat_rate: sent.vat_rate,
+    notes: sent.notes,
+    course: sent.course ?? undefined,
     variant_id: line.variant_id ?? null,
     variant_name: line.variant_name ?? null,
-    parent_item_id: line.parent_item_id ?? null,
+    parent_item_id: sent.parent_item_id ?? null,
     combo_id: line.combo_id ?? null,
     gift_card_code: line.gift_card_code ?? null,
   })
@@ -96,16 +130,15 @@ async function addLine(order_id: string, line: CartLine): Promise<boolean> {
     await api.removeOrderItem(dbId, staff()?.id)
     return false
   }
-  const { markPersisted, patchItems } = useCartStore.getState()
-  const rate = vat_rate ?? line.vat_rate
-  markPersisted(line.id, dbId, {
-    ...fieldsOf(line),
-    vat_rate: rate,
-    discount_type: null,
-    discount_value: null,
-  })
-  if (rate !== line.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
+  const rate = vat_rate ?? sent.vat_rate
+  markPersisted(line.id, dbId, { ...sent, vat_rate: rate })
+  if (rate !== sent.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
   return true
+}
+
+/** Takes a line off the order, also when nobody has said yet whether the order has it. */
+export async function removeFromOrder(line: CartLine) {
+  if (line.db_id || line.stored) await api.removeOrderItem(rowId(line), staff()?.id)
 }
 
 function patchOf(line: CartLine, changes: Partial<LineFields>) {

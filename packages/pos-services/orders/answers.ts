@@ -96,6 +96,8 @@ export interface KitchenLine extends OrderLine {
 }
 
 export interface NewLine {
+  /** Whoever may have to ask twice names the line: the second time it is there already. */
+  id?: string
   order_id: string
   product_id?: string | null
   product_name: string

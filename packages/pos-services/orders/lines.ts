@@ -20,7 +20,9 @@ import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
 const DEFAULT_VAT_RATE = 10
 
 export function addOrderItem(till: Till, line: NewLine): { id: string; vat_rate: number } {
-  const id = randomUUID()
+  const present = line.id && lineById(till.db, line.id)
+  if (present) return { id: present.id, vat_rate: present.vat_rate }
+  const id = line.id ?? randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
   till.db.write((tx) => {
     reviveEmptyOrder(tx, line.order_id, 'open')
