@@ -1,8 +1,8 @@
 import { addLine } from '../register/adding'
-import { type CartLine, lineNow, useCartStore } from '../register/cart'
+import { type CartLine, lineNow, rowId, useCartStore } from '../register/cart'
 import { courseOf, isUnsent } from '../register/courses'
-import { isAvoirLine, sale, staff } from '../register/sale'
-import { inTurn, persistAllNewItems, saveSoon } from '../register/saving'
+import { isAvoirLine, sale } from '../register/sale'
+import { inTurn, persistAllNewItems, removeFromOrder, saveSoon } from '../register/saving'
 import { api } from '../shell/api'
 import { requireSupervisor } from '../state/supervisor'
 import type { LineDiscount } from './line-notes'
@@ -29,33 +29,29 @@ export function editLine(opened: CartLine) {
 
   function add(name: string, unit_price: number, qty: number) {
     const line = lineNow(opened) ?? opened
-    const added: (typeof additions)[number] = {
-      id: cart().appendItem({
-        product_name: `+ ${name}`,
-        qty,
-        unit_price,
-        vat_rate: line.vat_rate,
-        course: courseOf(line),
-        parent_item_id: line.db_id ?? null,
-      }),
-    }
-    additions.push(added)
-    sale.lastLocalEdit = Date.now()
+    const id = cart().appendItem({
+      product_name: `+ ${name}`,
+      qty,
+      unit_price,
+      vat_rate: line.vat_rate,
+      course: courseOf(line),
+      parent_item_id: rowId(line),
+    })
     // A reload gives the line another id, but not another row.
-    persistAllNewItems()
-      .then(() => {
-        added.db_id = lineNow(added)?.db_id
-      })
-      .catch(logged)
+    additions.push({ id, db_id: id })
+    sale.lastLocalEdit = Date.now()
+    saveSoon()
   }
 
   async function cancel() {
     for (const added of additions.splice(0)) {
-      const line = lineNow(added)
-      if (line) cart().removeItem(line.id)
-      // One that is being written just now is taken back by whoever writes it.
-      const dbId = line?.db_id ?? added.db_id
-      if (dbId) await inTurn(() => api.removeOrderItem(dbId, staff()?.id)).catch(logged)
+      // In its turn: a reload that was asked for before would bring the line back.
+      await inTurn(async () => {
+        const line = lineNow(added)
+        if (!line) return
+        await removeFromOrder(line)
+        cart().removeItem(line.id)
+      }).catch(logged)
     }
   }
 
