@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { Log } from '@zoltpos/till/log'
+import { clearAfter } from './memory'
 import type { CallContext, Registry } from './registry'
 
 const UNDEFINED_ARG = '__zolt_undefined__'
@@ -68,7 +69,9 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
 
   async function handleCall(request: IncomingMessage, reply: ServerResponse) {
     const answer = (status: number, body: object) => {
-      reply.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(body))
+      const text = JSON.stringify(body)
+      const { length } = text
+      reply.writeHead(status, { 'Content-Type': 'application/json' }).end(text, () => clearAfter(length))
     }
     let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown }
     try {
