@@ -59,8 +59,11 @@ export async function startTill(
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''
-  child.stdout.on('data', (text) => {
-    output += text
+  const listening = new Promise<void>((done) => {
+    child.stdout.on('data', (text) => {
+      output += text
+      if (output.includes('[bridge]')) done()
+    })
   })
   child.stderr.on('data', (text) => {
     output += text
@@ -70,7 +73,7 @@ export async function startTill(
   const bridge = createBridge({ base, token })
   const call: TillProcess['call'] = (name, ...args) => bridge.invoke(name, args) as never
   await Promise.race([
-    call('app:version'),
+    listening.then(() => call('app:version')),
     ended.then(() => {
       throw new Error(`the till ended while starting:\n${output}`)
     }),

@@ -12,7 +12,7 @@ export const mainProcess: BuildOptions = {
   format: 'esm',
   sourcemap: true,
   logLevel: 'warning',
-  external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit'],
+  external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'systeminformation'],
   // Keys that sign price catalogues, as JSON: they belong to the build, not to a setting that somebody could change.
   define: { 'process.env.ZOLTPOS_CATALOG_KEYS': JSON.stringify(process.env.ZOLTPOS_CATALOG_KEYS ?? '') },
   banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },

@@ -31,7 +31,6 @@ export interface Registry {
 export type InvokeAnswer = { ok: true; result: unknown } | { ok: false; error: string; noHandler?: true }
 
 const HANDLER_WAIT_MS = 30_000
-const LOOK_MS = 50
 
 export function createRegistry(log: Log): Registry {
   const handlers = new Map<string, Handler>()
@@ -40,16 +39,28 @@ export function createRegistry(log: Log): Registry {
   let caller: CallContext | null = null
 
   // The interface may call before the start sequence has come to its channel.
+  const waiting = new Map<string, Set<() => void>>()
   async function waitForHandler(channel: string) {
-    const deadline = Date.now() + HANDLER_WAIT_MS
-    while (!handlers.has(channel) && Date.now() < deadline) {
-      await new Promise((done) => setTimeout(done, LOOK_MS))
-    }
+    const waiters = waiting.get(channel) ?? new Set()
+    waiting.set(channel, waiters)
+    await new Promise<void>((done) => {
+      const arrived = () => {
+        clearTimeout(timer)
+        waiters.delete(arrived)
+        done()
+      }
+      const timer = setTimeout(arrived, HANDLER_WAIT_MS)
+      waiters.add(arrived)
+    })
     return handlers.get(channel)
   }
 
   const registry: Registry = {
-    handle: (channel, handler) => void handlers.set(channel, wraps.get(channel)?.(handler) ?? handler),
+    handle(channel, handler) {
+      handlers.set(channel, wraps.get(channel)?.(handler) ?? handler)
+      for (const arrived of waiting.get(channel) ?? []) arrived()
+      waiting.delete(channel)
+    },
     wrap: (channel, around) => void wraps.set(channel, around),
     register(channels) {
       for (const [channel, handler] of Object.entries(channels)) registry.handle(channel, handler)

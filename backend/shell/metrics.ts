@@ -1,4 +1,3 @@
-import { processes } from 'systeminformation'
 import type { Browser } from './browser'
 import type { ProcessMetric } from './host'
 
@@ -13,6 +12,8 @@ export async function browserMetrics(browsers: Browser[]): Promise<ProcessMetric
     ),
   )
   const types = new Map([[process.pid, 'main'], ...own.flat().map(({ id, type }) => [id, type] as const)])
+  // Half as much code as the till itself, for a question that is rarely asked.
+  const { processes } = await import('systeminformation')
   const { list } = await processes()
   return list
     .filter(({ pid }) => types.has(pid))

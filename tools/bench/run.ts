@@ -5,7 +5,7 @@ import { build } from 'esbuild'
 import { startTill, type TillProcess } from '../../tests/till'
 import { buildMain, buildScreens, mainProcess } from '../build'
 import { loginScriptKb } from './login-script'
-import { median } from './measure'
+import { median, peakMb } from './measure'
 import { makeShop, openShop } from './shop'
 import { framesAfterTap } from './tap'
 
@@ -41,10 +41,13 @@ const report = (what: string, till: number, bare: number, atMost: number, unit =
 console.log(`${''.padEnd(42)} ${'the till'.padStart(11)} ${'bare'.padStart(11)}`)
 
 let till: TillProcess | undefined
-const startMs = await median(7, async () => {
-  await till?.kill()
-  till = await startTill(dir)
-})
+const startMs = await median(
+  7,
+  async () => {
+    till = await startTill(dir)
+  },
+  () => till?.kill(),
+)
 report('start until the first channel answers', startMs, await median(7, () => firstLine(bare('open'))), 2)
 
 const open = till!
@@ -98,9 +101,7 @@ report('listing 20,000 products', listMs, await median(15, () => ask('products')
 // The bare minimum is the frame that follows the tap.
 report('an article in the cart after the tap', await framesAfterTap(open), 1, 1, 'fr')
 
-// After all this work, and with what a till keeps in memory for it.
-const { current } = await open.call('perf:metrics')
-limit('memory of the main process', current.totalKb / 1024, 250, 'MB')
+limit('most memory that the main process took', await peakMb(open), 250, 'MB')
 limit('script of the login page, compressed', await loginScriptKb(open), 300, 'KB')
 
 process.exit(0)
