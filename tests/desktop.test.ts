@@ -2,6 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { createBridge } from '../www/shell/bridge'
 import { freePort, newDataDir } from './till'
 
 interface Bridge {
@@ -67,6 +68,13 @@ test('the window belongs to one till: it remembers, comes back after a crash, an
   const second = await startDesktop(dataDir)
   expect(await ended(second.till)).toBe(0)
   expect(next.till.exitCode).toBeNull()
+
+  // Who watches over the till starts it anew.
+  const gone = ended(next.till)
+  await createBridge(next.messages[0] as Bridge)
+    .invoke('app:relaunch', [])
+    .catch(() => {})
+  expect([await gone, next.messages.at(-1)]).toEqual([0, { relaunch: true }])
 })
 
 test('the window stays with the till when a page leads elsewhere', async () => {
