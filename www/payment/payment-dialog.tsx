@@ -60,6 +60,8 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
           ;(target as HTMLElement).blur()
           return true
         }
+        // Whoever types an amount is done with the button that was pressed last.
+        if (target instanceof HTMLButtonElement) target.blur()
         if (key === 'Escape' && !blocked) return
         if (!blocked) pressKey(key, timeStamp)
         return true

@@ -15,7 +15,7 @@ export function PaymentPad({ children, ...view }: PaymentView & { children: Reac
   const { started, fullyCovered, due, rest, rounding } = amounts
   return (
     <section className="flex min-w-0 flex-1 flex-col gap-4">
-      <header className="flex items-end justify-between gap-4">
+      <header className="flex justify-between gap-4">
         <div>
           <p className="text-base font-medium text-muted-foreground">
             {t(started ? 'pos.pay_remaining' : 'pos.total_to_pay')}
@@ -29,10 +29,10 @@ export function PaymentPad({ children, ...view }: PaymentView & { children: Reac
             {formatMoney(fullyCovered ? 0 : due)}
           </p>
         </div>
-        <div className="flex flex-col items-end gap-2">
+        <div className="flex flex-col items-end justify-between gap-2">
           {children}
           {rounding !== 0 && (
-            <p className="text-sm text-muted-foreground tabular-nums">
+            <p className="mt-auto text-sm text-muted-foreground tabular-nums">
               {formatMoney(rest)} {t('pos.rounding_label')} {rounding > 0 && '+'}
               {formatMoney(rounding)}
             </p>
@@ -91,11 +91,11 @@ function Given({ method, typed, amount, change, partial, left, blocked }: GivenP
 const Box = (props: { label: string; className?: string; children: ReactNode }) => (
   <p
     className={mergeClassNames(
-      'flex min-w-0 flex-col justify-center rounded-xl bg-muted px-4 leading-none font-semibold tabular-nums',
+      'flex min-w-0 flex-col justify-between rounded-xl bg-muted px-4 py-3 leading-none font-semibold tabular-nums',
       props.className,
     )}
   >
-    <span className="mb-1.5 text-sm leading-tight font-medium opacity-80">{props.label}</span>
+    <span className="text-sm leading-tight font-medium opacity-80">{props.label}</span>
     {props.children}
   </p>
 )

@@ -15,7 +15,7 @@ export function PaymentSide(props: SideProps) {
   const { t } = useTranslation()
   const { payable, payment, amounts } = props
   return (
-    <aside className="flex w-80 shrink-0 flex-col gap-4 overflow-y-auto max-md:w-full 2xl:w-96">
+    <aside className="-m-1 flex w-82 shrink-0 flex-col gap-4 overflow-y-auto p-1 max-md:w-auto 2xl:w-98">
       {!amounts.fullyCovered && <Methods {...props} />}
       <PaidList {...props} />
       {payable.lotteryOn && (
