@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { context } from 'esbuild'
 import { createServer } from 'vite'
 import { mainProcess } from './build'
@@ -12,18 +13,29 @@ const screens = await createServer({
 await screens.listen()
 
 let till: ChildProcess | null = null
-const restart = () => {
-  till?.kill()
-  till = spawn('npx', ['tsx', 'tools/start.ts', ...process.argv.slice(2)], {
+/** A new till could not start beside the old one: it would only bring that one's window to the front. */
+async function restart() {
+  if (till?.exitCode === null) {
+    till.kill()
+    await once(till, 'exit')
+  }
+  till = spawn(process.execPath, ['--import', 'tsx', 'tools/start.ts', ...process.argv.slice(2)], {
     stdio: 'inherit',
     env: { ...process.env, ZOLT_DEV: '1', ZOLT_DEV_PORT: PORT, ZOLT_DEV_URL: 'http://127.0.0.1:5173' },
   })
 }
+let restarting = Promise.resolve()
 
 const watcher = await context({
   ...mainProcess,
   plugins: [
-    { name: 'restart', setup: (build) => build.onEnd(({ errors }) => void (errors.length || restart())) },
+    {
+      name: 'restart',
+      setup: (build) =>
+        build.onEnd(({ errors }) => {
+          if (errors.length === 0) restarting = restarting.then(restart)
+        }),
+    },
   ],
 })
 await watcher.watch()
