@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { memoryLog } from '@zoltpos/till/log'
 import { beforeEach, expect, test } from 'vitest'
-import { type TabletHost, tabletHost, withNativePrinters } from './tablet'
+import { createClockGuard } from '../device/clock-guard'
+import { type TabletHost, tabletChannels, tabletHost, withNativePrinters } from './tablet'
 
 let host: TabletHost
 let sent: unknown[][]
@@ -68,4 +69,21 @@ test("the tablet's own printers stand before those of the network", async () => 
     ok: true,
     printers: [{ ip: '127.0.0.1', port: 9101, name: 'Built in' }, { ip: '10.0.0.9' }],
   })
+})
+
+test('the page reaches the back office through the till, and nobody else', async () => {
+  const channels = tabletChannels({
+    host,
+    clock: createClockGuard({ env: { TZ: 'Europe/Paris' }, serverDate: async () => null }),
+    apiHost: 'api.zoltpos.example',
+    belgianModuleOn: async () => false,
+  })
+  for (const url of [
+    'http://api.zoltpos.example/x',
+    'https://evil.example/x',
+    'https://api.zoltpos.example@evil.example/',
+  ])
+    await expect(channels['zuvo:api-fetch']({ url })).rejects.toThrow('host_not_allowed')
+  // Only the Belgian module minds the time zone.
+  expect(await channels['zuvo:clock-status']()).toEqual({ fdmOn: false, problem: null })
 })

@@ -125,7 +125,6 @@ function assemble(start: Start, db: Store): Running {
       clock,
       log,
       run,
-      kiosk,
       url: customerUrl,
       allows: (url) => isAppUrl(url, customerUrl),
     }),

@@ -25,13 +25,12 @@ interface Options {
   run: Run
   url: string
   allows(url: string): boolean
-  kiosk: boolean
 }
 
 const SWITCH_SETTLES_MS = 2500
 
 export function createCustomerDisplay(options: Options): CustomerDisplay {
-  const { host, events, settings, clock, log, run, url, allows, kiosk } = options
+  const { host, events, settings, clock, log, run, url, allows } = options
   let window: HostWindow | null = null
   let opening = false
   let triedToExtend = false
@@ -52,7 +51,8 @@ export function createCustomerDisplay(options: Options): CustomerDisplay {
         title: 'ZoltPOS · Client',
         profile: 'customer',
         bounds: target.bounds,
-        fullScreen: kiosk,
+        // Also where the till itself stands in a window: guests see neither frame nor buttons.
+        fullScreen: true,
         allows,
       })
       window = opened
@@ -74,7 +74,10 @@ export function createCustomerDisplay(options: Options): CustomerDisplay {
     async ensureExtended() {
       if (host.platform !== 'win32' || triedToExtend || settings.get('pos.auto_extend_display') === '0')
         return
-      const usable = pickCustomerDisplay(await host.displays()) ? 2 : 1
+      const displays = await host.displays()
+      // Before the till's window is open nobody knows the screens.
+      if (displays.length === 0) return
+      const usable = pickCustomerDisplay(displays) ? 2 : 1
       const monitors = await countPhysicalMonitors(run, host.platform)
       if (!looksMirrored(monitors, usable) || triedToExtend) return
       triedToExtend = true

@@ -1,7 +1,10 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
 import { memoryLog } from '@zoltpos/till/log'
+import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import type { Display, Host, WindowOptions } from '../shell/host'
 import { isAllowedPopupUrl, isAppUrl } from './addresses'
+import { createCustomerDisplay } from './customer-display'
 import { countPhysicalMonitors, pickCustomerDisplay } from './displays'
 import { openRemoteCaisse } from './remote-till'
 
@@ -65,4 +68,36 @@ test('a remote till opens only after consent, and stays at its own address', asy
     true,
     false,
   ])
+})
+
+test('a screen that Windows mirrors is extended once, and gets the customer display', async () => {
+  let displays = [display(1, 0, true)]
+  const opened: WindowOptions[] = []
+  const ran: string[] = []
+  const till = testTill(openTestStore())
+  const customerDisplay = createCustomerDisplay({
+    ...till,
+    host: {
+      platform: 'win32',
+      displays: async () => displays,
+      async openWindow(options: WindowOptions) {
+        opened.push(options)
+        return { isOpen: () => true, onClosed: () => {} }
+      },
+    } as unknown as Host,
+    run: async (program) => {
+      ran.push(program.split('\\').at(-1)!)
+      if (!program.endsWith('DisplaySwitch.exe')) return '2'
+      displays = [...displays, display(2, 1280)]
+      return ''
+    },
+    url: 'http://till/',
+    allows: () => true,
+  })
+  await customerDisplay.ensureExtended()
+  await till.clock.advance(2500)
+  expect(opened.map(({ bounds }) => bounds?.x)).toEqual([1280])
+  displays = [display(1, 0, true)]
+  await customerDisplay.ensureExtended()
+  expect(ran).toEqual(['powershell', 'DisplaySwitch.exe'])
 })
