@@ -4,13 +4,14 @@ import { formatMoney } from '../format/money'
 import { Button, type ButtonProps } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { isOnButton } from '../ui/keys'
+import { useSingleTaps } from '../ui/second-tap'
 import type { CardCharge } from './payment'
 import type { PaymentView } from './payment-dialog'
-import { swallowSecondTap } from './second-tap'
 
 /** The card pays on a terminal that the till doesn't hear: the cashier says whether it was accepted. */
 export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentView & { card: CardCharge }) {
   const { t } = useTranslation()
+  useSingleTaps()
   const { kind, cents, fault } = card
   const { cashPart, cardType } = payment
   const busy = bill.busy || payment.busy
@@ -54,14 +55,10 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
   )
 }
 
-const Answer = ({ onClick, ...button }: ButtonProps & { onClick: () => void }) => (
+const Answer = (button: ButtonProps) => (
   <Button
     {...button}
     size="lg"
     className="h-20 whitespace-normal text-balance text-xl leading-tight font-semibold"
-    onClick={(tap) => {
-      swallowSecondTap(tap)
-      onClick()
-    }}
   />
 )

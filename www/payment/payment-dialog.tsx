@@ -9,6 +9,7 @@ import type { Translate } from '../shell/i18n/translator'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { isOnButton, isTyping } from '../ui/keys'
+import { swallowSecondTap, useSingleTaps } from '../ui/second-tap'
 import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
 import { CardQuestion } from './card-question'
 import { CartLines } from './cart-lines'
@@ -18,7 +19,6 @@ import type { Payable, PayableBill } from './payable'
 import { createPayment, type Payment } from './payment'
 import { PaymentPad } from './payment-pad'
 import { PaymentSide } from './payment-side'
-import { swallowSecondTap } from './second-tap'
 
 /** What the parts of the dialog draw. */
 export interface PaymentView {
@@ -31,6 +31,7 @@ export interface PaymentView {
 /** Takes the customer's money, in any mix of media, and hands the complete payment to the payable. */
 export function PaymentDialog({ payable }: { payable: Payable }) {
   const { t } = useTranslation()
+  useSingleTaps()
   const [store] = useState(() => createPayment(payable))
   const [pressKey] = useState(() => paymentKeys(store.getState))
   const payment = useStore(store)
@@ -119,8 +120,8 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
         variant="success"
         className="h-16 w-[min(30rem,60vw)] whitespace-normal px-4 text-balance text-xl leading-tight font-semibold"
         disabled={blocked || !amounts.canValidate}
-        onClick={(tap) => {
-          swallowSecondTap(tap)
+        onClick={() => {
+          swallowSecondTap()
           payment.validate()
         }}
       >

@@ -10,6 +10,7 @@ import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
 import { TextArea, TextField } from '../ui/field'
+import { useSingleTaps } from '../ui/second-tap'
 import { Segmented } from '../ui/segmented'
 import { DialogTitle } from './dialog-title'
 import { editLine, hasUnits } from './edit-line'
@@ -26,6 +27,7 @@ interface ItemModifierDialogProps {
 /** Course, kitchen notes, add-ons and discount of one line. */
 export function ItemModifierDialog({ line, quickChips, additionsCatalog, onClose }: ItemModifierDialogProps) {
   const { t } = useTranslation()
+  useSingleTaps()
   const [edit] = useState(() => editLine(line))
   const [notes, setNotes] = useState(line.notes ?? '')
   const [course, setCourse] = useState(courseOf(line))

@@ -5,9 +5,11 @@ import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { FlagIcon } from '../ui/flag-icon'
 import { ListRow } from '../ui/list-row'
+import { useSingleTaps } from '../ui/second-tap'
 
 export function LanguagePicker({ onClose }: { onClose: () => void }) {
   const { t, i18n } = useTranslation()
+  useSingleTaps()
   const choose = (code: string) => {
     void i18n.changeLanguage(code)
     onClose()

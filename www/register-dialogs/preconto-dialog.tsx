@@ -8,6 +8,7 @@ import type { CartLine } from '../register/cart'
 import { type Answer, api } from '../shell/api'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
+import { useSingleTaps } from '../ui/second-tap'
 import { Spinner } from '../ui/spinner'
 import { DialogTitle } from './dialog-title'
 
@@ -23,6 +24,7 @@ interface PrecontoDialogProps {
 /** What the table owes, before anybody pays; the guests can take it along on their phone. */
 export function PrecontoDialog({ orderId, items, total, tableName, onQr, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
+  useSingleTaps()
   const { link, loading } = usePrecontoLink(orderId, onQr)
   const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, { vat }) => sum + vat, 0))
   // The lines stand at their full price, so this is all that came off.

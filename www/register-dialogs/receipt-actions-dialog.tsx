@@ -3,12 +3,12 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
-import { swallowSecondTap } from '../payment/second-tap'
 import type { Customer, PaidReceipt } from '../register/screen'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
 import { TextField } from '../ui/field'
+import { useSingleTaps } from '../ui/second-tap'
 import { Spinner } from '../ui/spinner'
 import { PrivacyNotice } from './privacy-notice'
 import { createReceiptActions, type ReceiptActions, type ReceiptView } from './receipt-actions'
@@ -44,6 +44,7 @@ const VIEWS: {
 /** After a sale: how the customer gets the receipt. Only "Done" ends it. */
 export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
   const { t } = useTranslation()
+  useSingleTaps()
   const { receipt, customer, onQr, onDone } = props
   const [store] = useState(() => createReceiptActions({ id: receipt.id, customer, onQr }))
   const actions = useStore(store)
@@ -69,15 +70,7 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
       }
       footer={
         <div className="text-center">
-          <Button
-            size="lg"
-            variant="success"
-            className="h-16 w-full text-xl font-semibold"
-            onClick={(tap) => {
-              swallowSecondTap(tap)
-              onDone()
-            }}
-          >
+          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={onDone}>
             {t('pos.receipt_finish_new_sale')}
           </Button>
           <p className="mt-2 text-xs text-muted-foreground">{t('pos.receipt_history_hint')}</p>

@@ -8,6 +8,7 @@ import type { Product, Variant } from '../register/screen'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
+import { swallowSecondTap, useSingleTaps } from '../ui/second-tap'
 import { DialogTitle } from './dialog-title'
 import { axesOf, fewLeft } from './variants'
 
@@ -22,6 +23,7 @@ interface VariantPickerProps {
 /** Which variant of an article is sold. */
 export function VariantPicker({ product, variants, priceList, onClose, onPick }: VariantPickerProps) {
   const { t } = useTranslation()
+  useSingleTaps()
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
   const { first, second, values } = axesOf(variants, base)
@@ -54,7 +56,10 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
                 name={value}
                 price={from}
                 soldOut={from === null}
-                onClick={() => choose(value)}
+                onClick={() => {
+                  swallowSecondTap()
+                  choose(value)
+                }}
               />
             ))
           : (value?.variants ?? variants).map((variant) => (

@@ -8,6 +8,7 @@ import type { Product } from '../register/screen'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { NumpadKey } from '../ui/numpad'
+import { useSingleTaps } from '../ui/second-tap'
 import { DialogTitle } from './dialog-title'
 import { eraseWeight, readScale, typeWeight } from './weighing'
 
@@ -21,6 +22,7 @@ interface WeighingDialogProps {
 /** How much of an article is sold, typed or read from the scale. */
 export function WeighingDialog({ product, priceList, onClose, onConfirm }: WeighingDialogProps) {
   const { t } = useTranslation()
+  useSingleTaps()
   const [thousandths, setWeight] = useState(0)
   const [reading, setReading] = useState(false)
   const price = grossPriceFor(product, priceList)
