@@ -80,8 +80,7 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   await tap(/^Pay/)
   await see('Total to pay')
   await page.keyboard.type('500')
-  // The second tap doesn't say that the card was accepted.
-  await button('Take €5.00 by card (partial)').dblclick()
+  await tap('Take €5.00 by card (partial)')
   await tap('Payment accepted')
   await see('Left to pay')
 
@@ -90,13 +89,17 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   await tap(/^Pay/)
   await see('Already paid')
   await tap('Cash')
-  await tap('Take €4.30 in cash')
+  await page.keyboard.type('100')
+  // The second tap doesn't take the rest as well.
+  await button('Take €1.00 in cash (partial)').dblclick()
+  await page.keyboard.type('1000')
+  await page.keyboard.press('Enter')
   await see('PAYMENT COMPLETED')
   expect(await lastReceipt()).toMatchObject({
     total: 9.3,
-    amount_cash: 4.3,
+    amount_cash: 11,
     amount_card: 5,
-    amount_change: 0,
+    amount_change: 6.7,
   })
 })
 
