@@ -2,7 +2,7 @@ import { addLine } from '../register/adding'
 import { type CartLine, lineNow, rowId, useCartStore } from '../register/cart'
 import { courseOf, isUnsent } from '../register/courses'
 import { isAvoirLine, sale } from '../register/sale'
-import { inTurn, persistAllNewItems, removeFromOrder, saveSoon } from '../register/saving'
+import { inTurn, persistAllNewItems, saveSoon } from '../register/saving'
 import { api } from '../shell/api'
 import { requireSupervisor } from '../state/supervisor'
 import type { LineDiscount } from './line-notes'
@@ -43,16 +43,12 @@ export function editLine(opened: CartLine) {
     saveSoon()
   }
 
-  async function cancel() {
+  function cancel() {
     for (const added of additions.splice(0)) {
-      // In its turn: a reload that was asked for before would bring the line back.
-      await inTurn(async () => {
-        const line = lineNow(added)
-        if (!line) return
-        await removeFromOrder(line)
-        cart().removeItem(line.id)
-      }).catch(logged)
+      const line = lineNow(added)
+      if (line) cart().takeOff(line.id)
     }
+    saveSoon()
   }
 
   /** False: the discount wasn't allowed, and nothing has changed. */

@@ -36,15 +36,15 @@ export interface CartLine extends LineFields {
   combo_id?: string | null
   gift_card_code?: string | null
   /**
-   * The line as the order has it. Where they differ, the register still has to write. Without `db_id` nobody has said
-   * yet whether the order has it.
+   * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
+   * nobody has said yet whether the order has the line at all.
    */
-  stored?: LineFields
+  stored?: Partial<LineFields>
 }
 
 export type NewCartLine = Omit<CartLine, 'id' | 'stored'>
 
-/** A line whose order the register left before it was written. */
+/** A line that isn't in the cart any more, and has yet to be written. Without a quantity it leaves its order too. */
 export interface LeftLine extends CartLine {
   /** Null: it was rung up before there was an order. */
   order_id: string | null
@@ -99,6 +99,8 @@ interface Cart extends CartState {
   /** The line is written: under this id, and as `stored` where it has changed since. */
   markPersisted(id: string, dbId: string, stored?: LineFields): void
   removeItem(id: string): void
+  /** Drops it here and from its order. */
+  takeOff(id: string): void
   forgetLeft(id: string): void
   /** The sale is over. What wasn't written belongs to nobody. */
   clearOrder(): void
@@ -138,19 +140,28 @@ export const useCartStore = create<Cart>((set, get) => {
         orderId,
         tableId,
         tableName,
-        ...(orderId !== cart.orderId && { items: [], left: [...cart.left, ...unwritten(cart)] }),
+        ...(orderId !== cart.orderId && takeUp(orderId, [], [...cart.left, ...unwritten(cart)])),
       })),
-    startOrder: (orderId) => set({ orderId, tableId: null, tableName: null }),
+    startOrder: (orderId) =>
+      set(({ items, left }) => ({
+        orderId,
+        tableId: null,
+        tableName: null,
+        ...takeUp(orderId, items, left),
+      })),
     setOrderType: (orderType) => set({ orderType }),
     setPriceList: (priceList) => set({ priceList }),
     setGuests: (guests) => set({ guests }),
     loadItems: (rows) =>
-      set(({ items }) => {
+      set(({ items, left }) => {
         const known = new Map(items.map((line) => [rowId(line), line]))
         const read = new Set(rows.map(({ id }) => id))
+        const leaving = new Set(left.map(rowId))
         return {
           items: [
-            ...rows.map((row) => withOwnChanges(lineOf(row), known.get(row.id))),
+            ...rows
+              .filter(({ id }) => !leaving.has(id))
+              .map((row) => withOwnChanges(lineOf(row), known.get(row.id))),
             ...items.filter((line) => !line.db_id && !read.has(line.id)),
           ],
         }
@@ -182,6 +193,17 @@ export const useCartStore = create<Cart>((set, get) => {
     markPersisted: (id, db_id, stored) =>
       change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? fieldsOf(line) })),
     removeItem: remove,
+    takeOff: (id) =>
+      set(({ items, left, orderId }) => {
+        const gone = items.filter((line) => line.id === id && mayBeStored(line))
+        return {
+          items: items.filter((line) => line.id !== id),
+          left: [
+            ...left.map((line) => (line.id === id ? { ...line, qty: 0 } : line)),
+            ...gone.map((line) => ({ ...line, qty: 0, order_id: orderId })),
+          ],
+        }
+      }),
     forgetLeft: (id) => set(({ left }) => ({ left: left.filter((line) => line.id !== id) })),
     clearOrder: () => set(EMPTY_CART_STATE),
     leaveOrder: () => set((cart) => ({ ...EMPTY_CART_STATE, left: [...cart.left, ...unwritten(cart)] })),
@@ -191,6 +213,9 @@ export const useCartStore = create<Cart>((set, get) => {
     itemCount: () => countCartItems(get().items),
   }
 })
+
+/** Nobody has said that the order lacks it. */
+export const mayBeStored = (line: CartLine) => Boolean(line.db_id || line.stored)
 
 /** A new line keeps its id in the order. */
 export const rowId = (line: Pick<CartLine, 'id' | 'db_id'>) => line.db_id ?? line.id
@@ -234,7 +259,7 @@ export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFiel
   if (!stored) return null
   const now = fieldsOf(line)
   const changed = (Object.keys(now) as (keyof LineFields)[]).filter(
-    (field) => (now[field] ?? null) !== (stored[field] ?? null),
+    (field) => !(field in stored) || (now[field] ?? null) !== (stored[field] ?? null),
   )
   return changed.length ? Object.fromEntries(changed.map((field) => [field, now[field]])) : null
 }
@@ -242,12 +267,18 @@ export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFiel
 export const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
   items.filter((line) => !line.db_id || unwrittenFields(line)).map((line) => ({ ...line, order_id: orderId }))
 
+/** Whoever comes back to an order finds what it still lacks. */
+function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart, 'items' | 'left'> {
+  const own = left.filter((line) => line.order_id === orderId && line.qty > 0)
+  return { items: [...items, ...own], left: left.filter((line) => !own.includes(line)) }
+}
+
 /** A unit that was added while the order was read comes on top of what the order says now. */
 function withOwnChanges(fresh: CartLine, known: CartLine | undefined): CartLine {
   const own = known && unwrittenFields(known)
   if (!own) return fresh
-  const added = known.qty - (known.stored?.qty ?? known.qty)
-  return { ...fresh, ...own, qty: fresh.qty + added }
+  const { qty, stored } = known
+  return { ...fresh, ...own, qty: stored?.qty === undefined ? qty : fresh.qty + qty - stored.qty }
 }
 
 /** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */
@@ -282,11 +313,9 @@ export function variantStockDelta(line: CartLine, newQty: number): number {
   return Math.abs(delta) < 1e-9 ? 0 : delta
 }
 
-/** The line as it is now, also when a reload gave it another id since. */
+/** The line as it is now, also when a reload gave it another id since, or when it was left before it was written. */
 export const lineNow = (line: Pick<CartLine, 'id' | 'db_id'>): CartLine | undefined => {
-  const { items } = useCartStore.getState()
-  return (
-    items.find((present) => present.id === line.id) ??
-    items.find((present) => present.db_id && present.db_id === line.db_id)
-  )
+  const { items, left } = useCartStore.getState()
+  const lines = [...items, ...left.filter(({ qty }) => qty > 0)]
+  return lines.find(({ id }) => id === line.id) ?? lines.find((present) => rowId(present) === rowId(line))
 }

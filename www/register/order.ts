@@ -56,7 +56,8 @@ export async function openOrder(again = true): Promise<void> {
 }
 
 /** Its receipt is written, or it was cancelled: nobody may pay it a second time. */
-const hasEnded = ({ status }: Order) => !['open', 'in-progress', 'ready'].includes(status)
+export const hasEnded = ({ status }: Pick<Order, 'status'>) =>
+  !['open', 'in-progress', 'ready'].includes(status)
 
 function priceListOf({ type, price_list }: Order): number {
   if (price_list) return price_list

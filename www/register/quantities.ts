@@ -9,10 +9,11 @@ import { translator } from '../shell/i18n/translator'
 import { requireSupervisor } from '../state/supervisor'
 import { requireVoidReason } from '../state/void-reasons'
 import { logCart } from './adding'
-import { type CartLine, fieldsOf, lineNow, useCartStore, variantStockDelta } from './cart'
+import { type CartLine, lineNow, mayBeStored, rowId, useCartStore, variantStockDelta } from './cart'
 import { tell } from './message'
+import { hasEnded } from './order'
 import { sale, staff } from './sale'
-import { inTurn, removeFromOrder, saveSoon } from './saving'
+import { inTurn, saveSoon } from './saving'
 import { usePosScreenStore } from './screen'
 
 let last: Promise<unknown> = Promise.resolve()
@@ -24,7 +25,8 @@ let last: Promise<unknown> = Promise.resolve()
 export function changeQty(line: CartLine, newQty: number): Promise<void> {
   const by = newQty - line.qty
   if (by >= 0) return raise(line, by)
-  const step = last.then(() => takeOff(line, -by))
+  const { orderId } = useCartStore.getState()
+  const step = last.then(() => takeOff(line, -by, orderId))
   last = step.catch(() => {})
   return step
 }
@@ -39,39 +41,43 @@ async function raise(shown: CartLine, by: number) {
   saveSoon()
 }
 
-async function takeOff(shown: CartLine, by: number) {
-  const line = lineNow(shown)
+async function takeOff(shown: CartLine, by: number, orderId: string | null) {
+  const wasLeft = useCartStore.getState().orderId !== orderId
+  const line = lineNow(shown) ?? (wasLeft && shown)
   if (!line || isRefused(line, line.qty - by)) return
   sale.lastLocalEdit = Date.now()
   const removed = Math.min(by, line.qty)
-  if (!(await mayTakeOff(line, removed))) return
+  if (!(await mayTakeOff(line, removed, orderId))) return
 
-  // Not while the line is being written: it may have an order line by the next moment.
+  // Whoever takes a unit off may be at the next table before that was allowed, or back again.
+  if (takeOffHere(line, removed)) return
   await inTurn(async () => {
-    const now = lineNow(line)
-    if (!now) return
-    const left = Math.max(0, now.qty - removed)
-    if (left === 0) await removeFromOrder(now)
-    else if (now.db_id) {
-      await api.updateOrderItem(now.db_id, { qty: left, staff_id: staff()?.id })
-      useCartStore
-        .getState()
-        .markPersisted(now.id, now.db_id, { ...(now.stored ?? fieldsOf(now)), qty: left })
-    }
-    if (left === 0 && !now.db_id) {
-      const amount = r2(now.qty * now.unit_price)
-      logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
-    }
-    moveVariantStock(now, left)
-    // A unit may have been added while the order was written.
-    const { id, db_id, status, qty, ...goods } = lineNow(now) ?? now
-    const { updateItemQty, appendItem } = useCartStore.getState()
-    if (left === 0 && qty > removed) {
-      updateItemQty(id, 0)
-      appendItem({ ...goods, qty: qty - removed })
-    } else updateItemQty(id, qty - removed)
+    if (!takeOffHere(line, removed)) await takeOffElsewhere(orderId, line, removed)
   })
+}
+
+/** False when the cart doesn't have the line. */
+function takeOffHere(line: CartLine, removed: number): boolean {
+  const now = lineNow(line)
+  if (!now) return false
+  const left = Math.max(0, now.qty - removed)
+  if (!left && !mayBeStored(now)) {
+    const amount = r2(now.qty * now.unit_price)
+    logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
+  }
+  moveVariantStock(now, left)
+  if (left) useCartStore.getState().updateItemQty(now.id, left)
+  else useCartStore.getState().takeOff(now.id)
   saveSoon()
+  return true
+}
+
+async function takeOffElsewhere(orderId: string | null, line: CartLine, removed: number) {
+  const order = orderId ? await api.getOrderById(orderId) : null
+  if (!order?.id || hasEnded(order)) return
+  const row = order.items.find(({ id }) => id === rowId(line))
+  if (row && row.qty > removed) await api.updateOrderItem(row.id, { qty: row.qty - removed })
+  else if (row) await api.removeOrderItem(row.id, staff()?.id)
 }
 
 function isRefused(line: CartLine, newQty: number): boolean {
@@ -93,7 +99,7 @@ const voucherTitles = () => [
 ]
 
 /** Asks whoever has to agree, and tells who has to know. */
-async function mayTakeOff(line: CartLine, qty: number): Promise<boolean> {
+async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): Promise<boolean> {
   const credit = isCreditLine(line)
   if (!credit && !(await requireSupervisor('item_void'))) return false
   const amount = r2(qty * line.unit_price)
@@ -118,7 +124,6 @@ async function mayTakeOff(line: CartLine, qty: number): Promise<boolean> {
       created_at: isoStamp(Date.now()),
     })
     .catch(ignore)
-  const { orderId } = useCartStore.getState()
   if (orderId && line.unit_price > 0) {
     await api
       .recordOrderCorrection({

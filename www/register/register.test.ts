@@ -303,6 +303,18 @@ describe('quantities', () => {
     expect([shop.cart(), shop.stored(order)]).toEqual([['1 Beer 4'], ['1 Beer 4']])
   })
 
+  test('a unit comes off its own table, also when the cashier is at the next one by then', async () => {
+    const order = await rungUp('beer', 3)
+    const answer = shop.slow('db:order-corrections:add')
+    const removal = register.changeQty(line(), 2)
+    const five = shop.openTable('t5')
+    await tap('beer')
+    answer()
+    await removal
+    await settled()
+    expect([shop.stored(order), shop.stored(five)]).toEqual([['2 Beer 4'], ['1 Beer 4']])
+  })
+
   test('taking off tells the back office and the removal log', async () => {
     const order = await rungUp('beer', 3)
     await register.changeQty(line(), 2)

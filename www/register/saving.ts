@@ -4,6 +4,7 @@ import {
   type CartLine,
   fieldsOf,
   type LineFields,
+  lineNow,
   rowId,
   unwritten,
   unwrittenFields,
@@ -53,12 +54,11 @@ function hasUnwritten() {
 }
 
 export async function writeCart(): Promise<number> {
-  await writeLeftLines()
+  const faults = await writeLeftLines()
   if (!useCartStore.getState().orderId) await startCounterOrder()
   const { orderId, items } = useCartStore.getState()
   if (!orderId) return 0
   const unsaved = items.filter((line) => !line.db_id)
-  const faults: unknown[] = []
   for (const { id } of items) {
     await writeLine(orderId, id).catch((error) => faults.push(error))
   }
@@ -73,39 +73,46 @@ async function startCounterOrder() {
   if (id && !useCartStore.getState().orderId) useCartStore.getState().startOrder(id)
 }
 
-/** The table that is paid now doesn't wait for the one before: what fails is tried again later. */
-async function writeLeftLines() {
-  for (const { id, order_id } of useCartStore.getState().left) {
+/**
+ * Answers what went wrong with the open order. The table that is paid now doesn't wait for the one before: what fails
+ * there is tried again later.
+ */
+async function writeLeftLines(): Promise<unknown[]> {
+  const faults: unknown[] = []
+  for (const line of useCartStore.getState().left) {
+    const { id, order_id, qty } = line
     try {
-      await writeLine(order_id ?? (await openCounterOrder()), id)
-      if (find(id)?.db_id) useCartStore.getState().forgetLeft(id)
+      if (qty > 0) await writeLine(order_id ?? (await openCounterOrder()), id)
+      else await api.removeOrderItem(rowId(line), staff()?.id)
+      const now = lineNow(line)
+      if (qty <= 0 || (now?.db_id && !unwrittenFields(now))) useCartStore.getState().forgetLeft(id)
     } catch (error) {
-      console.error('[pos] line of an earlier order not saved yet:', error)
+      if (order_id === useCartStore.getState().orderId) faults.push(error)
+      else console.error('[pos] line of an earlier order not saved yet:', error)
     }
   }
-}
-
-/** In the cart, or among the lines that were left behind while they were being written. */
-function find(id: string): CartLine | undefined {
-  const { items, left } = useCartStore.getState()
-  return items.find((line) => line.id === id) ?? left.find((line) => line.id === id)
+  return faults
 }
 
 async function writeLine(orderId: string, id: string) {
-  const line = find(id)
+  const line = lineNow({ id })
   if (line && !line.db_id && !(await addLine(orderId, line))) return
-  const now = find(id)
+  const now = lineNow({ id })
   const changes = now && unwrittenFields(now)
   if (!now?.db_id || !changes) return
+  const { markPersisted, patchItems } = useCartStore.getState()
+  // Until somebody answers, nobody knows what the order says there.
+  const known = Object.entries(now.stored ?? {}).filter(([field]) => !(field in changes))
+  patchItems([{ id, stored: Object.fromEntries(known) }])
   await api.updateOrderItem(now.db_id, patchOf(now, changes))
-  useCartStore.getState().markPersisted(id, now.db_id, fieldsOf(now))
+  markPersisted(id, now.db_id, fieldsOf(now))
 }
 
 /** False when the order has no such line afterwards. */
 async function addLine(order_id: string, line: CartLine): Promise<boolean> {
   const { markPersisted, patchItems } = useCartStore.getState()
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
-  const sent = line.stored ?? { ...fieldsOf(line), discount_type: null, discount_value: null }
+  const sent = { ...fieldsOf(line), discount_type: null, discount_value: null, ...line.stored }
   patchItems([{ id: line.id, stored: sent }])
   const { id: dbId, vat_rate } = await api.addOrderItem({
     id: line.id,
@@ -125,7 +132,7 @@ async function addLine(order_id: string, line: CartLine): Promise<boolean> {
   })
   if (!dbId) return false
   for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
-  if (!find(line.id)) {
+  if (!lineNow(line)) {
     // Taken off again while it was being written.
     await api.removeOrderItem(dbId, staff()?.id)
     return false
@@ -134,11 +141,6 @@ async function addLine(order_id: string, line: CartLine): Promise<boolean> {
   markPersisted(line.id, dbId, { ...sent, vat_rate: rate })
   if (rate !== sent.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
   return true
-}
-
-/** Takes a line off the order, also when nobody has said yet whether the order has it. */
-export async function removeFromOrder(line: CartLine) {
-  if (line.db_id || line.stored) await api.removeOrderItem(rowId(line), staff()?.id)
 }
 
 function patchOf(line: CartLine, changes: Partial<LineFields>) {
