@@ -9,7 +9,7 @@ import type { CardCharge } from './payment'
 import type { PaymentView } from './payment-dialog'
 
 /** The card pays on a terminal that the till doesn't hear: the cashier says whether it was accepted. */
-export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentView & { card: CardCharge }) {
+export function CardQuestion({ bill, payment, amounts, card }: PaymentView & { card: CardCharge }) {
   const { t } = useTranslation()
   useSingleTaps()
   const { kind, cents, fault } = card
@@ -19,7 +19,7 @@ export function CardQuestion({ payable, bill, payment, amounts, card }: PaymentV
   const details = [
     kind === 'meal' && t('pos.media.meal_voucher'),
     kind === 'part' && t('pos.pay_now.part_left', { amount: formatMoney(left) }),
-    kind !== 'meal' && payable.askCardType && t(`pos.media.${cardType}`),
+    kind !== 'meal' && bill.askCardType && t(`pos.media.${cardType}`),
     kind === 'final' && cashPart > 0 && `${t('pos.cash_part')}: ${formatMoney(cashPart)}`,
   ].filter(Boolean)
   return (

@@ -12,6 +12,10 @@ export interface PayableBill {
   roundingStep: number
   /** The ticket is being closed. */
   busy: boolean
+  /** Debit or credit. */
+  askCardType?: boolean
+  /** Italy's lottery of receipts. */
+  lotteryOn?: boolean
   items: readonly { id: string; name: string; qty: number; total: number }[]
 }
 
@@ -36,9 +40,6 @@ export interface Payable {
   /** Read at every step, for vouchers and other tills change it meanwhile. The same object until it changes. */
   bill(): PayableBill
   watch(changed: () => void): () => void
-  askCardType?: boolean
-  /** Italy's lottery of receipts. */
-  lotteryOn?: boolean
   /** Another system took the money already: this names it. */
   presetMediaLabel?: string
   /** By default where a part can be recorded at once. */

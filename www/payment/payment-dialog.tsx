@@ -84,7 +84,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
             </Button>
           )}
         </PaymentPad>
-        {(!amounts.fullyCovered || amounts.started || payable.lotteryOn) && (
+        {(!amounts.fullyCovered || amounts.started || bill.lotteryOn) && (
           <PaymentSide {...view} blocked={blocked} />
         )}
       </div>

@@ -103,11 +103,10 @@ const Box = (props: { label: string; className?: string; children: ReactNode }) 
 const KEY = 'h-full short:h-full low:h-full tall:text-3xl'
 const WORD = mergeClassNames(KEY, 'text-base tall:text-xl')
 
-function Keypad({ payable, payment }: PaymentView) {
+function Keypad({ bill, payment }: PaymentView) {
   const { t } = useTranslation()
   const { method, press, erase, clear } = payment
-  const besides =
-    method === 'cash' ? <Notes {...payment} /> : payable.askCardType && <CardType {...payment} />
+  const besides = method === 'cash' ? <Notes {...payment} /> : bill.askCardType && <CardType {...payment} />
   return (
     <div className="grid min-h-0 flex-1 grid-cols-4 gap-2.5 max-md:min-h-80">
       <div

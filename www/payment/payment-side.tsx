@@ -13,12 +13,12 @@ type SideProps = PaymentView & { blocked: boolean }
 /** How the customer pays, and what is paid already. */
 export function PaymentSide(props: SideProps) {
   const { t } = useTranslation()
-  const { payable, payment, amounts } = props
+  const { bill, payment, amounts } = props
   return (
     <aside className="-m-1 flex w-82 shrink-0 flex-col gap-4 overflow-y-auto p-1 max-md:w-auto 2xl:w-98">
       {!amounts.fullyCovered && <Methods {...props} />}
       <PaidList {...props} />
-      {payable.lotteryOn && (
+      {bill.lotteryOn && (
         <Field label={t('pos.lottery_code_label')}>
           {(control) => (
             <TextField

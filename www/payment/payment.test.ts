@@ -137,7 +137,7 @@ describe('card', () => {
 
   test('a charged card is not charged again: not after a refused closing, not after a reload', async () => {
     taken = false
-    open({}, { askCardType: true })
+    open({ askCardType: true })
     now().validate()
     await settled()
     expect(now().card).toEqual({ kind: 'final', cents: 1232 })
@@ -149,7 +149,7 @@ describe('card', () => {
     })
 
     taken = true
-    open({}, { askCardType: true })
+    open({ askCardType: true })
     now().validate()
     await settled()
     // Nobody heard it from a terminal.
@@ -159,7 +159,7 @@ describe('card', () => {
 
   test('what a terminal approved is declared as such, with the card it saw', async () => {
     rememberCardAuth('o1', 1232, Date.now(), { label: 'VISA', media: 'card_credit' })
-    open({}, { askCardType: true })
+    open({ askCardType: true })
     now().validate()
     await settled()
     expect(closed).toMatchObject([{ cardMedia: 'card_credit', cardLabel: 'VISA', cardAutomatic: true }])

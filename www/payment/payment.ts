@@ -160,7 +160,7 @@ export const createPayment = (payable: Payable) =>
       set({ card: null, entry: null })
     }
 
-    const cardMedia = () => (payable.askCardType ? get().cardType : 'card')
+    const cardMedia = () => (payable.bill().askCardType ? get().cardType : 'card')
 
     function closeRecord(): CloseRecord {
       const { extra, lotteryCode } = get()
@@ -168,7 +168,7 @@ export const createPayment = (payable: Payable) =>
       const isMeal = auth?.media === 'meal_voucher'
       return {
         ...amounts().close,
-        cardMedia: isMeal || payable.askCardType ? (auth?.media ?? cardMedia()) : 'card',
+        cardMedia: isMeal || payable.bill().askCardType ? (auth?.media ?? cardMedia()) : 'card',
         cardLabel: auth?.label,
         cardAutomatic: Boolean(auth && !auth.byHand),
         extra,

@@ -22,12 +22,16 @@ const billOf = lastAnswer(
     prepaid: PaymentLine[],
     roundingStep: number,
     busy: boolean,
+    lotteryOn: boolean,
+    askCardType: boolean,
   ): PayableBill => ({
     total: leftToPay(bill, roundingStep),
     mealCap,
     prepaid,
     roundingStep,
     busy,
+    lotteryOn,
+    askCardType,
     items: lines.map((line) => ({
       id: line.id,
       name: line.product_name,
@@ -39,15 +43,17 @@ const billOf = lastAnswer(
 
 /** The order in the register, to be paid. */
 export function registerPayable(): Payable {
-  const { paymentPreset, rtOn } = screen.getState()
+  const { paymentPreset } = screen.getState()
   const unlessClosing = (step: () => unknown) => () => {
     if (!screen.getState().closingTicket) step()
   }
   return {
     orderId: useCartStore.getState().orderId,
     bill() {
-      const { prepaidLines, cashRounding, closingTicket } = screen.getState()
-      return billOf(currentBill(), useCartStore.getState().items, prepaidLines, cashRounding, closingTicket)
+      const { items } = useCartStore.getState()
+      const { prepaidLines, cashRounding, closingTicket, rtOn, askCardType } = screen.getState()
+      const asks = asksCardType({ askCardType })
+      return billOf(currentBill(), items, prepaidLines, cashRounding, closingTicket, rtOn, asks)
     },
     watch(changed) {
       const ends = [useCartStore.subscribe(changed), screen.subscribe(changed)]
@@ -55,8 +61,6 @@ export function registerPayable(): Payable {
         for (const end of ends) end()
       }
     },
-    askCardType: asksCardType(screen.getState()),
-    lotteryOn: rtOn,
     presetMediaLabel: paymentPreset,
 
     onClose: unlessClosing(() => screen.setState({ showPayment: false })),
