@@ -33,7 +33,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
   const { t } = useTranslation()
   useSingleTaps()
   const [store] = useState(() => createPayment(payable))
-  const [pressKey] = useState(() => paymentKeys(store.getState))
+  const [pressKey] = useState(() => paymentKeys(store))
   const payment = useStore(store)
   const bill = useSyncExternalStore(payable.watch, payable.bill)
   const [cartOpen, showCart] = useState(false)

@@ -16,7 +16,8 @@ const bill: PayableBill = { total: 12.32, prepaid: [], roundingStep: 0.05, busy:
 const dialog = () => useDialogStore.getState().dialog
 const settled = () => vi.waitFor(() => expect(now().busy).toBe(false))
 
-let now: ReturnType<typeof createPayment>['getState']
+let store: ReturnType<typeof createPayment>
+let now: (typeof store)['getState']
 let closed: CloseRecord[]
 let due: PayableBill
 /** What the caller answers to a complete payment. */
@@ -38,7 +39,8 @@ function open(changes: Partial<PayableBill> = {}, how: Partial<Payable> = {}) {
     },
     ...how,
   }
-  now = createPayment(payable).getState
+  store = createPayment(payable)
+  now = store.getState
   now().open()
   return () => amountsOf(now(), due, payable.allowPartialCard ?? true)
 }
@@ -101,12 +103,30 @@ describe('cash', () => {
   test('a barcode that is scanned into the payment closes nothing', async () => {
     const amounts = open()
     now().choose('cash')
-    const press = paymentKeys(now)
+    const press = paymentKeys(store)
     for (const [at, key] of [...'5410041001204', 'Enter'].entries()) press(key, 1000 + at * 8)
     expect([amounts().amount, closed]).toEqual([12.3, []])
     for (const [at, key] of ['2', '0', '0', '0', 'Enter'].entries()) press(key, 5000 + at * 150)
     await settled()
     expect(closed).toMatchObject([{ cash: 20 }])
+  })
+
+  test('an Enter that is hit twice takes one payment, and none when it answered a question', async () => {
+    const amounts = open()
+    now().choose('cash')
+    const press = paymentKeys(store)
+    const at = performance.now()
+    for (const [place, key] of ['5', '0', '0', 'Enter', 'Enter'].entries()) press(key, at + place * 70)
+    expect([now().cashPart, closed]).toEqual([5, []])
+    now().pay('other')
+    await vi.waitFor(() => expect(now().naming).toBe(true))
+    now().press('1')
+    now().name('Courier')
+    press('Enter', performance.now() + 150)
+    expect([amounts().due, now().busy]).toEqual([7.3, false])
+    press('Enter', performance.now() + 900)
+    await settled()
+    expect(closed).toHaveLength(1)
   })
 })
 

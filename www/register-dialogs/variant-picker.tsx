@@ -97,8 +97,8 @@ function Tile({ name, price, soldOut, left, onClick }: TileProps) {
     >
       <span className="w-full break-words font-semibold">{name}</span>
       <span className="flex w-full items-center justify-between gap-2 text-sm tabular-nums text-muted-foreground">
-        {price !== null && formatMoney(price)}
-        {soldOut && t('pos.sold_out')}
+        {price !== null && <span>{formatMoney(price)}</span>}
+        {soldOut && <span>{t('pos.sold_out')}</span>}
         {left && <Badge>{t('pos.variant_stock_left', { n: left })}</Badge>}
       </span>
     </Button>
