@@ -1,3 +1,5 @@
+import { createLines } from './lines'
+
 /** JSON has no absent value; this text stands for one. */
 export const UNDEFINED_ARG = '__zolt_undefined__'
 
@@ -32,6 +34,7 @@ export function createBridge({
   pause = sleep,
 }: Options): Bridge {
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>()
+  const onLine = createLines()
   let listening: Promise<void> | null = null
 
   const post = async (channel: string, args: unknown[], kind?: 'send') => {
@@ -75,7 +78,7 @@ export function createBridge({
       const first = listening
       try {
         await first
-        const answer = await post(channel, args)
+        const answer = await onLine(channel, () => post(channel, args))
         if (!answer.ok) throw new CallError(answer.error ?? 'ipc_error')
         return answer.result
       } catch (error) {
