@@ -41,6 +41,8 @@ test('every plural has both halves', () => {
   const ordinary = [
     'supervisor.act.payment_other',
     'pos.apply_to_one',
+    // Its other half has the plain name.
+    'pos.items_count_one',
     'pos.settings.reset_pending_other',
     'delivery.reason_other',
     'delivery.fee_other',

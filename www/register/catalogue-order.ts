@@ -13,6 +13,10 @@ export function chooseSort(sortMode: SortMode) {
   screen.setState({ sortMode, sortMenuOpen: false, dragOrder: null })
 }
 
+/** Shows a category; whoever was searching has found another way. */
+export const chooseCategory = (activeCategory: string) =>
+  screen.setState({ activeCategory, searchOpen: false, search: '' })
+
 /** Closing the search also ends it. */
 export function toggleSearch() {
   const searchOpen = !screen.getState().searchOpen

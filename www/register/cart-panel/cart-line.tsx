@@ -40,7 +40,7 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
       )}
     >
       <div className="flex items-baseline gap-3">
-        <span className="line-clamp-2 min-w-0 flex-1 text-sm font-medium leading-snug">
+        <span className="line-clamp-2 min-w-0 flex-1 wrap-break-word text-sm font-medium leading-snug">
           {line.product_name}
         </span>
         <span className="font-semibold tabular-nums">{formatMoney(net)}</span>

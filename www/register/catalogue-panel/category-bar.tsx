@@ -21,17 +21,17 @@ import { TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
 import { type CatalogueView, catalogueIndex, rootCategories, UNCATEGORIZED } from '../catalogue'
-import { chooseSort, persistCategoryOrder, toggleSearch } from '../catalogue-order'
+import { chooseCategory, chooseSort, persistCategoryOrder, toggleSearch } from '../catalogue-order'
 import { useRegisterFlags } from '../flags'
 import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
 import { CategoryChip, CHIP } from './category-chip'
+import { useFewestLines } from './fewest-lines'
 import { Sortable, SortableGroup } from './sortable'
 
-const setActive = posFieldSetter('activeCategory')
 const setEditing = posFieldSetter('editingCategory')
 
 /** More categories than this would take the place of the articles: they scroll sideways, in two lines. */
-const WRAPPED_AT_MOST = 16
+const WRAPPED_AT_MOST = 12
 
 interface CategoryBarProps {
   view: CatalogueView
@@ -47,6 +47,8 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const many = rootCategories(categories).length > WRAPPED_AT_MOST
   const twoLines = many && !editMode && !isAndroid()
   const oneLine = isAndroid() || twoLines
+  const bar = useRef<HTMLDivElement>(null)
+  useFewestLines(bar)
   const tools = (
     <div className={mergeClassNames('ml-auto flex flex-wrap justify-end gap-1', twoLines && 'w-24 gap-y-2')}>
       {!editMode && <CategoryListButton />}
@@ -61,29 +63,31 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
     </div>
   )
   return (
-    <CategoryScrollBar
-      oneLine={oneLine}
-      className={mergeClassNames(
-        'shrink-0 px-3 py-2',
-        editMode &&
-          'mx-3 my-1 max-h-[40vh] overflow-y-auto rounded-xl border-2 border-dashed border-primary/50 px-2',
-      )}
-      trailing={oneLine && tools}
-    >
-      {!editMode && (
-        <ToolButton
-          icon={<Search />}
-          title={t('pos.search_product')}
-          aria-pressed={searchOpen}
-          className="bg-secondary"
-          onClick={toggleSearch}
-        />
-      )}
-      <div className={twoLines ? 'grid grid-flow-col grid-rows-2 gap-2' : 'contents'}>
-        <Chips view={view} canManage={canManage} />
-      </div>
-      {!oneLine && tools}
-    </CategoryScrollBar>
+    <div ref={bar} className="group/bar shrink-0">
+      <CategoryScrollBar
+        oneLine={oneLine}
+        className={mergeClassNames(
+          'px-3 py-2',
+          editMode &&
+            'mx-3 my-1 max-h-[40vh] overflow-y-auto rounded-xl border-2 border-dashed border-primary/50 px-2',
+        )}
+        trailing={oneLine && tools}
+      >
+        {!editMode && (
+          <ToolButton
+            icon={<Search />}
+            title={t('pos.search_product')}
+            aria-pressed={searchOpen}
+            className="bg-secondary"
+            onClick={toggleSearch}
+          />
+        )}
+        <div className={twoLines ? 'grid grid-flow-col grid-rows-2 gap-2' : 'contents'}>
+          <Chips view={view} canManage={canManage} />
+        </div>
+        {!oneLine && tools}
+      </CategoryScrollBar>
+    </div>
   )
 }
 
@@ -110,7 +114,9 @@ function Chips({ view, canManage }: CategoryBarProps) {
   const [catOrder, setCatOrder] = usePosField('catOrder')
   const [editMode] = usePosField('editMode')
   const [catIcons] = usePosField('catIcons')
-  const [active] = usePosField('activeCategory')
+  // A search looks everywhere.
+  const active = usePosScreenStore((state) => (state.search ? null : state.activeCategory))
+  const lit = editMode ? active : active && view.activeRootId
   const shown = catOrder ?? (editMode ? categories : rootCategories(categories))
   return (
     <>
@@ -119,10 +125,10 @@ function Chips({ view, canManage }: CategoryBarProps) {
           <Sortable key={category.id} id={category.id} enabled={editMode}>
             <CategoryChip
               cat={category}
-              active={category.id === (editMode ? active : view.activeRootId)}
+              active={category.id === lit}
               editMode={editMode}
               iconOnly={catIcons && !editMode}
-              onClick={() => (editMode ? setEditing(category) : setActive(category.id))}
+              onClick={() => (editMode ? setEditing(category) : chooseCategory(category.id))}
               onLongPress={canManage ? () => setEditing(category) : undefined}
             />
           </Sortable>
@@ -133,7 +139,7 @@ function Chips({ view, canManage }: CategoryBarProps) {
           type="button"
           title={t('pos.uncategorized_title')}
           aria-pressed={active === UNCATEGORIZED}
-          onClick={() => setActive(UNCATEGORIZED)}
+          onClick={() => chooseCategory(UNCATEGORIZED)}
           className={mergeClassNames(CHIP, active === UNCATEGORIZED && 'bg-foreground text-background')}
         >
           {t('pos.uncategorized_label')}
@@ -157,7 +163,7 @@ function CategoryListButton() {
           activeId={active}
           onClose={() => setOpen(false)}
           onPick={(id) => {
-            setActive(id)
+            chooseCategory(id)
             setOpen(false)
           }}
         />
@@ -187,9 +193,10 @@ function SortButton({ view }: { view: CatalogueView }) {
   const [open, setOpen] = usePosField('sortMenuOpen')
   const [search] = usePosField('search')
   const anchor = useRef<HTMLSpanElement>(null)
-  if (search || view.filteredProducts.length < 2) return null
+  // It keeps its place, or its neighbours would move from one category to the next.
+  const useless = Boolean(search) || view.filteredProducts.length < 2
   return (
-    <span ref={anchor}>
+    <span ref={anchor} className={useless ? 'invisible' : ''}>
       <ToolButton
         icon={<ArrowUpDown />}
         title={`${t('pos.sort.title')} — ${t(`pos.sort.${mode}`)}`}
@@ -310,7 +317,7 @@ export function SubcategoryRow({ view }: { view: CatalogueView }) {
           key={category.id}
           cat={category}
           active={category.id === active}
-          onClick={() => setActive(category.id)}
+          onClick={() => chooseCategory(category.id)}
         />
       ))}
     </div>

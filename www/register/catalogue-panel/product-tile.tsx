@@ -9,6 +9,7 @@ import { CategoryIcon } from '../../icons/category-icon'
 import { imageSource } from '../../state/appearance'
 import { mergeClassNames } from '../../ui/class-names'
 import { useLongPress } from '../../ui/long-press'
+import { report } from '../message'
 import { register } from '../register'
 import type { Product } from '../screen'
 import { ProductInfo } from './product-info'
@@ -47,7 +48,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const tap = () => {
     if (selecting) return props.onSelect?.(product.id)
     if (onEdit) return onEdit(product)
-    if (!press.consumeClick() && !soldOut) void register.addProduct(product)
+    if (!press.consumeClick() && !soldOut) void report(register.addProduct(product))
   }
 
   return (
@@ -74,7 +75,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
         <span className="flex min-h-0 w-full flex-1 flex-col px-3 pt-2.5 pb-2.5">
           <span
             className={mergeClassNames(
-              'line-clamp-2 text-[0.9375rem] font-medium leading-snug',
+              'line-clamp-2 wrap-break-word text-[0.9375rem] font-medium leading-snug',
               (editing || selecting) && 'mr-5',
             )}
           >
