@@ -48,7 +48,8 @@ export async function addProduct(product: Product): Promise<void> {
   if (variantsOn && product.has_variants !== 0) {
     const { orderId } = useCartStore.getState()
     const variants = await api.listVariants(product.id)
-    if (useCartStore.getState().orderId !== orderId) return
+    // The first tap of a visit may be quicker than the counter's order.
+    if (orderId && useCartStore.getState().orderId !== orderId) return
     if (variants.length) {
       usePosScreenStore.setState({ variantPicker: { product, variants } })
       return

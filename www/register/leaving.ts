@@ -5,6 +5,7 @@ import { registerFlags } from './flags'
 import { forgetOrderMeta } from './order'
 import { forgetSale, staff } from './sale'
 import { inTurn } from './saving'
+import { usePosScreenStore } from './screen'
 
 const cart = () => useCartStore.getState()
 
@@ -66,7 +67,9 @@ export async function startFreshSale(
   else if (previousOrderId) await cancelWhenEmpty(previousOrderId)
   if (registerFlags().tablesHome) return navigate('/tables')
   const id = await createCounterOrder().catch(ignore)
-  if (id && !cart().orderId) cart().startOrder(id)
+  if (!id || cart().orderId) return
+  usePosScreenStore.setState({ suiteMode: false })
+  cart().startOrder(id)
 }
 
 const ignore = () => undefined

@@ -32,6 +32,9 @@ export function followOtherTills(): () => void {
 }
 
 function leaveEnded() {
+  const { closingTicket, paidReceipt } = usePosScreenStore.getState()
+  // It ended here, and the other tills only say so too.
+  if (closingTicket || paidReceipt) return
   usePosScreenStore.setState({ showPayment: false })
   finishSale()
   void uiAlert(translator.t('tables.paid_elsewhere'))

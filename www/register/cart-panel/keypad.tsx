@@ -5,6 +5,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { ModalSheet } from '../../ui/modal-sheet'
 import { NumpadKey } from '../../ui/numpad'
 import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from '../keypad'
+import { report } from '../message'
 import { usePosField } from '../screen'
 
 /** For the quantity of the next article, and for codes that no reader reads. */
@@ -49,7 +50,7 @@ export function Keypad({ onDone }: { onDone?: () => void }) {
           name="⏎"
           className="col-span-2 bg-primary-soft text-primary-ink"
           onClick={() => {
-            void kpEnter()
+            void report(kpEnter())
             onDone?.()
           }}
         />
