@@ -3,7 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { currencySymbol, formatMoney } from '../format/money'
 import type { CartLine } from '../register/cart'
-import { courseLabel, courseOf, getCourseDefs } from '../register/courses'
+import { courseLabel, courseOf, coursesToChoose } from '../register/courses'
 import { DIETARY_TAGS } from '../register/line-rules'
 import type { Addition } from '../register/screen'
 import { Button } from '../ui/button'
@@ -39,8 +39,9 @@ export function ItemModifierDialog({ line, quickChips, additionsCatalog, onClose
   const addOns = (to: 'one' | 'all') => (to === 'one' ? 1 : line.qty || 1)
   const [addOnCount, setAddOnCount] = useState(String(addOns(applyTo)))
 
-  const chips = quickChips.length ? quickChips : DIETARY_TAGS.map((tag) => t(`pos.quick_chips.${tag}`))
-  const courses = [0, ...getCourseDefs().map((def) => def.course)]
+  const chips = quickChips.length
+    ? [...new Set(quickChips)]
+    : DIETARY_TAGS.map((tag) => t(`pos.quick_chips.${tag}`))
   const cancel = () => {
     void edit.cancel()
     onClose()
@@ -88,7 +89,7 @@ export function ItemModifierDialog({ line, quickChips, additionsCatalog, onClose
         )}
         <Section label={t('pos.course_suite_label')}>
           <div className="flex flex-wrap gap-2">
-            {courses.map((one) => (
+            {coursesToChoose().map((one) => (
               <Chip key={one} chosen={one === course} onClick={() => setCourse(one)}>
                 {courseLabel(one)}
               </Chip>

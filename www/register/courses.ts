@@ -43,6 +43,9 @@ export function setCourseDefs(defs: CourseDef[], custom = true) {
 
 export const getCourseDefs = () => installed.defs
 
+/** Where a line can be put: the cover course, and those of the shop, which may have named one twice. */
+export const coursesToChoose = () => [...new Set([0, ...installed.defs.map(({ course }) => course)])]
+
 const defOf = (course: number) => installed.defs.find((def) => def.course === course)
 
 export const isAutoFireCourse = (course: number) => Boolean(defOf(course)?.auto_fire)

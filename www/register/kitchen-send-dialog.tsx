@@ -12,6 +12,7 @@ import {
   countOf,
   courseLabel,
   courseProgress,
+  coursesToChoose,
   isAutoFireCourse,
   isUnsent,
 } from './courses'
@@ -106,13 +107,12 @@ const Heading = ({ children }: { children: ReactNode }) => (
 /** The course that new lines enter. */
 function EntryCourse({ disabled }: { disabled: boolean }) {
   const { t } = useTranslation()
-  const [defs] = usePosField('courseDefs')
   const [chosen, choose] = usePosField('defaultCourse')
   return (
     <>
       <Heading>{t('pos.enter_on_course')}</Heading>
       <div className="flex flex-wrap gap-2">
-        {[0, ...defs.map(({ course }) => course)].map((course) => (
+        {coursesToChoose().map((course) => (
           <Button
             key={course}
             variant={course === chosen ? 'default' : 'secondary'}
