@@ -1,6 +1,6 @@
+import { type Fields, fieldsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { type Fields, fieldsOf, recordsOf, textOf } from './fields'
 
 // The tenant's table-booking service, reached through the back office.
 

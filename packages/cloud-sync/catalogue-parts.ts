@@ -1,8 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { type Fields, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import { isNews, PRODUCTS, type ProductSource, productRows, VARIANTS, variantRows } from './catalogue-rows'
-import { type Fields, recordsOf, textOf } from './fields'
 import { letOthers, type Part, sift } from './portions'
 import { type BasePriced, servicePrices, storeServicePricing } from './service-prices'
 

@@ -1,5 +1,4 @@
 import type { Db, Row, Tx, Value } from '@zoltpos/local-db/store'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import {
   type Fields,
   firstOf,
@@ -11,7 +10,8 @@ import {
   textUnlessAbsent,
   translationsOf,
   trimmedOrNull,
-} from './fields'
+} from '@zoltpos/pos-core/fields'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { servicePrices } from './service-prices'
 
 // Categories, products and variants as the back office sends them, as rows of the till. What an older back office

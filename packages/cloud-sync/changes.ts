@@ -1,8 +1,8 @@
+import { fieldsOf, isRecord, numberOr } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/till/clock'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { fieldsOf, isRecord, numberOr } from './fields'
 
 // One cheap question in place of many: the back office says which of its lists have changed, and only those are fetched.
 

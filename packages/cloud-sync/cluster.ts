@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { isIPv4 } from 'node:net'
-import { type Fields, fieldsOf } from './fields'
+import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 
 // The back office may run on several servers: one is the company's home, the others hold copies of it.
 

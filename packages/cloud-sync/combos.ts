@@ -2,8 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { Till } from '@zoltpos/till/till'
 import {
   type Fields,
   fieldsOf,
@@ -13,7 +11,9 @@ import {
   textOrNull,
   translationsOf,
   trimmedOrNull,
-} from './fields'
+} from '@zoltpos/pos-core/fields'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
 // each combo; a combo that differs from its own has a change to send, and until then no pull touches it.

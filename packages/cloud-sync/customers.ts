@@ -1,8 +1,8 @@
 import type { Db, Row } from '@zoltpos/local-db/store'
+import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { afterLast, singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { fieldsOf, recordsOf } from './fields'
 import { isClusterRetry } from './refusals'
 import { upsertCloudCustomers } from './snapshot-people'
 

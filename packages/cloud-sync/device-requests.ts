@@ -1,6 +1,6 @@
+import { fieldsOf, itemsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { changesBegin, changesGate, changesInvalidate } from './changes'
-import { fieldsOf, itemsOf, textOf } from './fields'
 
 // What the back office asks of a till's devices. It never calls the till: the till asks whether there is something.
 

@@ -1,5 +1,5 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { fieldsOf } from './fields'
 
 type Report = { ok: true; report: unknown } | { ok: false; offline: boolean; reason: string }
 

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
+import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from './fields'
 import { getFloorDirty, planSize, pushLocalFloor } from './floor'
 
 export type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }

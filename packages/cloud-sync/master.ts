@@ -1,9 +1,9 @@
+import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from './catalog-outbox'
 import { newProducts, repriced } from './catalogue-parts'
-import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from './fields'
 import { pullInTurn, writeParts } from './portions'
 import { notWaiting } from './sections'
 

@@ -1,5 +1,5 @@
+import { type Fields, fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { type Fields, fieldsOf, recordsOf } from './fields'
 
 /** What the shop's tills last told the back office of tables and held tickets; null when it can't be asked. */
 export async function peerStates(

@@ -1,7 +1,7 @@
 import type { Store, Tx } from '@zoltpos/local-db/store'
+import type { Fields } from '@zoltpos/pos-core/fields'
 import { inTurn } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import type { Fields } from './fields'
 import { SECTIONS, type Section } from './sections'
 
 // Thousands of rows in one transaction would keep a cashier waiting. They are written in portions, and the till sells

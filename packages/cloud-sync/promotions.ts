@@ -1,5 +1,12 @@
 import type { Tx } from '@zoltpos/local-db/store'
-import { type Fields, numberOr, textOf, textOrNull, textUnlessAbsent, translationsOf } from './fields'
+import {
+  type Fields,
+  numberOr,
+  textOf,
+  textOrNull,
+  textUnlessAbsent,
+  translationsOf,
+} from '@zoltpos/pos-core/fields'
 
 /** What is no longer sent has ended; one of a kind that the till doesn't know is left out. */
 export function applyPromotions(tx: Tx, promotions: Fields[] | null): number {

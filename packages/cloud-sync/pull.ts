@@ -1,3 +1,4 @@
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Stop } from '@zoltpos/till/clock'
 import { startLoop } from '@zoltpos/till/loop'
@@ -5,7 +6,6 @@ import type { Till } from '@zoltpos/till/till'
 import { changesActive, changesVersion } from './changes'
 import { combosSync } from './combos'
 import { pushLocalCustomers } from './customers'
-import { fieldsOf, textOf } from './fields'
 import { floorSync } from './floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
 

@@ -1,5 +1,5 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { fieldsOf } from './fields'
 import { isClusterRetry } from './refusals'
 
 type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>

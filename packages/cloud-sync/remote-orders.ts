@@ -1,8 +1,8 @@
+import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudRequest } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { type ChangesDomain, changesBegin, changesGate, changesInvalidate } from './changes'
-import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from './fields'
 
 // Orders placed outside the till wait in the back office; the till asks for them and answers each.
 

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import {
   failoverCandidates,
@@ -9,7 +10,6 @@ import {
   pickReplica,
   storeServerOf,
 } from './cluster'
-import { fieldsOf } from './fields'
 import { type HttpAnswer, jsonOf } from './http'
 
 const SECOND = 1000

@@ -1,5 +1,6 @@
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { type Fields, itemsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applyCloudStock } from '@zoltpos/pos-services/orders/stock'
 import type { Till } from '@zoltpos/till/till'
@@ -14,7 +15,6 @@ import {
   variantRows,
   writeRows,
 } from './catalogue-rows'
-import { type Fields, itemsOf, numberOr, textOf } from './fields'
 import { applyPromotions } from './promotions'
 import { applyNotices, applyShifts, applyStaff, upsertCloudCustomers } from './snapshot-people'
 import { applyCompany, applyModules, applyRegister, applySettings, noteReceived } from './snapshot-settings'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { type Fields, flagOr, numberOr, textOf, textOrNull, textUnlessAbsent } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { type Fields, flagOr, numberOr, textOf, textOrNull, textUnlessAbsent } from './fields'
 
 // What a product costs when it is taken away or delivered: its base price, changed by the back office's rules.
 

@@ -1,8 +1,5 @@
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import type { Tx } from '@zoltpos/local-db/store'
-import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
-import { isoStamp } from '@zoltpos/pos-core/time'
-import type { Till } from '@zoltpos/till/till'
 import {
   type Fields,
   firstOf,
@@ -12,7 +9,10 @@ import {
   textOrNull,
   textUnlessAbsent,
   trimmedOrNull,
-} from './fields'
+} from '@zoltpos/pos-core/fields'
+import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { Till } from '@zoltpos/till/till'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'

@@ -1,8 +1,8 @@
 import { asText, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
+import { type Fields, fieldsOf, isRecord, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { type Fields, fieldsOf, isRecord, oneOf, textOf } from './fields'
 
 const IDLE_MEDIA = ['logo', 'image', 'video', 'gallery'] as const
 /** Settings of the back office that the till keeps under its own name too. */

@@ -1,8 +1,8 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
+import type { Fields } from '@zoltpos/pos-core/fields'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import { pushProductUpsert } from './catalog-outbox'
-import type { Fields } from './fields'
 import { applyCloudSnapshot } from './snapshot'
 import { testCloud, unreachable } from './testing'
 

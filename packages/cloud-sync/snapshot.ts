@@ -1,6 +1,6 @@
+import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { type CatalogueNews, newProducts, newStock, newVariants, repriced, together } from './catalogue-parts'
-import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from './fields'
 import { pullInTurn, writeParts } from './portions'
 import { notWaiting } from './sections'
 

@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from 'node:crypto'
-import { isRecord } from '@zoltpos/cloud-sync/fields'
 import { peerStates } from '@zoltpos/cloud-sync/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { PeerState } from '@zoltpos/till/peers'

@@ -1,6 +1,6 @@
-import { fieldsOf, recordsOf } from '@zoltpos/cloud-sync/fields'
 import { peerStates } from '@zoltpos/cloud-sync/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 /** Whether another till of the shop shows the table occupied. A till that doesn't answer counts as not. */

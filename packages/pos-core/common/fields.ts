@@ -1,4 +1,5 @@
-// The back office sends numbers as texts, leaves members out or sets them to null. Here each becomes what a column takes.
+// What comes from outside: the back office sends numbers as texts, leaves members out or sets them to null. Here each
+// becomes what a column takes.
 
 export type Fields = Record<string, unknown>
 
