@@ -50,7 +50,7 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   expect(faults).toEqual([])
 })
 
-test('what a reload catches before it is written is in the order after it', async () => {
+test('a reload goes on with the same order, also with what it catches before it is written', async () => {
   const { page, lines, tap } = await openCounter('/pos')
   await page.getByText('2 items').waitFor()
   await page.route('**/invoke', (route) =>

@@ -9,7 +9,7 @@ import { CataloguePanel } from './catalogue-panel/catalogue-panel'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
 import { OwnDialogs } from './own-dialogs'
-import { keepLinesOverReload } from './page-reload'
+import { keepOrderOverReload } from './page-reload'
 import { register } from './register'
 import { usePosScreenStore } from './screen'
 
@@ -17,7 +17,7 @@ const RetailLayout = lazy(() =>
   import('./retail/retail-layout').then((module) => ({ default: module.RetailLayout })),
 )
 
-keepLinesOverReload()
+keepOrderOverReload()
 
 /** The page on which a sale is rung up. */
 export default function PosScreen() {

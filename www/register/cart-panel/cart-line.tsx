@@ -32,6 +32,7 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
   const step = (by: number) => void report(register.changeQty(line, line.qty + by))
   return (
     <li
+      data-line={line.id}
       className={mergeClassNames(
         'rounded-xl border bg-card px-3 pt-2 pb-1.5 shadow-sm',
         sent && 'border-transparent bg-muted shadow-none',

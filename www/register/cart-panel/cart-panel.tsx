@@ -71,10 +71,13 @@ function Lines() {
   const list = useRef<HTMLDivElement>(null)
   const before = useRef(items.length)
 
+  // The newest line may be in the middle, among those of its course.
+  const newest = items.at(-1)?.id
   useEffect(() => {
-    if (items.length > before.current) list.current?.scrollTo({ top: list.current.scrollHeight })
+    if (items.length > before.current)
+      list.current?.querySelector(`[data-line="${newest}"]`)?.scrollIntoView({ block: 'nearest' })
     before.current = items.length
-  }, [items.length])
+  }, [items.length, newest])
 
   return (
     <div
