@@ -1,3 +1,4 @@
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
 
 /** A ticket of another till's kitchen list, with where it came from. */
@@ -19,7 +20,7 @@ export async function peerTickets({ peers }: Pick<Till, 'peers'>): Promise<PeerT
       const path = `/peer/kds?company_id=${encodeURIComponent(scope)}`
       const { ok, verified, text } = await peers.fetch(url + path, { timeoutMs: READ_MS })
       if (!ok || !verified) return
-      const { company_id, pos_name, tickets } = parse(text)
+      const { company_id, pos_name, tickets } = storedRecord(text) ?? {}
       if (company_id !== scope || !Array.isArray(tickets)) return
       for (const ticket of tickets)
         found.push({ ...ticket, _peerUrl: url, source: pos_name || ticket.table_name })
@@ -41,12 +42,4 @@ export async function bumpPeerTickets(
     timeoutMs: BUMP_MS,
   })
   return { ok: ok && verified }
-}
-
-function parse(text: string): { company_id?: unknown; pos_name?: unknown; tickets?: unknown } {
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return {}
-  }
 }

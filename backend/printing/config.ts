@@ -1,5 +1,6 @@
 import type { Settings } from '@zoltpos/local-db/settings'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import { parseRtHost } from '@zoltpos/pos-core/fiscal-italy/rt-host'
 import type { PrinterConfig, PrinterStation, StationTarget } from '@zoltpos/till/printer'
 
@@ -36,9 +37,8 @@ export const loadPrinterStations = (settings: Settings): PrinterStation[] =>
 const TARGETS: unknown[] = ['kitchen', 'bar', 'receipt'] satisfies StationTarget[]
 
 function isStation(value: unknown): value is PrinterStation {
-  const { id, name, target, config } = (value ?? {}) as Record<string, unknown>
-  const hasConfig = config !== null && typeof config === 'object' && !Array.isArray(config)
-  return typeof id === 'string' && typeof name === 'string' && TARGETS.includes(target) && hasConfig
+  const { id, name, target, config } = fieldsOf(value)
+  return typeof id === 'string' && typeof name === 'string' && TARGETS.includes(target) && isRecord(config)
 }
 
 /** The printer that serves a target; without one, the till's own prints. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Store, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { ClosureTotals } from './totals'
 
 /** What the back office keeps of a closure. */
@@ -69,7 +70,7 @@ export async function flushClosureOutbox(
       .all(BATCH)
   })
   for (const { id, payload } of rows) {
-    const answer = await send({ ...recordOf(payload), id })
+    const answer = await send({ ...storedRecord(payload), id })
     if (answer.ok) {
       db.write((tx) => tx.prepare('DELETE FROM closure_outbox WHERE id = ?').run(id))
     } else if (answer.retryLater) {
@@ -81,14 +82,5 @@ export async function flushClosureOutbox(
           .run(answer.reason.slice(0, 200), id),
       )
     }
-  }
-}
-
-function recordOf(json: string): Record<string, unknown> {
-  try {
-    const value: unknown = JSON.parse(json)
-    return value !== null && typeof value === 'object' ? { ...value } : {}
-  } catch {
-    return {}
   }
 }

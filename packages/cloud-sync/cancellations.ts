@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { singleFlight } from '@zoltpos/till/memory'
@@ -75,7 +76,7 @@ export async function flushCancellationsOnce(till: Till) {
     )
     .all()
   for (const { id, payload } of rows) {
-    const event = readEvent(payload)
+    const event = storedRecord(payload)
     if (!event) {
       mark(till, id, -1)
       continue
@@ -100,15 +101,6 @@ export async function flushCancellationsOnce(till: Till) {
 // An older back office doesn't know these two records yet; it will after its next release.
 const isUnknownPath = (answer: CloudAnswer) =>
   !answer.ok && answer.status === 404 && answer.reason.includes('not_found')
-
-function readEvent(payload: string): CancelledEvent | null {
-  try {
-    const event: unknown = JSON.parse(payload)
-    return event && typeof event === 'object' && !Array.isArray(event) ? (event as CancelledEvent) : null
-  } catch {
-    return null
-  }
-}
 
 const mark = ({ db }: Till, id: string, sent: 1 | -1) =>
   db.write((tx) => tx.prepare('UPDATE cancellation_outbox SET sent = ? WHERE id = ?').run(sent, id))

@@ -1,6 +1,7 @@
 import type { AutoZConfig } from '@zoltpos/closure/auto-day'
 import { enqueueClosure, flushClosureOutbox } from '@zoltpos/closure/outbox'
 import type { ClosureTotals } from '@zoltpos/closure/totals'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { isClusterRetry } from './refusals'
@@ -50,7 +51,7 @@ export async function fetchZAutoConfig({
 }: Pick<Till, 'settings' | 'cloud'>): Promise<AutoZConfig> {
   if (cloud.token()) {
     const answer = await cloud.request({ path: '/api/pos/z-auto', timeoutMs: 10_000 })
-    const { enabled, time } = ((answer.ok && answer.json) || {}) as { enabled?: unknown; time?: unknown }
+    const { enabled, time } = fieldsOf(answer.ok ? answer.json : null)
     if (typeof enabled === 'boolean') settings.set('z_auto.enabled', enabled)
     if (typeof time === 'string' && TIME.test(time)) settings.set('z_auto.time', time)
   }

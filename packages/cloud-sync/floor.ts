@@ -1,5 +1,6 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -67,9 +68,9 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
     notePushError(till, reason)
     return { ok: false, reason }
   }
-  const kept = answer.json as { rooms?: unknown; tables?: unknown; updated_at?: unknown } | null
+  const kept = fieldsOf(answer.json)
   const count = (list: unknown) => (Array.isArray(list) ? list.length : -1)
-  const counts = { serverRooms: count(kept?.rooms), serverTables: count(kept?.tables) }
+  const counts = { serverRooms: count(kept.rooms), serverTables: count(kept.tables) }
   if (counts.serverRooms !== plan.rooms.length || counts.serverTables !== plan.tables.length) {
     const size = Buffer.byteLength(JSON.stringify(plan))
     const reason =
@@ -79,7 +80,7 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
     notePushError(till, reason)
     return { ok: false, reason, ...counts }
   }
-  const cloudTime = String(kept?.updated_at ?? '').trim() || null
+  const cloudTime = String(kept.updated_at ?? '').trim() || null
   till.db.write((tx) => {
     keep(tx, CLOUD_SEEN, cloudTime)
     clearFloorDirtyIfUnchanged(tx, dirtySince, cloudTime)

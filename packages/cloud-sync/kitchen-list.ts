@@ -1,3 +1,4 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 // The shop's one list of kitchen and bar tickets, kept by the back office.
@@ -46,11 +47,8 @@ export async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenLis
   if (!cloud.token()) return notActivated
   const answer = await cloud.request({ path, timeoutMs: 8_000 })
   if (!answer.ok) return { ok: false, status: answer.status, reason: answer.reason }
-  return { ok: true, status: answer.status, data: asRecord(answer.json) }
+  return { ok: true, status: answer.status, data: fieldsOf(answer.json) }
 }
-
-const asRecord = (json: unknown) =>
-  json && typeof json === 'object' ? (json as Record<string, unknown>) : {}
 
 export const kdsListFor = (till: Cloud, station?: string | null) =>
   kdsGet(till, `/api/pos/kds/list${station ? `?station=${encodeURIComponent(station)}` : ''}`)

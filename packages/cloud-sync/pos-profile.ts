@@ -1,3 +1,4 @@
+import { fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 /** What the back office has for this till: its fiscal profile, or several to choose from. */
@@ -11,7 +12,11 @@ export interface PosProfileAnswer {
 export async function fetchPosProfile({ cloud }: Pick<Till, 'cloud'>): Promise<PosProfileAnswer | null> {
   if (!cloud.token()) return null
   const answer = await cloud.request({ path: '/api/pos/profile', timeoutMs: 10_000 })
-  const body = (answer.json ?? {}) as Partial<PosProfileAnswer> & { ok?: unknown }
-  if (!answer.ok || body.ok !== true) return null
-  return { status: String(body.status ?? ''), profile: body.profile ?? null, choices: body.choices ?? [] }
+  const { ok, status, profile, choices } = fieldsOf(answer.json)
+  if (!answer.ok || ok !== true) return null
+  return {
+    status: String(status ?? ''),
+    profile: isRecord(profile) ? profile : null,
+    choices: Array.isArray(choices) ? choices : [],
+  }
 }

@@ -1,3 +1,4 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 // A member of staff finds their language and look on every till.
@@ -26,5 +27,5 @@ export async function pullEmployeePrefs(
   if (!cloud.token() || !employeeId) return null
   const query = new URLSearchParams({ employee_id: employeeId })
   const answer = await cloud.request({ path: `/api/pos/employee-prefs?${query}`, timeoutMs: 6000 })
-  return answer.ok ? ((answer.json as { prefs?: unknown } | null)?.prefs ?? null) : null
+  return answer.ok ? (fieldsOf(answer.json).prefs ?? null) : null
 }

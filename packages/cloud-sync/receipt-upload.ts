@@ -1,4 +1,5 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
@@ -27,16 +28,18 @@ export async function uploadReceipt(
     body: record,
     timeoutMs: 15_000,
   })
-  const { status } = answer
-  const body = (answer.json ?? null) as { ok?: unknown; reason?: string; token?: string; url?: string } | null
-  if (answer.ok && !body) return { ok: false, status: 0, reason: 'network_error' }
-  if (answer.ok && body?.ok === true && body.token && body.url) {
-    return { ok: true, token: body.token, url: body.url }
-  }
+  const { status, json } = answer
+  if (answer.ok && !json) return { ok: false, status: 0, reason: 'network_error' }
+  const { ok, reason, ...published } = fieldsOf(json)
+  const token = textOf(published.token)
+  const url = textOf(published.url)
+  if (answer.ok && ok === true && token && url) return { ok: true, token, url }
   if (status > 0 && status < 500) {
-    log.warn(`[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${JSON.stringify(body).slice(0, 300)}`)
+    log.warn(
+      `[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${(JSON.stringify(json) ?? '').slice(0, 300)}`,
+    )
   }
-  return answer.ok ? { ok: false, status, reason: body?.reason ?? 'no_url' } : answer
+  return answer.ok ? { ok: false, status, reason: textOf(reason) || 'no_url' } : answer
 }
 
 interface Sending {

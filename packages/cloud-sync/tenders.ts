@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { type Fields, isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -55,12 +56,11 @@ export interface Deposit {
 }
 
 type Answer<T> = Promise<T | TenderRefusal>
-type Json = Record<string, unknown>
 
 /** What the back office said, or null when it was no JSON record. */
 interface Told {
   status: number
-  json: Json | null
+  json: Fields | null
 }
 
 async function ask({ cloud }: Pick<Till, 'cloud'>, request: CloudRequest): Promise<Told | TenderRefusal> {
@@ -68,7 +68,7 @@ async function ask({ cloud }: Pick<Till, 'cloud'>, request: CloudRequest): Promi
   const answer = await cloud.request({ timeoutMs: 15_000, ...request })
   if (answer.status === 0) return { ok: false, reason: 'net' }
   const { status, json } = answer
-  return { status, json: json && typeof json === 'object' ? (json as Json) : null }
+  return { status, json: isRecord(json) ? json : null }
 }
 
 const post = (till: Pick<Till, 'cloud'>, path: string, body: object) =>

@@ -1,6 +1,7 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -99,16 +100,8 @@ export function applyTimeclockRow(tx: Tx, entry: CloudPeriod, nowMs: number): bo
 
 const text = (value: unknown) => (value === null || value === undefined ? null : String(value))
 
-interface ServiceAnswer {
-  require_clock?: unknown
-  linked_staff?: unknown
-  entries?: unknown
-  remote_ok?: unknown
-  conflict?: unknown
-}
-
-function applyServiceAnswer({ db, clock }: ClockTill, json: unknown): ServiceAnswer {
-  const answer: ServiceAnswer = json && typeof json === 'object' ? json : {}
+function applyServiceAnswer({ db, clock }: ClockTill, json: unknown): Fields {
+  const answer = fieldsOf(json)
   const { require_clock, linked_staff, entries } = answer
   db.write((tx) => {
     writeSetting(tx, REQUIRED, require_clock === true)

@@ -1,3 +1,5 @@
+import { type Fields, isRecord } from '@zoltpos/pos-core/fields'
+
 // Columns that hold JSON. One unreadable row must not stop what reads it.
 
 export function storedJson(text: string | null | undefined): unknown {
@@ -13,9 +15,7 @@ export function storedList<T = unknown>(text: string | null | undefined): T[] {
   return Array.isArray(value) ? value : []
 }
 
-export function storedRecord(text: string | null | undefined): Record<string, unknown> | null {
+export function storedRecord(text: string | null | undefined): Fields | null {
   const value = storedJson(text)
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
-    ? (value as Record<string, unknown>)
-    : null
+  return isRecord(value) ? value : null
 }

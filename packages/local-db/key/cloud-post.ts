@@ -22,10 +22,6 @@ export const postJson: CloudPost = async (url, body, headers) => {
   }
 }
 
-/** The members of an answer; none when it is no object. */
-export const members = (json: unknown): Record<string, unknown> =>
-  json !== null && typeof json === 'object' ? (json as Record<string, unknown>) : {}
-
 /** Addresses that may be asked about a key, each once: HTTPS, and this machine while developing. */
 export function cloudBases(candidates: (string | null | undefined)[], packaged: boolean): string[] {
   const allowed = (base: string) =>

@@ -8,7 +8,7 @@ import {
   randomInt,
   randomUUID,
 } from 'node:crypto'
-import { members } from './cloud-post'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { rawPublicKey, SEAL_LABEL } from './sealed-keys'
 
 export interface Deposited {
@@ -75,8 +75,8 @@ export function createEscrowService(
     /** What the back office answers to a POST under `/api/pos/db-key`. */
     answer(path: string, body: unknown, token = ''): { status: number; json: object } {
       const [, id] = /\/recovery\/([^/]+)\/poll$/.exec(path) ?? []
-      if (id) return poll(decodeURIComponent(id), members(body).secret)
-      return path.endsWith('/recovery') ? recover(members(body)) : deposit(members(body), token)
+      if (id) return poll(decodeURIComponent(id), fieldsOf(body).secret)
+      return path.endsWith('/recovery') ? recover(fieldsOf(body)) : deposit(fieldsOf(body), token)
     },
     /** What an authorised person does with the code that the till shows. */
     approve(code: string): boolean {

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Clock, Stop } from '@zoltpos/till/clock'
 import type { Log } from '@zoltpos/till/log'
 import { readSetting, writeSetting } from '../settings'
 import type { Db, Store } from '../store'
-import { type CloudPost, members } from './cloud-post'
+import type { CloudPost } from './cloud-post'
 import { keyIdOf } from './key-file'
 
 const MARK = 'db_key.escrow'
@@ -65,7 +66,7 @@ export async function depositDbKey(
 async function accepted(post: CloudPost, url: string, body: object, token: string) {
   try {
     const { status, json } = await post(url, body, { 'X-POS-Token': token })
-    const { ok, pos_id } = members(json)
+    const { ok, pos_id } = fieldsOf(json)
     return status >= 200 && status < 300 && ok === true ? (pos_id ?? null) : undefined
   } catch {
     return undefined
@@ -75,7 +76,7 @@ async function accepted(post: CloudPost, url: string, body: object, token: strin
 /** The base that took the last deposit: the first to ask for the key. */
 export function escrowRecordBase(dir: string): string | null {
   try {
-    const { base } = members(JSON.parse(fs.readFileSync(path.join(dir, RECORD_FILE), 'utf8')))
+    const { base } = fieldsOf(JSON.parse(fs.readFileSync(path.join(dir, RECORD_FILE), 'utf8')))
     return typeof base === 'string' ? base : null
   } catch {
     return null

@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Log } from '@zoltpos/till/log'
 import { encryptedCopies } from '../backup/names'
 import type { Opener } from '../file/connection'
@@ -6,7 +7,7 @@ import { opens } from '../file/encrypt'
 import { DB_FILE, fileKind } from '../file/files'
 import type { DbFailure } from '../file/prepare'
 import type { SecureStorage } from '../vault'
-import { type CloudPost, members } from './cloud-post'
+import type { CloudPost } from './cloud-post'
 import { keyIdOf, setKeyFileAside, writeKeyFile } from './key-file'
 import { type Ephemeral, newEphemeral, openSealedKeys } from './sealed-keys'
 
@@ -58,7 +59,7 @@ export class DbRecovery {
     for (const base of bases()) {
       const answer = await post(`${base}/api/pos/db-key/recovery`, body).catch(() => null)
       if (!answer) continue
-      const { ok, request_id, code, secret, expires_at, ...refusal } = members(answer.json)
+      const { ok, request_id, code, secret, expires_at, ...refusal } = fieldsOf(answer.json)
       if (ok === true && typeof request_id === 'string') {
         this.pending = {
           id: request_id,
@@ -86,7 +87,7 @@ export class DbRecovery {
     // Meanwhile another poll may have brought the key, or a new request replaced this one.
     if (this.pending !== request) return { ok: true, status: 'pending' } as const
 
-    const { ok, status, reason, error, epk, keys } = members(answer.json)
+    const { ok, status, reason, error, epk, keys } = fieldsOf(answer.json)
     const said = text(status) || text(reason) || text(error) || 'error'
     if (said !== 'approved') return { ok: ok === true, status: said }
 

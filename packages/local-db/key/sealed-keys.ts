@@ -6,7 +6,7 @@ import {
   hkdfSync,
   type KeyObject,
 } from 'node:crypto'
-import { members } from './cloud-post'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { keyIdOf } from './key-file'
 
 /** The cloud seals with the same text before the request's id. */
@@ -60,7 +60,7 @@ function sharedSecret(privateKey: KeyObject, cloudKey: Buffer) {
 }
 
 function openEntry(sealingKey: Buffer, requestId: string, entry: unknown): Buffer | null {
-  const { key_id, nonce, ct } = members(entry)
+  const { key_id, nonce, ct } = fieldsOf(entry)
   if (typeof key_id !== 'string' || typeof nonce !== 'string' || typeof ct !== 'string') return null
   try {
     const sealed = Buffer.from(ct, 'base64')

@@ -1,8 +1,9 @@
+import { type Fields, fieldsOf } from './fields'
+
 /** Names by language code, as products, categories and promotions store them. */
-export function parseTranslations(json: string | null | undefined): Record<string, unknown> {
+export function parseTranslations(json: string | null | undefined): Fields {
   try {
-    const names: unknown = JSON.parse(json || '{}')
-    return names !== null && typeof names === 'object' ? (names as Record<string, unknown>) : {}
+    return fieldsOf(JSON.parse(json || '{}'))
   } catch {
     return {}
   }

@@ -1,3 +1,5 @@
+import { fieldsOf } from '../common/fields'
+
 // The Belgian fiscal module records with every order from which device it came. These ids must never change.
 const SELF_ORDER = 'https://self.zoltpos.example'
 const ONLINE_ORDER = 'https://order.zoltpos.example'
@@ -53,8 +55,7 @@ export function originDeviceId({
 
 /** For what a screen sends: it can't claim to be a phone. */
 export function originFromRenderer(origin: unknown): string | null {
-  if (!origin || typeof origin !== 'object') return null
-  const { source, platform, kiosk } = origin as Record<string, unknown>
+  const { source, platform, kiosk } = fieldsOf(origin)
   if (source === 'self' || source === 'online') return originDeviceId({ source })
   if (source === 'delivery' && typeof platform === 'string') return originDeviceId({ source, platform })
   if (source === 'kiosk' && (typeof kiosk === 'string' || typeof kiosk === 'number')) {

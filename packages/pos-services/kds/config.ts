@@ -1,4 +1,5 @@
 import { STATIONS, type Station } from '@zoltpos/cloud-sync/kitchen-list'
+import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 
 export interface KdsPrinter {
@@ -17,21 +18,17 @@ export interface KdsConfig {
   sound: { enabled: boolean; volume: number }
 }
 
-type Fields = Record<string, unknown>
-const asFields = (value: unknown): Fields | null =>
-  value !== null && typeof value === 'object' && !Array.isArray(value) ? (value as Fields) : null
-
 /** Reads what was stored, what the back office keeps or what the screen sends. */
 export function normalizeKdsConfig(value: unknown): KdsConfig {
-  const { stations, auto_print, printer, sound, volume } = asFields(value) ?? {}
+  const { stations, auto_print, printer, sound, volume } = fieldsOf(value)
   const named = Array.isArray(stations) ? stations.map(String) : []
   const shown = STATIONS.filter((station) => named.includes(station))
   // The back office keeps the switch and the volume side by side.
-  const { enabled, volume: level } = asFields(sound) ?? { enabled: sound, volume }
+  const { enabled, volume: level } = isRecord(sound) ? sound : { enabled: sound, volume }
   return {
     stations: shown.length ? shown : ['kitchen'],
     auto_print: auto_print === undefined || [true, 1, '1'].includes(auto_print as never),
-    printer: normalizePrinter(asFields(printer)),
+    printer: normalizePrinter(isRecord(printer) ? printer : null),
     sound: { enabled: ![false, 0, '0'].includes(enabled as never), volume: volumeOf(level) },
   }
 }

@@ -1,4 +1,5 @@
 import { kdsConfigGet, kdsConfigSave } from '@zoltpos/cloud-sync/kitchen-list'
+import { isRecord } from '@zoltpos/pos-core/fields'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import {
@@ -93,8 +94,8 @@ export function createKdsDevice(
     save(value: unknown): Promise<boolean> {
       edits++
       const wanted = normalizeKdsConfig(value)
-      const namesPrinter = value !== null && typeof value === 'object' && 'printer' in value
-      if (namesPrinter) usePrinter(printerConfigFromKds(wanted.printer, till.printer.config()))
+      if (isRecord(value) && 'printer' in value)
+        usePrinter(printerConfigFromKds(wanted.printer, till.printer.config()))
       store(wanted)
       return send()
     },
@@ -102,6 +103,4 @@ export function createKdsDevice(
 }
 
 const isConfig = (value: unknown) =>
-  value !== null &&
-  typeof value === 'object' &&
-  ['stations', 'printer', 'sound', 'auto_print'].some((key) => key in value)
+  isRecord(value) && ['stations', 'printer', 'sound', 'auto_print'].some((key) => key in value)

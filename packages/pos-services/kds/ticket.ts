@@ -1,5 +1,6 @@
 import { type Station, TICKET_STATUSES, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 
 export interface KdsItem {
   name: string
@@ -36,15 +37,13 @@ export const isTicketStatus = (value: unknown): value is TicketStatus =>
 
 export const isOpenTicket = ({ status }: KdsTicket) => status !== 'served' && status !== 'cancelled'
 
-type Fields = Record<string, unknown>
-
 /** What can't be read as a ticket is left out. */
 export function normalizeTickets(value: unknown): KdsTicket[] {
   return (Array.isArray(value) ? value : []).map(normalizeTicket).filter((ticket) => ticket !== null)
 }
 
 function normalizeTicket(value: unknown): KdsTicket | null {
-  const ticket: Fields = value && typeof value === 'object' ? (value as Fields) : {}
+  const ticket = fieldsOf(value)
   const id = str(ticket.id)
   if (!id) return null
   const status = String(ticket.status ?? '').toLowerCase()
@@ -79,7 +78,7 @@ const stationOf = (value: unknown): Station =>
 function itemsOf(value: unknown): KdsItem[] {
   const items: unknown[] = typeof value === 'string' ? storedList(value) : Array.isArray(value) ? value : []
   return items.flatMap((item) => {
-    const { name, qty, note, notes } = (item ?? {}) as Fields
+    const { name, qty, note, notes } = fieldsOf(item)
     const title = str(name)
     return title
       ? [{ name: title, qty: Math.max(1, Math.round(Number(qty)) || 1), note: str(note ?? notes) }]

@@ -6,6 +6,7 @@ import {
   type Station,
   type TicketStatus,
 } from '@zoltpos/cloud-sync/kitchen-list'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/till/clock'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
@@ -107,11 +108,7 @@ export function kdsStationAction(statuses: readonly LineStatus[], lostLine: bool
 export function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: string) {
   const ref = `${orderId}:${station}`
   return tickets.flatMap((ticket) => {
-    const { id, status, local_ref } = (ticket ?? {}) as {
-      id?: unknown
-      status?: unknown
-      local_ref?: unknown
-    }
+    const { id, status, local_ref } = fieldsOf(ticket)
     const ours = local_ref === ref || (typeof local_ref === 'string' && local_ref.startsWith(`${ref}#`))
     const open = status === 'new' || status === 'preparing' || status === 'ready'
     return ours && open && id ? [{ id: String(id), status }] : []

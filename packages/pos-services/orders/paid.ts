@@ -55,9 +55,6 @@ export function localPaidQty(db: Db, orderId: string): LineQty {
 /** What was paid line by line on other tills, as the order remembers it. */
 export const storedPeerQty = (text: string | null | undefined) => (storedRecord(text) ?? {}) as LineQty
 
-export const isQtyMap = (value: unknown): value is LineQty =>
-  value !== null && typeof value === 'object' && !Array.isArray(value)
-
 export function addQty(a: LineQty, b: LineQty): LineQty {
   const sum = new Map(Object.entries(a))
   for (const [key, qty] of Object.entries(b)) sum.set(key, numberOf(sum.get(key)) + numberOf(qty))

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { isRecord } from '@zoltpos/pos-core/fields'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
@@ -9,7 +10,7 @@ import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletion
 import { giftCardCode } from './line-fields'
 import { endMergedOrder, wasMerged } from './merged'
 import { hasEnded, type Order, type OrderLine, orderById } from './order'
-import { isQtyMap, type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
+import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 
@@ -169,7 +170,7 @@ export function adoptPeerOrderFields(tx: Tx, orderId: string, peer: PeerOrder) {
      WHERE id = ?`,
   ).run(
     paid === null ? null : peerShare(paid, ownPaidAmount(tx, orderId)),
-    isQtyMap(peer.paid_qty) ? JSON.stringify(peerQtyShare(peer.paid_qty, localPaidQty(tx, orderId))) : null,
+    isRecord(peer.paid_qty) ? JSON.stringify(peerQtyShare(peer.paid_qty, localPaidQty(tx, orderId))) : null,
     amount(peer.prepaid_total),
     points === null ? null : Math.trunc(points),
     discount,

@@ -1,5 +1,6 @@
 import type { Db, Store, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { perTill } from '@zoltpos/till/memory'
@@ -129,18 +130,7 @@ function withOlderPrices(catalog: Catalogue, older: Catalogue): Catalogue {
 
 export type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
-interface CatalogAnswer {
-  ok?: unknown
-  unchanged?: unknown
-  payload?: unknown
-  signed?: unknown
-  sig?: unknown
-  key_id?: unknown
-  digest?: unknown
-}
-
-const recordOf = <T>(answer: CloudAnswer): T | null =>
-  answer.ok && answer.json && typeof answer.json === 'object' ? (answer.json as T) : null
+const membersOf = (answer: CloudAnswer) => fieldsOf(answer.ok ? answer.json : null)
 
 /** Fetches the price list. What doesn't verify is never stored. */
 export async function refreshIntegrityCatalog(
@@ -154,8 +144,8 @@ export async function refreshIntegrityCatalog(
   // An unsigned list held after a signed one must be replaced, whatever the back office has.
   const have = current?.signed || !hadTrusted ? current?.digest : null
   const path = `/api/pos/integrity/catalog${have ? `?have=${encodeURIComponent(have)}` : ''}`
-  const answer = recordOf<CatalogAnswer>(await cloud.request({ path, timeoutMs }))
-  if (answer?.ok !== true) return 'offline'
+  const answer = membersOf(await cloud.request({ path, timeoutMs }))
+  if (answer.ok !== true) return 'offline'
   if (answer.unchanged === true) return 'unchanged'
   const { payload, sig, key_id, digest } = answer
   if (typeof payload !== 'string') return 'rejected'
@@ -201,10 +191,8 @@ function refusalOf(db: Tx, payload: string, signature: { sig: string; key_id: st
 
 /** A build without a key of its own trusts the first one that the back office names, for good. */
 async function pinKey({ db, cloud, clock }: Pick<Till, 'db' | 'cloud' | 'clock'>, timeoutMs: number) {
-  const answer = recordOf<{ configured?: unknown; public_key?: unknown; key_id?: unknown }>(
-    await cloud.request({ path: '/api/pos/integrity/public-key', timeoutMs }),
-  )
-  const { configured, public_key, key_id } = answer ?? {}
+  const answer = await cloud.request({ path: '/api/pos/integrity/public-key', timeoutMs })
+  const { configured, public_key, key_id } = membersOf(answer)
   if (configured !== true || typeof public_key !== 'string' || typeof key_id !== 'string') return
   if (key_id !== sha256(Buffer.from(public_key, 'base64')).slice(0, 16)) return
   db.write((tx) => {

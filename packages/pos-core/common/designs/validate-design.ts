@@ -1,3 +1,4 @@
+import { type Fields, isRecord } from '../fields'
 import { checkSvg } from './check-svg'
 
 export const DESIGN_SLOTS = ['login'] as const
@@ -46,14 +47,10 @@ export interface DesignLayer {
   float: { amp: number; period: number; phase: number } | null
 }
 
-type Fields = Record<string, unknown>
-
 const ID = /^[a-z\d]([a-z\d-]{0,46}[a-z\d])?$/
 const COLOUR =
   /^(#([\da-fA-F]{3}){1,2}|\{\{(accent|accent-soft|accent-deep|ink|paper|muted)\}\}|transparent)$/
 
-const isRecord = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 const isId = (value: unknown): value is string => typeof value === 'string' && ID.test(value)
 const isColour = (value: unknown): value is string => typeof value === 'string' && COLOUR.test(value)
 
