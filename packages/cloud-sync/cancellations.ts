@@ -4,7 +4,7 @@ import { localStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry, isPermanentRejection } from './refusals'
+import { isOutOfReach, isPermanentRejection } from './refusals'
 
 // What was taken off a bill and what went in or out of the drawer: the back office gets a record of each.
 
@@ -90,7 +90,7 @@ export async function flushCancellationsOnce(till: Till) {
       timeoutMs: 10_000,
     })
     if (answer.ok) mark(till, id, 1)
-    else if (answer.status === 0 || isClusterRetry(answer)) return
+    else if (isOutOfReach(answer)) return
     else if (isPermanentRejection(answer) && !(PATHS.has(kind) && isUnknownPath(answer))) {
       till.log.warn(`[cloud] annulation ${id} refusée par le serveur (${answer.reason}) — écartée de la file`)
       mark(till, id, -1)

@@ -5,7 +5,7 @@ import { utcStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry, isPermanentRejection } from './refusals'
+import { isOutOfReach, isPermanentRejection } from './refusals'
 
 // Changes of categories and products on their way to the back office. While an item waits here, no pull overwrites it.
 
@@ -150,7 +150,7 @@ const removeSent = (tx: Tx, { kind, id, payload }: Change) =>
     .changes > 0
 
 function countFailure(till: Till, { kind, id }: Change, answer: CloudAnswer) {
-  const counts = answer.status !== 0 && !isClusterRetry(answer)
+  const counts = !isOutOfReach(answer)
   till.db.write((tx) =>
     tx
       .prepare('UPDATE catalog_outbox SET attempts = attempts + ?, updated_at = ? WHERE entity_key = ?')
@@ -211,7 +211,7 @@ export async function retryCatalogOutbox(till: Till, { immediate = false } = {})
     const answer = await send(till, change)
     settle(till, change, answer)
     if (answer.ok) done.ok++
-    else if (answer.status === 0 || isClusterRetry(answer)) break
+    else if (isOutOfReach(answer)) break
   }
   return done
 }

@@ -4,7 +4,7 @@ import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 // Archives of X and Z closures on their way to the back office, and what it says about the automatic Z.
 
@@ -23,7 +23,7 @@ async function flushClosuresOnce({ db, cloud }: CloudTill) {
       timeoutMs: 15_000,
     })
     if (answer.ok) return { ok: true }
-    return { ok: false, retryLater: answer.status === 0 || isClusterRetry(answer), reason: answer.reason }
+    return { ok: false, retryLater: isOutOfReach(answer), reason: answer.reason }
   })
 }
 

@@ -3,7 +3,7 @@ import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { afterLast, singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 import { upsertCloudCustomers } from './snapshot-people'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
@@ -64,7 +64,7 @@ export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   for (const customer of waiting) {
     const answer = await pushOneCustomer(till, customer)
     if (answer.ok) pushed++
-    else if (answer.status === 0 || isClusterRetry(answer)) break
+    else if (isOutOfReach(answer)) break
   }
   return { ok: true, pushed }
 })

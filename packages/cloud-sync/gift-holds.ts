@@ -5,7 +5,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 /** A part of a gift card's balance that the back office keeps for one sale until the till commits or releases it. */
 export interface GiftHold {
@@ -153,7 +153,7 @@ export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: numb
           }
         : { method: 'POST', path: '/api/pos/gift-cards/release', body: { hold_id }, timeoutMs: 15_000 },
     )
-    if (answer.status === 0 || isClusterRetry(answer)) break
+    if (isOutOfReach(answer)) break
     const outcome = holdOutboxOutcome(answer.status)
     till.db.write((tx) => {
       if (outcome === 'retry') {

@@ -1,6 +1,6 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 // Direct debits of gift cards to take back, because their sale was given up.
 
@@ -57,7 +57,7 @@ export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'clo
       timeoutMs: 15_000,
     })
     const { status } = answer
-    if (status === 0 || isClusterRetry(answer)) break
+    if (isOutOfReach(answer)) break
     if (status === 200) ok++
     db.write((tx) => {
       if ([200, 400, 404].includes(status)) {

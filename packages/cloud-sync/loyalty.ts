@@ -4,7 +4,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { ensureCustomerOnCloud } from './customers'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 // Points that don't travel with a receipt: edited by hand, taken back by a refund or a void.
 
@@ -67,7 +67,7 @@ export const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'clou
       body: { op_id: id, customer_id, delta, reason },
       timeoutMs: 10_000,
     })
-    if (!answer.ok && (answer.status === 0 || isClusterRetry(answer))) return
+    if (isOutOfReach(answer)) return
     till.db.write((tx) => {
       if (answer.ok) tx.prepare('DELETE FROM loyalty_outbox WHERE id = ?').run(id)
       else {

@@ -1,6 +1,6 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry, isPermanentRejection } from './refusals'
+import { isOutOfReach, isPermanentRejection } from './refusals'
 
 interface Correction {
   id: string
@@ -45,7 +45,7 @@ export async function flushPaymentCorrections({
     if (answer.ok) {
       mark(id, 'sent')
       sent++
-    } else if (answer.status === 0 || isClusterRetry(answer)) {
+    } else if (isOutOfReach(answer)) {
       break
     } else if (isPermanentRejection(answer) && answer.status !== 404) {
       // 404 only means that the receipt itself is still on its way.

@@ -7,7 +7,7 @@ import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { ensureCustomerOnCloud } from './customers'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
 
@@ -105,7 +105,7 @@ function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
 
 /** A network that is down never uses up a receipt's attempts. */
 export function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
-  const counted = answer.reason === 'network_error' || answer.status === 0 || isClusterRetry(answer) ? 0 : 1
+  const counted = isOutOfReach(answer) ? 0 : 1
   tx.prepare(
     `UPDATE receipts SET cloud_attempts = cloud_attempts + ?,
        cloud_status = CASE WHEN cloud_attempts + ? >= ${MAX_ATTEMPTS} THEN 'failed' ELSE 'pending' END
@@ -142,7 +142,7 @@ export async function retryPendingReceipts(
   for (const { id } of waiting) {
     const { answer } = await send(till, id, undefined)
     if (answer.ok) ok++
-    else if (answer.status === 0 || isClusterRetry(answer)) break
+    else if (isOutOfReach(answer)) break
   }
   return { tried: waiting.length, ok }
 }

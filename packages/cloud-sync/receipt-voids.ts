@@ -1,6 +1,6 @@
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { isClusterRetry } from './refusals'
+import { isOutOfReach } from './refusals'
 
 type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>
 
@@ -48,7 +48,7 @@ async function tellVoid({ db, cloud, log }: VoidTill, receiptId: string, reason:
       ).run(receiptId)
     }
   })
-  return { ok, answered: answer.status !== 0 && !isClusterRetry(answer) }
+  return { ok, answered: !isOutOfReach(answer) }
 }
 
 export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number; ok: number }> {

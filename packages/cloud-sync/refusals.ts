@@ -17,6 +17,9 @@ export function isClusterRetry(answer: CloudAnswer): boolean {
   return (answer.status === 503 || answer.status === 409) && ELSEWHERE.has(reason.trim())
 }
 
+/** Nobody has taken or refused it: a batch ends here, and it counts as no try. */
+export const isOutOfReach = (answer: CloudAnswer): boolean => answer.status === 0 || isClusterRetry(answer)
+
 /** Sending it again never helps. */
 export function isPermanentRejection(answer: CloudAnswer): boolean {
   if (answer.ok || isClusterRetry(answer)) return false
