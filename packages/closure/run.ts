@@ -3,7 +3,7 @@ import { ensureZTables } from '@zoltpos/local-db/schema/tables-on-use'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { FdmReports } from '@zoltpos/till/fiscal'
-import { perTill } from '@zoltpos/till/memory'
+import { inTurn } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { dayStart } from './business-day'
 import { enqueueZ, type ZArchive } from './outbox'
@@ -39,15 +39,8 @@ export type ZRun =
   | { ok: true; skipped?: undefined; id: string; totals: ClosureTotals; fiscal: FdmReports | null }
   | { ok: false; id: string; reason: string; totals: ClosureTotals }
 
-const lastRun = perTill<{ ended: Promise<unknown> }>(() => ({ ended: Promise.resolve() }))
-
 /** One Z after the other: the second sees what the first left open. */
-export function serialize<T>(till: Pick<Till, 'db'>, task: () => Promise<T>): Promise<T> {
-  const chain = lastRun(till)
-  const result = chain.ended.then(task, task)
-  chain.ended = result.catch(() => {})
-  return result
-}
+export const serialize = <T>(till: Pick<Till, 'db'>, task: () => Promise<T>) => inTurn(till, 'Z', task)
 
 export const runZ = (till: ClosureTill, input: ZInput, acts: ZActs): Promise<ZRun> =>
   serialize(till, () => closeDay(till, input, acts))

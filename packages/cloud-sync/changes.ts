@@ -1,6 +1,7 @@
 import { fieldsOf, isRecord, numberOr } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/till/clock'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
+import { startChain } from '@zoltpos/till/loop'
 import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 
@@ -86,19 +87,12 @@ export function onChangesDomain(till: Feeding, domain: ChangesDomain, listener: 
 type AskingTill = Pick<Till, 'db' | 'clock' | 'cloud' | 'events' | 'log'>
 
 /** First after 2 s, then as often as the back office asks for. */
-export function startChangesLoop(till: AskingTill): Stop {
-  let stopped = false
-  let stop = till.clock.after(2 * SECOND, run)
-  async function run() {
+export const startChangesLoop = (till: AskingTill): Stop =>
+  startChain(till.clock, 2 * SECOND, async () => {
     await pollChanges(till).catch((error) => till.log.error('[changes]', error))
-    if (!stopped)
-      stop = till.clock.after(feedOf(till).missingSince === null ? feedOf(till).nextMs : NOT_OFFERED_MS, run)
-  }
-  return () => {
-    stopped = true
-    stop()
-  }
-}
+    const { missingSince, nextMs } = feedOf(till)
+    return missingSince === null ? nextMs : NOT_OFFERED_MS
+  })
 
 export async function pollChanges(till: AskingTill) {
   if (!till.cloud.token() || !till.cloud.online()) return

@@ -34,3 +34,20 @@ export function startLoop(
     stopEvery()
   }
 }
+
+/** Each step says how long after its end the next one follows; null ends the chain. */
+export function startChain(clock: Clock, firstMs: number, step: () => Promise<number | null>): Stop {
+  let stopped = false
+  let stopTimer: Stop = () => {}
+  const schedule = (ms: number) => {
+    stopTimer = clock.after(ms, async () => {
+      const next = await step()
+      if (next !== null && !stopped) schedule(next)
+    })
+  }
+  schedule(firstMs)
+  return () => {
+    stopped = true
+    stopTimer()
+  }
+}

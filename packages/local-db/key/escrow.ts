@@ -4,6 +4,7 @@ import path from 'node:path'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Clock, Stop } from '@zoltpos/till/clock'
 import type { Log } from '@zoltpos/till/log'
+import { startChain } from '@zoltpos/till/loop'
 import { readSetting, writeSetting } from '../settings'
 import type { Db, Store } from '../store'
 import type { CloudPost } from './cloud-post'
@@ -115,21 +116,4 @@ export function startDbKeyEscrowLoop({ token, bases, clock, log, ...deposit }: E
     await attempt().catch(() => {})
     return AGAIN_MS
   })
-}
-
-/** Each step says how long after its end the next one follows; null ends the chain. */
-export function startChain(clock: Clock, firstMs: number, step: () => Promise<number | null>): Stop {
-  let stopped = false
-  let stopTimer: Stop = () => {}
-  const schedule = (ms: number) => {
-    stopTimer = clock.after(ms, async () => {
-      const next = await step()
-      if (next !== null && !stopped) schedule(next)
-    })
-  }
-  schedule(firstMs)
-  return () => {
-    stopped = true
-    stopTimer()
-  }
 }

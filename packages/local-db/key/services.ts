@@ -1,10 +1,11 @@
 import type { Clock, Stop } from '@zoltpos/till/clock'
 import type { Log } from '@zoltpos/till/log'
+import { startChain } from '@zoltpos/till/loop'
 import { encryptOneOldBackup } from '../backup/backups'
 import { getDbRuntime } from '../database'
 import type { Store } from '../store'
 import { type CloudPost, postJson } from './cloud-post'
-import { startChain, startDbKeyEscrowLoop } from './escrow'
+import { startDbKeyEscrowLoop } from './escrow'
 
 export interface KeyServices {
   db: Store
