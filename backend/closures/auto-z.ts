@@ -41,7 +41,7 @@ function autoZStep(till: Till) {
       config = await fetchZAutoConfig(till)
     }
     if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
-    const day = dueAutoDay(till.db, till.clock.now(), config, dayBoundaryHour(till.settings))
+    const day = dueAutoDay(till.db, till.clock.now(), config, dayBoundaryHour(till.db))
     if (day) await closeDay(till, day)
   }
 }

@@ -73,7 +73,7 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
 export const autoZ = (till: Till, day: string): Promise<ZRun> =>
   runZ(
     till,
-    { day, hour: dayBoundaryHour(till.settings), source: 'auto' },
+    { day, hour: dayBoundaryHour(till.db), source: 'auto' },
     {
       async fiscal() {
         const fdm = await till.fiscal.belgian.signAutoZ(day)
@@ -86,8 +86,8 @@ export const autoZ = (till: Till, day: string): Promise<ZRun> =>
     },
   )
 
-function periodOf({ settings, clock }: Till, { date }: ClosureAsk) {
-  const hour = dayBoundaryHour(settings)
+function periodOf({ db, clock }: Till, { date }: ClosureAsk) {
+  const hour = dayBoundaryHour(db)
   const now = clock.now()
   return { day: isDay(date) ? date : businessDay(now, hour), hour, until: now }
 }

@@ -42,12 +42,12 @@ export const fiscalChannels = (till: Till) => ({
 })
 
 /** The day that somebody asks for, else the last one that was closed, else the running one. */
-function reportDate({ settings, clock }: Till, asked: unknown) {
+function reportDate({ db, settings, clock }: Till, asked: unknown) {
   const isDate = (text: unknown): text is string =>
     typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
   const lastZ = settings.get('fdm.last_z_booking_date')
   if (isDate(asked)) return asked
-  return isDate(lastZ) ? lastZ : belgianDay(clock.now() - dayBoundaryHour(settings) * 3_600_000)
+  return isDate(lastZ) ? lastZ : belgianDay(clock.now() - dayBoundaryHour(db) * 3_600_000)
 }
 
 const belgianDay = (at: number) => zonedRfc3339(at, 'Europe/Brussels').slice(0, 10)

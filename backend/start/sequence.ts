@@ -11,6 +11,7 @@ import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
 import { createVault } from '@zoltpos/local-db/vault'
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { type Clock, systemClock } from '@zoltpos/till/clock'
 import type { Events } from '@zoltpos/till/events'
 import type { Log } from '@zoltpos/till/log'
@@ -95,7 +96,7 @@ function assemble(start: Start, db: Store): Running {
   const { host, events, log, run, pageUrl, clock = systemClock } = start
   const vault = createVault(host.secureStorage, { platform: host.platform, log })
   const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
-  const kiosk = host.packaged && settings.get('pos.kiosk_enabled') !== '0'
+  const kiosk = host.packaged && settingOn(settings.get('pos.kiosk_enabled'))
   const cloud = createCloud(
     { db, settings, clock, events, log },
     {

@@ -19,7 +19,7 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'fdm:certs:import': later,
     // The training banner asks every 15 s.
     'fdm:config:get': () => ({
-      be: { sceEnabled: setting('fdm.sce_enabled') === '1', training: setting('fdm.training') === '1' },
+      be: { sceEnabled: settings.flag('fdm.sce_enabled'), training: settings.flag('fdm.training') },
     }),
     'fdm:config:set': later,
     'fdm:export': later,
@@ -32,7 +32,7 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
       ? later
       : () => ({ ok: false, message: 'OPOS disponible uniquement sous Windows' }),
     'payterm:pay': () => {
-      if (setting('payterm.enabled') === '1') throw notBuilt('payterm:pay')
+      if (settings.flag('payterm.enabled')) throw notBuilt('payterm:pay')
       return { ok: false, message: 'Module terminal de paiement désactivé' }
     },
     'phone:lan-candidates': () => ({ candidates: [], current: settings.get('server.lan_ip') }),
@@ -86,7 +86,7 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     }),
     'viva:config:set': later,
     'viva:pay': () => {
-      if (setting('viva.enabled') === '1') throw notBuilt('viva:pay')
+      if (settings.flag('viva.enabled')) throw notBuilt('viva:pay')
       return { ok: false, code: 'NOT_CONFIGURED' }
     },
   }

@@ -1,4 +1,5 @@
 import type { Settings } from '@zoltpos/local-db/settings'
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import type { Clock } from '@zoltpos/till/clock'
 import type { Events } from '@zoltpos/till/events'
 import type { Log } from '@zoltpos/till/log'
@@ -72,7 +73,7 @@ export function createCustomerDisplay(options: Options): CustomerDisplay {
     status: async () => ({ attached: window?.isOpen() ?? false, screens: (await host.displays()).length }),
     ensure,
     async ensureExtended() {
-      if (host.platform !== 'win32' || triedToExtend || settings.get('pos.auto_extend_display') === '0')
+      if (host.platform !== 'win32' || triedToExtend || !settingOn(settings.get('pos.auto_extend_display')))
         return
       const displays = await host.displays()
       // Before the till's window is open nobody knows the screens.

@@ -13,9 +13,9 @@ test.each([
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': 'abc' }, 5],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '-2' }, 0],
 ])('with %j the day changes at %i', (stored, hour) => {
-  const { settings } = testTill(openTestStore())
+  const { db, settings } = testTill(openTestStore())
   for (const [key, value] of Object.entries(stored)) settings.set(key, value)
-  expect(dayBoundaryHour(settings)).toBe(hour)
+  expect(dayBoundaryHour(db)).toBe(hour)
 })
 
 test.each([

@@ -1,12 +1,14 @@
-import type { Settings } from '@zoltpos/local-db/settings'
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { readSetting } from '@zoltpos/local-db/settings'
+import type { Db } from '@zoltpos/local-db/store'
 import { type Instant, pad2 } from '@zoltpos/pos-core/time'
 
 const LATEST_BOUNDARY = 12
 
 /** The hour at which the business day changes: midnight, unless the law of the country lets a night's sales end later. */
-export function dayBoundaryHour(settings: Pick<Settings, 'get' | 'flag'>): number {
-  if (!settings.flag('fdm.sce_enabled') && !settings.flag('fdm.sce_locked')) return 0
-  const hour = Number(settings.get('fdm.day_change_hour') ?? 5)
+export function dayBoundaryHour(db: Db): number {
+  if (!beSceActive(db)) return 0
+  const hour = Number(readSetting(db, 'fdm.day_change_hour') ?? 5)
   return Number.isFinite(hour) ? Math.min(LATEST_BOUNDARY, Math.max(0, Math.trunc(hour))) : 5
 }
 

@@ -2,6 +2,7 @@ import type { AutoZConfig } from '@zoltpos/closure/auto-day'
 import { enqueueClosure, flushClosureOutbox } from '@zoltpos/closure/outbox'
 import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { singleFlight } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { isOutOfReach } from './refusals'
@@ -56,7 +57,7 @@ export async function fetchZAutoConfig({
     if (typeof time === 'string' && TIME.test(time)) settings.set('z_auto.time', time)
   }
   const time = settings.text('z_auto.time')
-  return { enabled: settings.get('z_auto.enabled') !== '0', time: TIME.test(time) ? time : '23:59' }
+  return { enabled: settingOn(settings.get('z_auto.enabled')), time: TIME.test(time) ? time : '23:59' }
 }
 
 export interface ZAutoEvent {

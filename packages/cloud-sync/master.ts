@@ -158,7 +158,7 @@ async function isInBackOffice(till: Till): Promise<(id: unknown) => boolean> {
 export async function syncCatalogueAtStart(till: Till): Promise<void> {
   const { settings, cloud, log } = till
   try {
-    if (settings.get('cloud.catalog_full_pushed') !== '1' && cloud.token()) {
+    if (!settings.flag('cloud.catalog_full_pushed') && cloud.token()) {
       const { categories, products } = await pushFullCatalog(till, await isInBackOffice(till))
       settings.set('cloud.catalog_full_pushed', '1')
       log.info(`[catalog] full reconciliation push: ${categories} cats, ${products} prods`)

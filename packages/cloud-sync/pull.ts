@@ -1,5 +1,5 @@
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
-import { utcStamp } from '@zoltpos/pos-core/time'
+import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Stop } from '@zoltpos/till/clock'
 import { startLoop } from '@zoltpos/till/loop'
 import type { Till } from '@zoltpos/till/till'
@@ -19,13 +19,11 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 const OVERLAP_MS = 90 * SECOND
 
-const ZONELESS = /^\d{4}-\d\d-\d\d[ T]\d\d:\d\d:\d\d$/
-
 /** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
 export function sinceWithOverlap(last: string | null): string | null {
   if (!last) return null
-  const at = Date.parse(ZONELESS.test(last) ? `${last.replace(' ', 'T')}Z` : last)
-  return Number.isNaN(at) ? last : utcStamp(at - OVERLAP_MS)
+  const at = readStamp(last)
+  return at === null ? last : utcStamp(at - OVERLAP_MS)
 }
 
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
@@ -34,7 +32,7 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   if (!cloud.token()) return { applied: 0, ok: false }
   // What was changed here goes first, or the pull would bring the older copy.
   await pushLocalCustomers(till).catch((error) => log.error('[customers] push error:', error))
-  const full = settings.get('cloud.force_full_pull') === '1'
+  const full = settings.flag('cloud.force_full_pull')
   const snapshot = await pullCloudSnapshot(
     till,
     full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at')),

@@ -1,3 +1,4 @@
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
@@ -10,7 +11,8 @@ export interface EndedOrder {
   status: 'closed'
 }
 
-export const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settings.get('peer_sync_enabled') !== '0'
+export const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) =>
+  settingOn(settings.get('peer_sync_enabled'))
 
 /** Tells the other tills how a table stands now. Nobody waits for it, and it never fails its caller. */
 export function bcastTable(till: Till, tableId: string | null | undefined, ended?: EndedOrder) {
