@@ -1,4 +1,5 @@
 import { isSyncableSetting } from '@zoltpos/cloud-sync/syncable-settings'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import { type Activity, logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
 import { networkSummary } from './network-summary'
@@ -47,7 +48,7 @@ function setSetting(till: Till, key: string, value: string) {
 }
 
 function setFlags({ db, clock }: Till, flags: { key: string; enabled: unknown }[]) {
-  const now = new Date(clock.now()).toISOString()
+  const now = isoStamp(clock.now())
   db.write((tx) => {
     const set = tx.prepare(
       `INSERT INTO feature_flags (key, enabled, updated_at) VALUES (?, ?, ?)

@@ -1,3 +1,4 @@
+import { safetyCopyName } from '@zoltpos/local-db/backup/names'
 import { reseedMigrationSettings } from '@zoltpos/local-db/schema/defaults'
 import type { Till } from '@zoltpos/till/till'
 
@@ -35,8 +36,7 @@ export async function resetLocal(till: Till, acts: ResetActs): Promise<Refused |
     if (!drained.online) return { ok: false, reason: 'offline', pending: left }
     if (Object.keys(left).length > 0) return { ok: false, reason: 'unsynced', pending: left }
 
-    const stamp = new Date(clock.now()).toISOString().replace(/[:.]/g, '-')
-    const backupPath = await acts.backup(`pre-reset-${stamp}.db`).catch((error) => {
+    const backupPath = await acts.backup(safetyCopyName(clock.now())).catch((error) => {
       log.error('[reset-local] backup failed', error)
       return null
     })

@@ -13,6 +13,8 @@ const prefixOf = (name: string) => PREFIXES.find((prefix) => name.startsWith(pre
 export const isLocalBackupName = (name: string) => name.endsWith('.db') && prefixOf(name) !== undefined
 
 /** What a local reset saves before it clears the till. Kept for good. */
+export const safetyCopyName = (nowMs: number) => `${SAFETY_COPY}${fileStamp(nowMs)}.db`
+
 export const isSafetyCopyName = (name: string) => name.endsWith('.db') && name.startsWith(SAFETY_COPY)
 
 export function sortBackupsNewestFirst(names: string[]): string[] {
