@@ -27,7 +27,7 @@ export interface AppProcess {
   exit(code: number): void
 }
 
-function restart(app: AppProcess) {
+export function restart(app: AppProcess) {
   app.relaunch()
   app.exit(0)
 }

@@ -1,3 +1,4 @@
+import type { SecureStorage } from '@zoltpos/local-db/vault'
 import type { Profile } from './profile'
 
 /** What the main process needs of an application shell, on the desktop and on the tablet. */
@@ -33,13 +34,6 @@ export interface Host {
   exit(code: number): void
   /** Starts the till anew once it has ended. */
   relaunch(): void
-}
-
-export interface SecureStorage {
-  isEncryptionAvailable(): boolean
-  encryptString(text: string): Buffer
-  decryptString(sealed: Buffer): string
-  getSelectedStorageBackend?(): string
 }
 
 export interface Rect {

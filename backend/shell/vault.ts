@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { SecureStorage } from './host'
+import type { SecureStorage } from '@zoltpos/local-db/vault'
 
 /** Runs a program at once and answers its output; throws when it fails. */
 export type RunNow = (program: string, args: string[], input?: string) => string

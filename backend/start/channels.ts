@@ -1,5 +1,6 @@
 import { pushDisplayState } from '@zoltpos/cloud-sync/device-requests'
 import { within } from '@zoltpos/till/within'
+import { restart } from '../database/channels'
 import { isLegalPage, legalUrl } from '../windows/addresses'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
@@ -10,10 +11,7 @@ const QUIT_WAIT_MS = 4000
 
 export const appChannels = (till: Running) => ({
   'app:version': () => till.host.version,
-  'app:relaunch': () => {
-    till.host.relaunch()
-    till.host.exit(0)
-  },
+  'app:relaunch': () => restart(till.host),
   'app:quit': () => quitWhenSent(till),
   'app:open-legal': ({ page, lang }: { page: string; lang?: string }) => openLegal(till, page, lang),
   'cloud:primary-base': () => primaryBase(till.env, till.settings),
