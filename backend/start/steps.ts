@@ -1,6 +1,15 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { pushActivityBatch } from '@zoltpos/cloud-sync/activity'
+import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/booking'
+import { flushCancellations } from '@zoltpos/cloud-sync/cancellations'
+import { startChangesLoop } from '@zoltpos/cloud-sync/changes'
 import { integrityTick } from '@zoltpos/cloud-sync/integrity-events'
+import { syncCatalogueAtStart } from '@zoltpos/cloud-sync/master'
+import { startOutbound } from '@zoltpos/cloud-sync/outbound'
+import { finishPull } from '@zoltpos/cloud-sync/portions'
+import { startPulls } from '@zoltpos/cloud-sync/pull'
+import { pushTimeclockBatch } from '@zoltpos/cloud-sync/timeclock'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
@@ -8,7 +17,6 @@ import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
 import { startLoop } from '@zoltpos/till/loop'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
-import { cloudSteps } from '../cloud/steps'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
 import { kdsService } from '../kds/service'
@@ -60,9 +68,9 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'sales cut short', run: finishSignedSales },
-  cloudSteps.cutShort,
+  { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
-  cloudSteps.network,
+  loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
   later('consent to remote assistance'),
   later('peer key', 'peerKey'),
   later('OPOS listeners'),
@@ -76,29 +84,33 @@ export const steps: Step[] = [
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
   later('local web server', 'lanServer'),
   later('remote assistance', 'rdp'),
-  cloudSteps.outboxes,
+  { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
-  cloudSteps.pulls,
+  { name: 'pulls', job: 'cloudSync', run: startPulls },
   later('fiscal tests', 'fiscalTest'),
   later('phone orders', 'phoneOrders'),
   later('critical version', 'criticalVersion'),
   later('bridge till', 'lanBridge'),
-  cloudSteps.cancellations,
+  loop('cancellations', 'cancellations', 0, MINUTE, flushCancellations),
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
   says('[cloud] pull-sync loop started (every 1 min)'),
-  cloudSteps.activity,
+  loop('activity', 'activityPush', 30 * SECOND, 30 * SECOND, pushActivityBatch),
   says('[cloud] activity push loop started (every 30s)'),
   later('peer events', 'peerSync'),
-  cloudSteps.changes,
+  { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
   later('tills on the local network', 'lanPeer'),
   later('telemetry', 'telemetry'),
-  cloudSteps.timeclock,
+  loop('timeclock', 'timeclockPush', MINUTE, MINUTE, pushTimeclockBatch),
   says('[cloud] timeclock push loop started (every 60s)'),
-  cloudSteps.catalogue,
+  {
+    name: 'catalogue',
+    job: 'bootCatalog',
+    run: (till) => till.clock.after(3 * SECOND, () => void syncCatalogueAtStart(till)),
+  },
   { name: 'customer display', job: 'customerDisplay', run: followDisplays },
   loop('integrity', undefined, 20 * SECOND, 5 * MINUTE, integrityTick),
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
-  cloudSteps.bookingTimes,
+  loop("booking service's work times", 'zoltbookTimeclock', 0, 5 * MINUTE, zoltbookPullTimeclock),
   later('printer monitor', 'printerMonitor'),
   { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
