@@ -1,17 +1,21 @@
 import { randomUUID } from 'node:crypto'
-import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { getFloorDirty, planSize, pushLocalFloor } from './floor'
+import {
+  CLOUD_SHAPES,
+  floorEditedSince,
+  getFloorDirty,
+  noteAdoptedFloor,
+  planSize,
+  pushLocalFloor,
+} from './floor'
 
 export type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }
 
-const SHAPES = ['rect', 'round', 'square'] as const
-
 /** After a pull: the newer of the two plans wins, and a back office without a plan gets the till's. */
 export async function floorSync(till: Till): Promise<FloorSync> {
-  const { db, cloud, settings, log } = till
+  const { db, cloud, log } = till
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000 })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
@@ -22,9 +26,8 @@ export async function floorSync(till: Till): Promise<FloorSync> {
 
   const dirtySince = getFloorDirty(db)
   if (dirtySince) {
-    // The edit began from the plan of that time, so only a later one was made without knowing of it.
-    const since = settings.text('floor.dirty_base').trim() || dirtySince.trim()
-    if (!cloudTime || cloudTime <= since) return pushed(await pushLocalFloor(till), 'push_failed')
+    if (!cloudTime || cloudTime <= floorEditedSince(db))
+      return pushed(await pushLocalFloor(till), 'push_failed')
     log.info(
       `[floor] plan cloud plus récent que la retouche locale (${cloudTime} > ${dirtySince}) → on adopte le plan du magasin`,
     )
@@ -38,9 +41,7 @@ export async function floorSync(till: Till): Promise<FloorSync> {
   }
   db.write((tx) => {
     adoptPlan(tx, rooms, tables)
-    tx.prepare("DELETE FROM settings WHERE key IN ('floor.dirty_since', 'floor.dirty_base')").run()
-    // With the plan itself: an edit that began from it must not look older than it.
-    writeSetting(tx, 'floor.cloud_seen_at', cloudTime)
+    noteAdoptedFloor(tx, cloudTime)
   })
   return { ok: true, pulled: tables.length }
 }
@@ -65,7 +66,7 @@ function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
   const sentRooms = new Set(rooms.map(({ id }) => textOf(id)))
   for (const table of tables) {
     const room = textOf(table.room_id)
-    const shape = oneOf(table.shape, SHAPES, 'rect')
+    const shape = oneOf(table.shape, CLOUD_SHAPES, 'rect')
     tx.prepare(
       `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, rotation, shape, shape_cloud, active)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)

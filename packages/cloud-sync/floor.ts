@@ -1,6 +1,6 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -13,7 +13,7 @@ const DIRTY_BASE = 'floor.dirty_base'
 const CLOUD_SEEN = 'floor.cloud_seen_at'
 const PUSH_ERROR = 'floor.last_push_error'
 
-const CLOUD_SHAPES = ['rect', 'round', 'square']
+export const CLOUD_SHAPES = ['rect', 'round', 'square'] as const
 
 /** Belongs into the transaction that changes a room or a table. */
 export function markFloorDirty(tx: Tx, nowMs: number) {
@@ -22,6 +22,17 @@ export function markFloorDirty(tx: Tx, nowMs: number) {
 }
 
 export const getFloorDirty = (db: Db): string | null => readSetting(db, DIRTY_SINCE) || null
+
+/** An edit is as old as the plan that it began from: only a later plan was made without knowing of it. */
+export const floorEditedSince = (db: Db): string =>
+  readSetting(db, DIRTY_BASE)?.trim() || (getFloorDirty(db) ?? '').trim()
+
+/** Belongs into the transaction that takes the plan over: an edit that begins from it must not look older. */
+export function noteAdoptedFloor(tx: Tx, cloudTime: string) {
+  keep(tx, DIRTY_SINCE, null)
+  keep(tx, DIRTY_BASE, null)
+  keep(tx, CLOUD_SEEN, cloudTime)
+}
 
 const keep = (tx: Tx, key: string, value: string | null) =>
   value === null ? tx.prepare('DELETE FROM settings WHERE key = ?').run(key) : writeSetting(tx, key, value)
@@ -117,7 +128,7 @@ function localPlan(db: Db) {
       room_id: table.room_id,
       name: table.name,
       seats: whole(table.seats),
-      shape: cloudShape(table),
+      shape: oneOf(table.shape_cloud, CLOUD_SHAPES, cloudShapeOf(table.shape)),
       x: whole(table.x),
       y: whole(table.y),
       width: whole(table.width, 100),
@@ -130,7 +141,5 @@ function localPlan(db: Db) {
 /** A room is never too small to hold a table. */
 export const planSize = (given: unknown, usual: number) => Math.max(100, numberOf(given) || usual)
 
-const cloudShape = ({ shape, shape_cloud }: { shape?: unknown; shape_cloud?: unknown }) => {
-  if (CLOUD_SHAPES.includes(String(shape_cloud))) return shape_cloud
-  return shape === 'circle' ? 'round' : 'rect'
-}
+/** The back office's word for the shape of a table here. */
+export const cloudShapeOf = (shape: unknown) => (shape === 'circle' ? 'round' : 'rect')

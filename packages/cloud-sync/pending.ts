@@ -1,43 +1,19 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { localComboChanges } from './combos'
 import { getFloorDirty } from './floor'
-
-/** What still waits for the back office, by queue. */
-export type OutboundPending = {
-  receipts: number
-  voids: number
-  catalog: number
-  emails: number
-  cancellations: number
-  activity: number
-  timeclock: number
-  customers: number
-  combos: number
-  closures: number
-  loyalty: number
-  floor: number
-  paymentCorrections: number
-  fdmJournal: number
-  giftCards: number
-  total: number
-}
+import { UNTOLD_VOID } from './receipt-voids'
+import { UNSENT_PERIOD } from './timeclock'
 
 const count = (sql: string) => (db: Db) => db.prepare<{ n: number }>(sql).get()?.n ?? 0
 
-const WAITING: Record<keyof Omit<OutboundPending, 'total'>, (db: Db) => number> = {
+const WAITING = {
   receipts: count("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status IN ('pending', 'failed')"),
-  voids: count(
-    `SELECT COUNT(*) AS n FROM receipts
-     WHERE voided = 1 AND cloud_status = 'uploaded' AND COALESCE(cloud_void_status, 'pending') <> 'done'`,
-  ),
+  voids: count(`SELECT COUNT(*) AS n FROM receipts WHERE ${UNTOLD_VOID}`),
   catalog: count('SELECT COUNT(*) AS n FROM catalog_outbox'),
   emails: count('SELECT COUNT(*) AS n FROM email_outbox'),
   cancellations: count('SELECT COUNT(*) AS n FROM cancellation_outbox WHERE sent = 0'),
   activity: count('SELECT COUNT(*) AS n FROM activity_log WHERE cloud_pushed_at IS NULL'),
-  timeclock: count(
-    `SELECT COUNT(*) AS n FROM time_clock
-     WHERE cloud_pushed_at IS NULL OR cloud_pushed_at < datetime(clock_out, '-1 second')`,
-  ),
+  timeclock: count(`SELECT COUNT(*) AS n FROM time_clock WHERE ${UNSENT_PERIOD}`),
   customers: count('SELECT COUNT(*) AS n FROM customers WHERE pending_push = 1'),
   combos: (db) => localComboChanges(db).total,
   closures: count('SELECT COUNT(*) AS n FROM closure_outbox'),
@@ -53,7 +29,10 @@ const WAITING: Record<keyof Omit<OutboundPending, 'total'>, (db: Db) => number> 
   giftCards: (db) =>
     guarded(db, count('SELECT COUNT(*) AS n FROM giftcard_refund_outbox')) +
     guarded(db, count('SELECT COUNT(*) AS n FROM giftcard_hold_outbox')),
-}
+} satisfies Record<string, (db: Db) => number>
+
+/** What still waits for the back office, by queue. */
+export type OutboundPending = Record<keyof typeof WAITING | 'total', number>
 
 /** Some queues get their table with their first row. */
 function guarded(db: Db, counted: (db: Db) => number): number {

@@ -51,12 +51,15 @@ async function tellVoid({ db, cloud, log }: VoidTill, receiptId: string, reason:
   return { ok, answered: !isOutOfReach(answer) }
 }
 
+/** The back office has the receipt and doesn't know that it was voided. */
+export const UNTOLD_VOID = `voided = 1 AND cloud_status = 'uploaded' AND COALESCE(cloud_void_status, 'pending') <> 'done'`
+
 export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number; ok: number }> {
   if (!till.cloud.token()) return { tried: 0, ok: 0 }
   const waiting = till.db
     .prepare<{ id: string }>(
       `SELECT id FROM receipts
-       WHERE voided = 1 AND cloud_status = 'uploaded' AND COALESCE(cloud_void_status, 'pending') <> 'done'
+       WHERE ${UNTOLD_VOID}
        ORDER BY created_at, rowid LIMIT 50`,
     )
     .all()

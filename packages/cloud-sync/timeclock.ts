@@ -15,7 +15,7 @@ const REQUIRED = 'cloud.zolttydle.require_clock'
 const LINKED = 'cloud.zolttydle.linked_staff'
 
 /** Never pushed, or closed after its last push. */
-const UNSENT = `(cloud_pushed_at IS NULL OR
+export const UNSENT_PERIOD = `(cloud_pushed_at IS NULL OR
   (clock_out IS NOT NULL AND cloud_pushed_at < datetime(clock_out, '-1 second')))`
 
 export const zolttydleLinked = (db: Db, staffId: string): boolean =>
@@ -70,7 +70,7 @@ export interface CloudPeriod {
 /** False when the till still has a change of it to send: that one counts. */
 export function applyTimeclockRow(tx: Tx, entry: CloudPeriod, nowMs: number): boolean {
   const id = String(entry.id)
-  if (tx.prepare(`SELECT 1 FROM time_clock WHERE id = ? AND ${UNSENT}`).get(id)) return false
+  if (tx.prepare(`SELECT 1 FROM time_clock WHERE id = ? AND ${UNSENT_PERIOD}`).get(id)) return false
   const origin = text(entry.origin)
   const out = text(entry.clock_out_at)
   // The service can't sign: the till does it for a period that still runs.
@@ -153,7 +153,7 @@ export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: num
   const waiting = till.db
     .prepare<{ id: string; push_rev: number }>(
       `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
-       FROM time_clock WHERE ${UNSENT} ORDER BY datetime(clock_in) LIMIT ?`,
+       FROM time_clock WHERE ${UNSENT_PERIOD} ORDER BY datetime(clock_in) LIMIT ?`,
     )
     .all(BATCH)
   if (!waiting.length) return { pushed: 0 }

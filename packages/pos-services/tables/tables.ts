@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { cloudShapeOf } from '@zoltpos/cloud-sync/floor'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -117,8 +118,6 @@ export function createTable(till: Till, table: NewTable): { id: string } {
   )
   return { id }
 }
-
-const cloudShapeOf = (shape: unknown) => (shape === 'circle' ? 'round' : 'rect')
 
 export function updateTable(till: Till, id: string, patch: TablePatch): { ok: true } {
   // A square of the back office must not survive that somebody makes the table round here.
