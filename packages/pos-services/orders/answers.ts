@@ -1,5 +1,5 @@
 import type { FiscalFailure } from '@zoltpos/till/fiscal'
-import type { LineStatus, Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
+import type { Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
 
 // What the order channels take and answer.
 
@@ -43,28 +43,30 @@ export interface NewOrder {
   prepaid_total?: number
 }
 
-type Patchable =
-  | 'type'
-  | 'status'
-  | 'table_id'
-  | 'staff_id'
-  | 'customer_id'
-  | 'customer_name'
-  | 'customer_phone'
-  | 'pickup_time'
-  | 'notes'
-  | 'price_list'
-  | 'discount_type'
-  | 'discount_value'
-  | 'prepaid_total'
-  | 'subtotal'
-  | 'vat_total'
-  | 'total'
-  | 'guests'
-  | 'closed_at'
-  | 'prepaid_lines'
+/** What of an order a patch may change. */
+export const ORDER_FIELDS = [
+  'type',
+  'status',
+  'table_id',
+  'staff_id',
+  'customer_id',
+  'customer_name',
+  'customer_phone',
+  'pickup_time',
+  'notes',
+  'price_list',
+  'discount_type',
+  'discount_value',
+  'prepaid_total',
+  'subtotal',
+  'vat_total',
+  'total',
+  'guests',
+  'closed_at',
+  'prepaid_lines',
+] as const
 
-export type OrderPatch = Partial<Pick<Order, Patchable>> & {
+export type OrderPatch = Partial<Pick<Order, (typeof ORDER_FIELDS)[number]>> & {
   suite_mode?: boolean | 0 | 1
   /** The version that the writer knows; another one refuses the update. */
   expected_version?: number
@@ -114,21 +116,22 @@ export interface NewLine {
   origin?: OrderOrigin | null
 }
 
-export type LinePatch = Partial<
-  Pick<
-    OrderLine,
-    | 'product_id'
-    | 'product_name'
-    | 'qty'
-    | 'unit_price'
-    | 'vat_rate'
-    | 'notes'
-    | 'course'
-    | 'parent_item_id'
-    | 'discount_value'
-    | 'discount_type'
-  >
-> & { status?: LineStatus; staff_id?: string | null }
+/** What of an order line a patch may change. */
+export const LINE_FIELDS = [
+  'product_id',
+  'product_name',
+  'qty',
+  'unit_price',
+  'vat_rate',
+  'notes',
+  'course',
+  'status',
+  'parent_item_id',
+  'discount_value',
+  'discount_type',
+] as const
+
+export type LinePatch = Partial<Pick<OrderLine, (typeof LINE_FIELDS)[number]>> & { staff_id?: string | null }
 
 /** Quantity taken off a line that is already in the order. */
 export interface Correction {

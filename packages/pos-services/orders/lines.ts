@@ -9,7 +9,7 @@ import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import { bcastTableForOrder } from './announce'
-import type { LinePatch, NewLine } from './answers'
+import { LINE_FIELDS, type LinePatch, type NewLine } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
 import { giftCardCode } from './line-fields'
@@ -62,20 +62,6 @@ function serviceVatRate(db: Db, { order_id, product_id }: NewLine): number | nul
   return product && product_id ? productVatRate(db, product_id, orderIsTakeaway(db, order_id)) : null
 }
 
-const WRITABLE = [
-  'product_id',
-  'product_name',
-  'qty',
-  'unit_price',
-  'vat_rate',
-  'notes',
-  'course',
-  'status',
-  'parent_item_id',
-  'discount_value',
-  'discount_type',
-]
-
 const lineById = (db: Db, lineId: string) =>
   db.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(lineId)
 
@@ -84,7 +70,7 @@ export function updateOrderItem(till: Till, lineId: string, patch: LinePatch): {
   const orderId = till.db.write((tx) => {
     const line = lineById(tx, lineId)
     if (!line) return null
-    const update = buildUpdate('order_items', patch, WRITABLE, lineId)
+    const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
     if (update) tx.prepare(update.sql).run(...update.params)
     if (status === 'sent')
       tx.prepare(`UPDATE order_items SET sent_at = datetime('now') WHERE id = ?`).run(lineId)

@@ -3,35 +3,13 @@ import { buildUpdate } from '@zoltpos/local-db/update'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTable } from './announce'
-import type { OrderPatch, OrderUpdated } from './answers'
+import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
 import { giveBackHeld, reportGivenBack } from './cancel'
 import { isClosedByPeer } from './ended-elsewhere'
 import { orderById } from './order'
 import { applyServiceVat } from './totals'
 
-const WRITABLE = [
-  'type',
-  'status',
-  'table_id',
-  'staff_id',
-  'customer_id',
-  'customer_name',
-  'customer_phone',
-  'pickup_time',
-  'notes',
-  'price_list',
-  'discount_type',
-  'discount_value',
-  'prepaid_total',
-  'subtotal',
-  'vat_total',
-  'total',
-  'guests',
-  'updated_at',
-  'closed_at',
-  'suite_mode',
-  'prepaid_lines',
-]
+const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 
 /** Writes the fields that a patch names; a status of any kind is taken as it comes. */
 export function updateOrder(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
