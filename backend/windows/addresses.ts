@@ -1,3 +1,4 @@
+import { languageOf } from '@zoltpos/pos-core/languages'
 import { PRODUCT_SITE } from '../start/addresses'
 
 const parse = (address: string) => (URL.canParse(address) ? new URL(address) : null)
@@ -28,16 +29,10 @@ export function isAllowedPopupUrl(address: string, lanOrigins: string[]): boolea
 }
 
 const LEGAL_PAGES = ['privacy', 'terms', 'notice', 'online-ordering']
-const LEGAL_LANGUAGES = ['fr', 'en', 'it', 'nl']
 
 export const isLegalPage = (page: unknown): page is string => LEGAL_PAGES.includes(page as string)
 
-export function legalLang(lang: unknown): string {
-  const short = String(lang ?? '')
-    .slice(0, 2)
-    .toLowerCase()
-  return LEGAL_LANGUAGES.includes(short) ? short : 'fr'
-}
+const legalLang = (lang: unknown) => languageOf(String(lang ?? ''))
 
 export const legalUrl = (page: string, lang: unknown) =>
   `https://${PRODUCT_SITE}/legal/${page}?lang=${legalLang(lang)}`

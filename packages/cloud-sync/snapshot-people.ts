@@ -10,15 +10,13 @@ import {
   textUnlessAbsent,
   trimmedOrNull,
 } from '@zoltpos/pos-core/fields'
-import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
+import { LANGUAGES } from '@zoltpos/pos-core/languages'
+import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
-
-const LANGUAGES = ['fr', 'en', 'nl', 'it'] as const
-const ROLES = ['admin', 'manager', 'waiter', 'cashier', 'kitchen'] as const
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
@@ -104,7 +102,7 @@ export function writeStaff(
   { color, hash }: { color: unknown; hash: string | null },
 ) {
   const id = textOf(item.id)
-  const role = oneOf(item.role, ROLES, 'cashier')
+  const role = oneOf(item.role, STAFF_ROLES, 'cashier')
   const code = textOrNull(item.cashier_code)
   const insz = textOf(item.insz).replace(/\D/g, '')
   const known = tx.prepare<{ pin_hash: string }>('SELECT pin_hash FROM staff WHERE id = ?').get(id)

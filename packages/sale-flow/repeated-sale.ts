@@ -2,6 +2,7 @@ import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { languageOf } from '@zoltpos/pos-core/languages'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
@@ -81,10 +82,11 @@ function answerOf(db: Db, receipt: ReceiptRow): CreatedReceipt {
 }
 
 function alreadyPaid(db: Db, number: number): string {
-  const texts: Record<string, string | undefined> = {
+  const texts = {
+    fr: `déjà encaissé, ticket ${number}`,
     it: `già incassato, scontrino ${number}`,
     en: `already paid, receipt ${number}`,
     nl: `al betaald, ticket ${number}`,
   }
-  return texts[(readSetting(db, 'app_language') ?? '').slice(0, 2)] ?? `déjà encaissé, ticket ${number}`
+  return texts[languageOf(readSetting(db, 'app_language'))]
 }

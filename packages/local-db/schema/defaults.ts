@@ -1,3 +1,4 @@
+import { languageOf } from '@zoltpos/pos-core/languages'
 import type { Tx } from '../store'
 import type { Step } from './version'
 
@@ -49,18 +50,14 @@ const firstStartSettings = (locale: string) =>
     ['onboarding_completed', '0'],
   ] as const
 
-export function defaultPriceListNames(locale: string): [string, string, string] {
-  switch (locale.slice(0, 2).toLowerCase()) {
-    case 'en':
-      return ['Dine-in', 'Takeaway', 'Delivery']
-    case 'it':
-      return ['Sala', 'Asporto', 'Delivery']
-    case 'nl':
-      return ['Zaal', 'Afhalen', 'Bezorging']
-    default:
-      return ['Salle', 'À emporter', 'Livraison']
-  }
+const PRICE_LIST_NAMES = {
+  fr: ['Salle', 'À emporter', 'Livraison'],
+  en: ['Dine-in', 'Takeaway', 'Delivery'],
+  nl: ['Zaal', 'Afhalen', 'Bezorging'],
+  it: ['Sala', 'Asporto', 'Delivery'],
 }
+
+const defaultPriceListNames = (locale: string) => PRICE_LIST_NAMES[languageOf(locale)]
 
 function writeAbsent(tx: Tx, settings: readonly (readonly [string, string])[]) {
   const insert = tx.prepare('INSERT OR IGNORE INTO settings (key, value, updated_at) VALUES (?, ?, ?)')

@@ -1,3 +1,6 @@
+export const STAFF_ROLES = ['admin', 'manager', 'waiter', 'cashier', 'kitchen'] as const
+export type StaffRole = (typeof STAFF_ROLES)[number]
+
 export const isAdminRole = (role: string | null | undefined): boolean =>
   role === 'admin' || role === 'manager'
 

@@ -4,13 +4,12 @@ import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
+import { oneOf } from '@zoltpos/pos-core/fields'
+import { LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { logActivity } from '../activity/log'
-
-const LANGUAGES = ['fr', 'en', 'nl', 'it'] as const
-export type CustomerLanguage = (typeof LANGUAGES)[number]
 
 export interface Customer {
   id: string
@@ -20,7 +19,7 @@ export interface Customer {
   address: string | null
   vat: string | null
   notes: string | null
-  language: CustomerLanguage
+  language: Language
   loyalty_points: number | null
   loyalty_card: string | null
   visits: number | null
@@ -116,7 +115,7 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
       customer.cap,
       customer.city,
       customer.province,
-      language && LANGUAGES.includes(language) ? language : 'fr',
+      oneOf(language, LANGUAGES, 'fr'),
       card,
       country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
       receipt_pref?.trim() || null,

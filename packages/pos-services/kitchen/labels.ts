@@ -1,12 +1,12 @@
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { type Language, languageOf } from '@zoltpos/pos-core/languages'
 
-type Lang = 'fr' | 'nl' | 'en' | 'it'
 type Source = 'takeaway' | 'delivery' | 'counter' | 'dine_in'
 
 export interface ComandaLabels {
-  lang: Lang
+  lang: Language
   kitchen: string
   bar: string
   table: string
@@ -20,7 +20,7 @@ export interface ComandaLabels {
   sources: Record<Source, string>
 }
 
-const LABELS: Record<Lang, ComandaLabels> = {
+const LABELS: Record<Language, ComandaLabels> = {
   fr: {
     lang: 'fr',
     kitchen: 'CUISINE',
@@ -63,11 +63,8 @@ const LABELS: Record<Lang, ComandaLabels> = {
   },
 }
 
-/** The language that the kitchen reads: the till's, French when it has no kitchen words. */
-export function comandaLang(db: Db): Lang {
-  const lang = readSetting(db, 'app_language')?.slice(0, 2).toLowerCase()
-  return lang === 'nl' || lang === 'en' || lang === 'it' ? lang : 'fr'
-}
+/** The kitchen reads what the till speaks. */
+export const comandaLang = (db: Db): Language => languageOf(readSetting(db, 'app_language'))
 
 export const comandaLabels = (db: Db): ComandaLabels => LABELS[comandaLang(db)]
 

@@ -1,11 +1,9 @@
 import { ensureEmployeesFresh } from '@zoltpos/cloud-sync/employees'
 import type { Db } from '@zoltpos/local-db/store'
-import { isSupervisorStaff } from '@zoltpos/pos-core/staff-roles'
+import { isSupervisorStaff, type StaffRole } from '@zoltpos/pos-core/staff-roles'
 import type { Till } from '@zoltpos/till/till'
 import { pinCheck, pinKeyForCode, pinKeyForStaff } from './pin-check'
 import { pinGate } from './pin-throttle'
-
-export type StaffRole = 'admin' | 'manager' | 'waiter' | 'cashier' | 'kitchen'
 
 export interface StaffMember {
   id: string
