@@ -12,7 +12,10 @@ import { centred } from '@zoltpos/receipt/text'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 
-/** Read for every ticket, so that a change shows on the next one. */
+/**
+ * Read for every ticket, so that a change shows on the next one. Paper takes a template as it is, even one of blanks;
+ * the online ticket doesn't (`getTicketTemplate`).
+ */
 export const getCurrentTicketTemplate = (settings: Settings): string =>
   settings.get('ticket.template') || defaultTemplate
 

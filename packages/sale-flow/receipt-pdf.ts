@@ -1,5 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
@@ -65,8 +65,8 @@ export const shopOf = (settings: Till['settings']) => ({
 })
 
 function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
-  const split = JSON.parse(receipt.split_lines ?? 'null') as PdfLine[] | null
-  if (split?.length) return split
+  const split = storedList<PdfLine>(receipt.split_lines)
+  if (split.length) return split
   return db
     .prepare<PdfLine>(
       `SELECT product_name, qty, unit_price, vat_rate FROM order_items

@@ -1,4 +1,5 @@
 import type { createEscrowService } from '@zoltpos/local-db/key/escrow-service'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Item, Shop } from './shop'
 
 export interface Ask {
@@ -24,7 +25,7 @@ export interface Answer {
 }
 
 /** The database's own form of a time, in UTC. */
-export const stamp = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
+export const stamp = () => utcStamp(Date.now())
 
 /** Nobody notes when something is changed: what differs from the last look has changed since. */
 export function createHistory(shop: Shop): Ask['changedAt'] {

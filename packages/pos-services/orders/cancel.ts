@@ -47,6 +47,7 @@ export async function cancelOrder(
 /** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
 export function cancelAbandonedOrders(till: Till) {
   const now = utcStamp(till.clock.now())
+  // Asked with every look at the floor: only the words of the index of active orders keep it from reading all others.
   const abandoned = till.db
     .prepare<Order>(
       `SELECT * FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND status = 'open'

@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import { r2 } from '@zoltpos/pos-core/money'
 import { type Ask, done, once, type Paths, refuse } from '../answers'
 
 /** What a customer pays with instead of money. A credit note is a gift card of another kind. */
@@ -15,11 +16,8 @@ export interface GiftCard {
 const cardOf = ({ shop, body, query }: Ask) =>
   shop.giftCards.find(({ code }) => code === (body.code ?? query.code))
 
-const cents = (amount: number) => Math.round(amount * 100) / 100
 const available = ({ balance, held }: GiftCard, except?: unknown) =>
-  cents(
-    Object.entries(held).reduce((left, [hold, amount]) => (hold === except ? left : left - amount), balance),
-  )
+  r2(Object.entries(held).reduce((left, [hold, amount]) => (hold === except ? left : left - amount), balance))
 
 const tooLittle = (card: GiftCard) => ({
   status: 409,
@@ -55,7 +53,7 @@ export const tenderPaths: Paths = {
     return once(shop, `debit:${body.request_id}`, () => {
       delete card.held[String(body.hold_id)]
       card.debits[String(body.request_id)] = amount
-      card.balance = cents(card.balance - amount)
+      card.balance = r2(card.balance - amount)
       return { ok: true, balance: card.balance }
     })
   },
@@ -63,7 +61,7 @@ export const tenderPaths: Paths = {
     const request = String(body.request_id)
     const card = shop.giftCards.find(({ debits }) => Object.hasOwn(debits, request))
     if (!card) return refuse(404, 'not_found')
-    card.balance = cents(card.balance + card.debits[request]!)
+    card.balance = r2(card.balance + card.debits[request]!)
     delete card.debits[request]
     return { json: done }
   },
@@ -82,6 +80,6 @@ export const tenderPaths: Paths = {
   'POST /api/coupons/validate': ({ shop, body }) => {
     const percent = shop.coupons[String(body.code)]
     if (!percent) return refuse(404, 'not_found')
-    return { json: { ok: true, discount_estimate: cents((Number(body.cart_total) * percent) / 100) } }
+    return { json: { ok: true, discount_estimate: r2((Number(body.cart_total) * percent) / 100) } }
   },
 }
