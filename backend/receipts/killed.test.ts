@@ -21,7 +21,7 @@ beforeAll(async () => {
     bundle: true,
     platform: 'node',
     format: 'esm',
-    external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'pngjs', 'qrcode', 'undici'],
+    external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'pngjs', 'qrcode'],
     logLevel: 'error',
   })
   const { order, till } = openCounter()
