@@ -20,7 +20,7 @@ const WINDOWS =
   'ConvertTo-Json -Compress @(Get-CimInstance Win32_Printer | Select-Object Name, Comment, PrinterStatus, Default)'
 
 /** The printers that the operating system knows; none on a tablet, which has no such list. */
-export async function systemPrinters(run: Run, platform: NodeJS.Platform): Promise<SystemPrinter[]> {
+async function systemPrinters(run: Run, platform: NodeJS.Platform): Promise<SystemPrinter[]> {
   if (platform === 'win32') {
     const found = await run('powershell', ['-NoProfile', '-NonInteractive', '-Command', WINDOWS], {
       limitMs: 15_000,

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { CHANNELS, RECOVERY_CHANNELS, TABLET_CHANNELS } from '@zoltpos/pos-core/channel-table'
+import { CHANNELS } from '@zoltpos/pos-core/channel-table'
 import { handClock } from '@zoltpos/till/clock'
 import { memoryEvents } from '@zoltpos/till/events'
 import { memoryLog } from '@zoltpos/till/log'
@@ -67,8 +67,16 @@ test('a till that cannot open its database answers for its recovery, and nothing
   const { till } = await start(dataDir)
   till.db.close()
   const lost = await start(dataDir, {}, { secureStorage: sealingStorage(Buffer.alloc(32, 8)) })
-  const known = [...Object.keys(CHANNELS), ...TABLET_CHANNELS]
-  expect(known.filter((channel) => lost.registry.has(channel)).sort()).toEqual([...RECOVERY_CHANNELS].sort())
+  const known = [...Object.keys(CHANNELS), 'zuvo:clock-status', 'zuvo:api-fetch', 'zuvo:set-displays']
+  expect(known.filter((channel) => lost.registry.has(channel))).toEqual([
+    'app:version',
+    'app:relaunch',
+    'db-recovery:status',
+    'db-recovery:start',
+    'db-recovery:poll',
+    'db-recovery:retry',
+    'db-recovery:quit',
+  ])
   await lost.clock.advance(10 * MINUTE)
   expect(lost.log.lines).toEqual([
     '[db] base locale illisible (key_unreadable, unseal_failed) : écran de récupération',

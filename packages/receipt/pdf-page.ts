@@ -16,7 +16,7 @@ export interface TextStyle extends PDFKit.Mixins.TextOptions {
 }
 
 /** Loaded with the first document: it is too large for the start of a till. */
-export const loadPdfWriter = async () => (await import('pdfkit')).default
+const loadPdfWriter = async () => (await import('pdfkit')).default
 
 /** One document, complete in memory. */
 export async function writePdf(height: number, draw: (doc: Doc) => void): Promise<Buffer> {

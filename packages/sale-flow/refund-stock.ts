@@ -98,7 +98,7 @@ const REFUNDS = {
 }
 
 /** Every line that the refunds of an order, or of one receipt, gave back. */
-export const refundedLines = (db: Db, by: keyof typeof REFUNDS, id: string): RefundedLine[] =>
+const refundedLines = (db: Db, by: keyof typeof REFUNDS, id: string): RefundedLine[] =>
   db
     .prepare<{ split_lines: string | null }>(REFUNDS[by])
     .all(id)

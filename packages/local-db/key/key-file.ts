@@ -14,7 +14,7 @@ export type KeyRead =
   | { status: 'unreadable'; keyId: string | null; reason: KeyProblem }
 
 /** The escrow service computes the same id, so this text is the same on every till. */
-export const KEY_ID_LABEL = 'zoltpos-db-key-id-v1:'
+const KEY_ID_LABEL = 'zoltpos-db-key-id-v1:'
 
 /** Names a key without revealing it. */
 export const keyIdOf = (key: Buffer) =>

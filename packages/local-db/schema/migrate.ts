@@ -6,11 +6,7 @@ import { versions01to20 } from './versions-01-20'
 import { versions21to50 } from './versions-21-50'
 import { versions51to82 } from './versions-51-82'
 
-export const schemaVersions: readonly SchemaVersion[] = [
-  ...versions01to20,
-  ...versions21to50,
-  ...versions51to82,
-]
+const schemaVersions: readonly SchemaVersion[] = [...versions01to20, ...versions21to50, ...versions51to82]
 
 interface Options {
   /** Names what the shop never named itself; "fr" when empty. */

@@ -322,19 +322,6 @@ export const CHANNELS = {
   'coupons:validate-cloud': { member: 'couponValidateCloud', alone: noShell },
 } as const satisfies Record<string, ChannelEntry>
 
-/** Called by the page layer and the tablet's shell, never through the API client. */
-export const TABLET_CHANNELS = ['zuvo:clock-status', 'zuvo:api-fetch', 'zuvo:set-displays'] as const
-
-export const RECOVERY_CHANNELS = [
-  'db-recovery:status',
-  'db-recovery:start',
-  'db-recovery:poll',
-  'db-recovery:retry',
-  'db-recovery:quit',
-  'app:relaunch',
-  'app:version',
-] as const
-
 export type ChannelName = keyof typeof CHANNELS
 
 type Target = 'main' | 'all' | 'customer-display' | 'all-but-rdp-host'

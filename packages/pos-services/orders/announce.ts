@@ -11,8 +11,7 @@ export interface EndedOrder {
   status: 'closed'
 }
 
-export const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) =>
-  settingOn(settings.get('peer_sync_enabled'))
+const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))
 
 /** Tells the other tills how a table stands now. Nobody waits for it, and it never fails its caller. */
 export function bcastTable(till: Till, tableId: string | null | undefined, ended?: EndedOrder) {

@@ -110,7 +110,7 @@ export function releaseOrderVariants(tx: Tx, orderId: string) {
   }
 }
 
-export function heldVariantStock(tx: Tx, variantId: string): number {
+function heldVariantStock(tx: Tx, variantId: string): number {
   const row = tx
     .prepare<{ qty: number }>('SELECT qty FROM variant_stock_holds WHERE variant_id = ?')
     .get(variantId)
@@ -118,7 +118,7 @@ export function heldVariantStock(tx: Tx, variantId: string): number {
 }
 
 /** Puts stock that was already taken from the variant into the pool, or lets a line have it. */
-export function moveVariantHold(tx: Tx, variantId: string, by: number) {
+function moveVariantHold(tx: Tx, variantId: string, by: number) {
   if (!Number.isFinite(by) || by === 0) return
   tx.prepare(
     `INSERT INTO variant_stock_holds (variant_id, qty) VALUES (?, ?)
