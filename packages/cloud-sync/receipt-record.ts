@@ -1,21 +1,14 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import type { SplitLine } from '@zoltpos/pos-core/bill-split'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
-import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
-import { renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
+import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
 import { integrityUploadBlock } from '@zoltpos/sale-flow/integrity/chain'
 import type { ReceiptRow } from '@zoltpos/sale-flow/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 
-export interface UploadedLine {
-  product_id: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-  notes: string | null
-  variant_id: string | null
+export interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
   gift_card_code?: string | null
 }
 

@@ -5,6 +5,7 @@ import {
   keptPayments,
   legacyTotalsFromLines,
   type PaymentLine,
+  type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
@@ -12,12 +13,11 @@ import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import { inTurn } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { receiptById } from './receipt-row'
-import type { SentPayment } from './sale'
 import { writePayments } from './write-receipt'
 
 export interface PaymentCorrection {
   receiptId: string
-  payments: SentPayment[]
+  payments: RawPaymentLine[]
   staffId?: string | null
 }
 

@@ -1,29 +1,17 @@
 import type { SplitLine as ChargedLine } from '@zoltpos/pos-core/bill-split'
+import type { RawPaymentLine } from '@zoltpos/pos-core/payments'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
 
 /** One line of a part of a bill, or of what a refund gives back, as its receipt keeps it. */
 export type SplitLine = Omit<ChargedLine, 'variant_id'>
 
-/** A payment line as the screen sends it; a gift card paid from a hold names the hold and the card. */
-export interface SentPayment {
-  media: string
-  amount: number
-  label?: string | null
-  qty?: number | null
-  is_change?: boolean
-  automatic?: boolean
-  hold_id?: string
-  redeem_id?: string
-  code?: string
-}
-
 /** What the payment dialog asks the till to record. */
 export interface SaleRequest {
   order_id: string
   /** What this receipt charges, tax included. */
   total?: number
-  payments?: SentPayment[]
+  payments?: RawPaymentLine[]
   /** Older callers send these three in place of payment lines. */
   amount_cash?: number
   amount_card?: number

@@ -1,4 +1,4 @@
-import type { FiscalFailure } from '@zoltpos/till/fiscal'
+import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
 
 // What the order channels take and answer.
@@ -197,10 +197,8 @@ export interface WaitingHold {
 }
 
 /** The numbers printed on the paper of a receipt, when the fiscal printer has to be told. */
-export interface PaperReference {
+export interface PaperReference extends RtReference {
   receipt_id?: string
-  z?: string | number | null
-  doc?: string | number | null
 }
 
 export type Reopened =
@@ -214,7 +212,7 @@ export type Reopened =
       /** The receipt at which the fiscal printer stopped. */
       receipt_id?: string
       need?: { z: boolean; doc: boolean }
-      known?: { z?: string | number | null; doc?: string | number | null }
+      known?: RtReference
     }
 
 /** An order as another till shows it; a field that is absent was not sent. */
