@@ -10,9 +10,10 @@ import {
 } from '@zoltpos/cloud-sync/booking'
 import { zoltbookImportLayout } from '@zoltpos/cloud-sync/booking-layout'
 import { syncMasterOnce } from '@zoltpos/cloud-sync/master'
+import { markNotificationsRead, unreadNotices } from '@zoltpos/cloud-sync/notifications'
 import { flushOutbound } from '@zoltpos/cloud-sync/outbound'
 import { getOutboundPending } from '@zoltpos/cloud-sync/pending'
-import { markNotificationsRead, syncOnce } from '@zoltpos/cloud-sync/pull'
+import { syncOnce } from '@zoltpos/cloud-sync/pull'
 import {
   ackKioskOrder,
   fetchDeliveryAvailability,
@@ -29,7 +30,6 @@ import {
   setDeliveryStoreStatus,
 } from '@zoltpos/cloud-sync/remote-orders'
 import type { Till } from '@zoltpos/till/till'
-import { unreadNotices } from './notifications'
 
 export const cloudChannels = (till: Till) => ({
   'cloud:online-status': () => till.cloud.online(),

@@ -104,15 +104,3 @@ async function fetchSyncRev({ cloud }: Till): Promise<string | null> {
   const { ok, rev } = fieldsOf(answer.json)
   return answer.ok && ok !== false ? textOf(rev) : null
 }
-
-/** A notice keeps the time at which it was first read. */
-export function markNotificationsRead({ db, cloud }: Till, ids: string[]) {
-  if (ids.length === 0) return
-  db.write((tx) => {
-    const mark = tx.prepare(
-      "UPDATE cloud_notifications SET read_at = datetime('now') WHERE id = ? AND read_at IS NULL",
-    )
-    for (const id of ids) mark.run(String(id))
-  })
-  void cloud.request({ method: 'POST', path: '/api/pos/notifications/read', body: { ids } })
-}

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import type { Till } from '@zoltpos/till/till'
 
 export interface StaffNotice {
   id: string
@@ -20,4 +21,16 @@ export function unreadNotices(db: Db, staffId: string): StaffNotice[] {
   } catch {
     return []
   }
+}
+
+/** A notice keeps the time at which it was first read. */
+export function markNotificationsRead({ db, cloud }: Till, ids: string[]) {
+  if (ids.length === 0) return
+  db.write((tx) => {
+    const mark = tx.prepare(
+      "UPDATE cloud_notifications SET read_at = datetime('now') WHERE id = ? AND read_at IS NULL",
+    )
+    for (const id of ids) mark.run(String(id))
+  })
+  void cloud.request({ method: 'POST', path: '/api/pos/notifications/read', body: { ids } })
 }
