@@ -2,6 +2,7 @@ import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-d
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/closures'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { printReports } from './report'
@@ -102,7 +103,7 @@ async function printRtZ({ fiscal, log }: Till) {
   try {
     await fiscal.italian.zReport()
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     log.error('[closure] rapport RT Z refusé:', message)
     throw new Error(`RT Z: ${message}`)
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/till/log'
 
 /** Who called. Only the remote-assistance host looks at it. */
@@ -92,7 +93,7 @@ export function createRegistry(log: Log): Registry {
       } catch (error) {
         caller = null
         log.error(`[ipc] ${channel}:`, error)
-        return { ok: false, error: error instanceof Error ? error.message : String(error) }
+        return { ok: false, error: messageOf(error) }
       }
     },
     send(channel, args, context) {

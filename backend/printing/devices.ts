@@ -1,4 +1,5 @@
 import { scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PrintAnswer, PrinterConfig, PrinterStation } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { savePrinterConfig, savePrinterStations } from './config'
@@ -28,7 +29,7 @@ export async function scanPrinters(port?: number) {
   } catch (error) {
     return {
       ok: false as const,
-      message: error instanceof Error ? error.message : String(error),
+      message: messageOf(error),
       printers: [],
     }
   }

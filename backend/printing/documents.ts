@@ -1,5 +1,6 @@
 import type { Settings } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { defaultTemplate } from '@zoltpos/receipt/default-template'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import {
@@ -85,6 +86,6 @@ export async function signed(
   try {
     return { ok: true, eventId: (await sign())?.eventId ?? null }
   } catch (error) {
-    return { ...fdmFailure(error), reason: error instanceof Error ? error.message : String(error) }
+    return { ...fdmFailure(error), reason: messageOf(error) }
   }
 }

@@ -1,5 +1,6 @@
 import { safetyCopyName } from '@zoltpos/local-db/backup/names'
 import { reseedMigrationSettings } from '@zoltpos/local-db/schema/defaults'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Till } from '@zoltpos/till/till'
 
 export type Pending = Record<string, number>
@@ -54,7 +55,7 @@ export async function resetLocal(till: Till, acts: ResetActs): Promise<Refused |
     } catch {}
     return { ok: true, backupPath, cleared }
   } catch (error) {
-    return { ok: false, reason: (error as Error).message || 'reset_failed' }
+    return { ok: false, reason: messageOf(error) || 'reset_failed' }
   }
 }
 

@@ -11,6 +11,7 @@ import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
 import { createVault } from '@zoltpos/local-db/vault'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { type Clock, systemClock } from '@zoltpos/till/clock'
 import type { Events } from '@zoltpos/till/events'
@@ -145,7 +146,7 @@ function assemble(start: Start, db: Store): Running {
 
 /** Nothing works without the start: say why, then end. */
 export async function showFatalError(host: Boot['host'], log: Log, error: unknown) {
-  const message = error instanceof Error ? error.message : String(error)
+  const message = messageOf(error)
   await host
     .showError(
       'ZoltPOS — errore di avvio',

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ensureZTables } from '@zoltpos/local-db/schema/tables-on-use'
 import type { Tx } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import { inTurn } from '@zoltpos/till/memory'
@@ -55,7 +56,7 @@ async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<
   try {
     fiscal = await acts.fiscal()
   } catch (error) {
-    const reason = (error instanceof Error ? error.message : String(error)).slice(0, 500)
+    const reason = messageOf(error).slice(0, 500)
     till.db.write((tx) =>
       tx
         .prepare(`UPDATE z_closures SET status = 'failed', error = ?, finished_at = ? WHERE id = ?`)

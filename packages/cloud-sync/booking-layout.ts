@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Tx } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Till } from '@zoltpos/till/till'
 import { type BookingFloor, type BookingRefusal, type BookingTable, zoltbookSync } from './booking'
 import { markFloorDirty, pushLocalFloor } from './floor'
@@ -24,7 +25,7 @@ export async function zoltbookImportLayout(
     await pushLocalFloor(till)
     return { ok: true, rooms, tables: tables.length }
   } catch (error) {
-    return { ok: false, reason: (error as Error).message }
+    return { ok: false, reason: messageOf(error) }
   }
 }
 

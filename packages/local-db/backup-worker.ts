@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { CopyJob, JobReport } from './backup/jobs'
 import { runJob } from './backup/jobs'
 
@@ -11,5 +12,5 @@ const log = { info: line('info'), warn: line('warn'), error: line('error') }
 try {
   report({ done: runJob(workerData as CopyJob, log) })
 } catch (error) {
-  report({ failed: error instanceof Error ? error.message : String(error) })
+  report({ failed: messageOf(error) })
 }

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/till/log'
 import { getDbInfo } from './database'
 import { isEscrowed } from './key/escrow'
@@ -10,7 +11,7 @@ export function protectStaffNumbers({ db, vault, log }: { db: Store; vault: Vaul
     const sealed = migrateStaffInsz({ db, vault })
     if (sealed > 0) log.info(`[secure-storage] ${sealed} INSZ opérateur chiffré(s) au repos`)
   } catch (error) {
-    log.warn('[secure-storage] migration INSZ :', (error as Error).message)
+    log.warn('[secure-storage] migration INSZ :', messageOf(error))
   }
   vault.warnIfUnprotected()
 }

@@ -2,6 +2,7 @@ import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipt-upload'
 import type { Tx } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
@@ -189,7 +190,7 @@ function write(till: Till, refund: PreparedRefund, request: Asked, fdm: FdmOutco
       action: 'receipt.write_failed',
       entity: 'order',
       entity_id: source.order_id,
-      details: { total: -total, fiscal_footer, rt_ref: null, error: (error as Error).message },
+      details: { total: -total, fiscal_footer, rt_ref: null, error: messageOf(error) },
     })
     throw error
   }

@@ -1,5 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import type { Tx } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
@@ -106,7 +107,7 @@ function chain(
     appendToLog(tx, now, 'chain_write_failed', {
       receipt_id: receipt.id,
       order_id: receipt.order_id,
-      details: { error: (linked.error as Error).message },
+      details: { error: messageOf(linked.error) },
     }),
   )
 }

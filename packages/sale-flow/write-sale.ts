@@ -10,6 +10,7 @@ import { fiscalize, persistFiscalResult } from '@zoltpos/fiscal-engine/documents
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { fiscalFooterLines, rtRefJson, type SaleSignature } from '@zoltpos/fiscal-engine/outcome'
 import type { Tx } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
@@ -47,7 +48,7 @@ export function writeSale(till: WritingTill, kept: SaleAtDevice): WrittenSale {
       action: 'receipt.write_failed',
       entity: 'order',
       entity_id: receipt.order_id,
-      details: { total, fiscal_footer, rt_ref, error: (error as Error).message },
+      details: { total, fiscal_footer, rt_ref, error: messageOf(error) },
     })
     throw error
   }

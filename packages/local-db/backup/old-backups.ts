@@ -1,4 +1,5 @@
 import path from 'node:path'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/till/log'
 import type { Opener } from '../file/connection'
 import { encryptPlainDatabase, resumeEncryption } from '../file/encrypt'
@@ -31,7 +32,7 @@ export function encryptPlainBackups(
       encryptPlainDatabase(open, file, key, log)
       encrypted++
     } catch (error) {
-      log.warn(`[backup] ${name} : chiffrement impossible (${(error as Error).message}), reste en clair`)
+      log.warn(`[backup] ${name} : chiffrement impossible (${messageOf(error)}), reste en clair`)
     }
   }
   return encrypted

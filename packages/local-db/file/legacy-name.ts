@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/till/log'
 import type { Opener } from './connection'
 import {
@@ -84,7 +85,7 @@ function foldLogIn(file: string, open: Opener, log: Log) {
     }
   } catch (error) {
     log.warn(
-      `[db] report du journal avant renommage impossible (${(error as Error).message}) : renommage avec les annexes`,
+      `[db] report du journal avant renommage impossible (${messageOf(error)}) : renommage avec les annexes`,
     )
   }
 }

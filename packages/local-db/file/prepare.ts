@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import fs from 'node:fs'
 import path from 'node:path'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/till/log'
 import { encryptedCopies } from '../backup/names'
 import { type KeyProblem, readKey, setKeyFileAside, writeKeyFile } from '../key/key-file'
@@ -114,7 +115,7 @@ function tryToEncrypt(open: Opener, file: string, key: Buffer, log: Log): string
     encryptPlainDatabase(open, file, key, log)
     return null
   } catch (error) {
-    const { message } = error as Error
+    const message = messageOf(error)
     log.error(`[db] chiffrement impossible, la base reste en clair : ${message}`)
     resumeEncryption(open, file, key, log)
     return message

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Clock, Stop } from '@zoltpos/till/clock'
 import type { Log } from '@zoltpos/till/log'
 import { startChain } from '@zoltpos/till/loop'
@@ -29,7 +30,7 @@ export function startDbKeyServices({ post = postJson, ...services }: KeyServices
     try {
       return (await encryptOneOldBackup(db)) ? 60_000 : null
     } catch (error) {
-      log.warn('[backup] chiffrement des anciennes sauvegardes :', (error as Error).message)
+      log.warn('[backup] chiffrement des anciennes sauvegardes :', messageOf(error))
       return null
     }
   })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -55,7 +56,7 @@ export async function integrityGate(
   } catch (error) {
     integrityLog(till, 'gate_error', {
       order_id: sale.order_id,
-      details: { error: error instanceof Error ? error.message : String(error) },
+      details: { error: messageOf(error) },
     })
     return { ok: true, verdict: null }
   }
