@@ -1,10 +1,16 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { create } from 'zustand'
-import type { Answer } from '../shell/api'
 import { newUuid } from '../state/uuid'
-
-type OrderRow = Answer<'db:orders:get'>['items'][number]
+import {
+  fieldsOf,
+  lineOf,
+  mayBeStored,
+  type OrderRow,
+  rowId,
+  unwrittenFields,
+  withOwnChanges,
+} from './stored-line'
 
 /** What the order knows of a line, and the register may change. */
 export interface LineFields {
@@ -214,55 +220,14 @@ export const useCartStore = create<Cart>((set, get) => {
   }
 })
 
-/** Nobody has said that the order lacks it. */
-export const mayBeStored = (line: CartLine) => Boolean(line.db_id || line.stored)
-
-/** A new line keeps its id in the order. */
-export const rowId = (line: Pick<CartLine, 'id' | 'db_id'>) => line.db_id ?? line.id
-
 const lineOfNew = (line: NewCartLine): CartLine => ({
   ...line,
   id: newUuid(),
   stored: line.db_id ? fieldsOf(line) : undefined,
 })
 
-const lineOf = (row: OrderRow): CartLine => ({
-  id: newUuid(),
-  db_id: row.id,
-  product_id: row.product_id,
-  status: row.status,
-  variant_id: row.variant_id ?? null,
-  variant_name: row.variant_name ?? null,
-  combo_id: row.combo_id ?? null,
-  gift_card_code: row.gift_card_code ?? null,
-  ...fieldsOf(row),
-  stored: fieldsOf(row),
-})
-
-export const fieldsOf = (line: LineFields): LineFields => ({
-  product_name: line.product_name,
-  qty: line.qty,
-  unit_price: line.unit_price,
-  vat_rate: line.vat_rate,
-  notes: line.notes,
-  course: line.course,
-  discount_type: line.discount_type ?? null,
-  discount_value: line.discount_value ?? null,
-  parent_item_id: line.parent_item_id ?? null,
-})
-
 const given = <Fields extends object>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
-
-/** The fields in which a stored line differs from its order; nothing while they agree. */
-export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFields> | null {
-  if (!stored) return null
-  const now = fieldsOf(line)
-  const changed = (Object.keys(now) as (keyof LineFields)[]).filter(
-    (field) => !(field in stored) || (now[field] ?? null) !== (stored[field] ?? null),
-  )
-  return changed.length ? Object.fromEntries(changed.map((field) => [field, now[field]])) : null
-}
 
 export const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
   items.filter((line) => !line.db_id || unwrittenFields(line)).map((line) => ({ ...line, order_id: orderId }))
@@ -271,14 +236,6 @@ export const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
 function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart, 'items' | 'left'> {
   const own = left.filter((line) => line.order_id === orderId && line.qty > 0)
   return { items: [...items, ...own], left: left.filter((line) => !own.includes(line)) }
-}
-
-/** A unit that was added while the order was read comes on top of what the order says now. */
-function withOwnChanges(fresh: CartLine, known: CartLine | undefined): CartLine {
-  const own = known && unwrittenFields(known)
-  if (!own) return fresh
-  const { qty, stored } = known
-  return { ...fresh, ...own, qty: stored?.qty === undefined ? qty : fresh.qty + qty - stored.qty }
 }
 
 /** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */

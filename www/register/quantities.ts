@@ -9,12 +9,13 @@ import { translator } from '../shell/i18n/translator'
 import { requireSupervisor } from '../state/supervisor'
 import { requireVoidReason } from '../state/void-reasons'
 import { logCart } from './adding'
-import { type CartLine, lineNow, mayBeStored, rowId, useCartStore, variantStockDelta } from './cart'
+import { type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
 import { tell } from './message'
 import { hasEnded } from './order'
 import { sale, staff } from './sale'
 import { inTurn, saveSoon } from './saving'
 import { usePosScreenStore } from './screen'
+import { mayBeStored, rowId } from './stored-line'
 
 let last: Promise<unknown> = Promise.resolve()
 

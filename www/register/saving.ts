@@ -1,17 +1,9 @@
 import { clampLinePercent } from '@zoltpos/pos-core/bill'
 import { api } from '../shell/api'
-import {
-  type CartLine,
-  fieldsOf,
-  type LineFields,
-  lineNow,
-  rowId,
-  unwritten,
-  unwrittenFields,
-  useCartStore,
-} from './cart'
+import { type CartLine, type LineFields, lineNow, unwritten, useCartStore } from './cart'
 import { openCounterOrder } from './counter-order'
 import { sale, staff } from './sale'
+import { fieldsOf, rowId, unwrittenFields } from './stored-line'
 
 let last: Promise<unknown> = Promise.resolve()
 
