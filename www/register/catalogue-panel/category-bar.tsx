@@ -1,29 +1,15 @@
-import {
-  ArchiveRestore,
-  ArrowUpDown,
-  Check,
-  List,
-  Plus,
-  ScanBarcode,
-  Search,
-  Sparkles,
-  Trash2,
-  X,
-} from 'lucide-react'
-import { type ReactNode, useRef } from 'react'
+import { Search, X } from 'lucide-react'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { CategoryScrollBar } from '../../icons/category-scroll-bar'
-import { CategoryTreeDialog } from '../../icons/category-tree-dialog'
 import { isAndroid } from '../../shell/android'
-import { Button, type ButtonProps } from '../../ui/button'
+import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { TextField } from '../../ui/field'
-import { ListRow } from '../../ui/list-row'
-import { Popover } from '../../ui/popover'
 import { type CatalogueView, catalogueIndex, rootCategories, UNCATEGORIZED } from '../catalogue'
-import { chooseCategory, chooseSort, persistCategoryOrder, toggleSearch } from '../catalogue-order'
-import { useRegisterFlags } from '../flags'
+import { chooseCategory, persistCategoryOrder, toggleSearch } from '../catalogue-order'
 import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
+import { CatalogueTools, ToolButton } from './catalogue-tools'
 import { CategoryChip, CHIP } from './category-chip'
 import { useFewestLines } from './fewest-lines'
 import { Sortable, SortableGroup } from './sortable'
@@ -40,7 +26,6 @@ interface CategoryBarProps {
 
 export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const { t } = useTranslation()
-  const { barcodeOn } = useRegisterFlags()
   const [editMode] = usePosField('editMode')
   const [searchOpen] = usePosField('searchOpen')
   const [categories] = usePosField('categories')
@@ -50,17 +35,7 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const bar = useRef<HTMLDivElement>(null)
   useFewestLines(bar)
   const tools = (
-    <div className={mergeClassNames('ml-auto flex flex-wrap justify-end gap-1', twoLines && 'w-24 gap-y-2')}>
-      {!editMode && <CategoryListButton />}
-      {barcodeOn && <ReaderToggle />}
-      <SortButton view={view} />
-      <ToolButton
-        icon={<Sparkles />}
-        title={t('pos.special_functions')}
-        onClick={() => usePosScreenStore.setState({ specialOpen: true })}
-      />
-      {editMode && canManage && <EditTools />}
-    </div>
+    <CatalogueTools view={view} canManage={canManage} className={twoLines ? 'w-24 gap-y-2' : ''} />
   )
   return (
     <div ref={bar} className="group/bar shrink-0">
@@ -90,22 +65,6 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
     </div>
   )
 }
-
-/** A tool of the catalogue: an icon that says its name to whoever rests on it. */
-const ToolButton = ({ icon, ...rest }: ButtonProps & { icon: ReactNode; title: string }) => (
-  <Button
-    variant="ghost"
-    size="icon"
-    aria-label={rest.title}
-    {...rest}
-    className={mergeClassNames(
-      'size-11 rounded-xl touch:size-12 [&_svg]:size-5 aria-pressed:bg-primary-soft aria-pressed:text-primary-ink',
-      rest.className,
-    )}
-  >
-    {icon}
-  </Button>
-)
 
 function Chips({ view, canManage }: CategoryBarProps) {
   const { t } = useTranslation()
@@ -148,135 +107,6 @@ function Chips({ view, canManage }: CategoryBarProps) {
     </>
   )
 }
-
-function CategoryListButton() {
-  const { t } = useTranslation()
-  const [open, setOpen] = usePosField('catListOpen')
-  const [categories] = usePosField('categories')
-  const [active] = usePosField('activeCategory')
-  return (
-    <>
-      <ToolButton icon={<List />} title={t('pos.cat_bar.list')} onClick={() => setOpen(true)} />
-      {open && (
-        <CategoryTreeDialog
-          categories={categories}
-          activeId={active}
-          onClose={() => setOpen(false)}
-          onPick={(id) => {
-            chooseCategory(id)
-            setOpen(false)
-          }}
-        />
-      )}
-    </>
-  )
-}
-
-function ReaderToggle() {
-  const { t } = useTranslation()
-  const [on, setOn] = usePosField('scannerEnabled')
-  return (
-    <ToolButton
-      icon={<ScanBarcode />}
-      title={`${t('pos.scanner_toggle_title')} — ${t(on ? 'pos.scanner_on' : 'pos.scanner_off')}`}
-      aria-pressed={on}
-      onClick={() => setOn(!on)}
-    />
-  )
-}
-
-const SORT_MODES = ['manual', 'name_asc', 'name_desc', 'price_asc', 'price_desc'] as const
-
-function SortButton({ view }: { view: CatalogueView }) {
-  const { t } = useTranslation()
-  const [mode] = usePosField('sortMode')
-  const [open, setOpen] = usePosField('sortMenuOpen')
-  const [search] = usePosField('search')
-  const anchor = useRef<HTMLSpanElement>(null)
-  // It keeps its place, or its neighbours would move from one category to the next.
-  const useless = Boolean(search) || view.filteredProducts.length < 2
-  return (
-    <span ref={anchor} className={useless ? 'invisible' : ''}>
-      <ToolButton
-        icon={<ArrowUpDown />}
-        title={`${t('pos.sort.title')} — ${t(`pos.sort.${mode}`)}`}
-        className={mode === 'manual' ? '' : 'bg-primary-soft text-primary-ink'}
-        aria-expanded={open}
-        onClick={() => setOpen(!open)}
-      />
-      <Popover
-        anchorRef={anchor}
-        open={open}
-        onClose={() => setOpen(false)}
-        label={t('pos.sort.title')}
-        minWidth={220}
-      >
-        {SORT_MODES.map((choice) => (
-          <ListRow
-            key={choice}
-            title={t(`pos.sort.${choice}`)}
-            selected={choice === mode}
-            trailing={choice === mode && <Check className="size-4" />}
-            onClick={() => chooseSort(choice)}
-          />
-        ))}
-      </Popover>
-    </span>
-  )
-}
-
-function EditTools() {
-  const { t } = useTranslation()
-  const [selectMode, setSelectMode] = usePosField('selectMode')
-  const toggleSelection = () => {
-    setSelectMode(!selectMode)
-    usePosScreenStore.setState({ selectedProductIds: new Set() })
-  }
-  return (
-    <>
-      <EditTool
-        icon={<Plus />}
-        title={t('pos.catalog_edit.tile_new_category_title')}
-        label={t('pos.catalog_edit.tile_new_category')}
-        onClick={() => setEditing('new')}
-      />
-      <EditTool
-        variant="default"
-        icon={<Check />}
-        title={t('pos.catalog_edit.edit_mode_title_on')}
-        label={t('pos.catalog_edit.edit_mode_done')}
-        onClick={() => usePosScreenStore.setState({ editMode: false })}
-      />
-      <EditTool
-        variant={selectMode ? 'destructive' : 'outline'}
-        icon={<Trash2 />}
-        title={t('pos.catalog_edit.bulk_delete_title')}
-        label={t('common.delete')}
-        aria-pressed={selectMode}
-        onClick={toggleSelection}
-      />
-      <EditTool
-        icon={<ArchiveRestore />}
-        title={t('pos.catalog_edit.trash_title')}
-        label={t('pos.catalog_edit.trash')}
-        onClick={() => usePosScreenStore.setState({ showProductTrash: true })}
-      />
-    </>
-  )
-}
-
-interface EditToolProps extends ButtonProps {
-  icon: ReactNode
-  label: string
-}
-
-/** On a tablet the bar is one line, and the icon has to do. */
-const EditTool = ({ icon, label, ...rest }: EditToolProps) => (
-  <Button variant="outline" aria-label={label} {...rest} className="h-11 px-3 [&_svg]:size-4.5">
-    {icon}
-    {!isAndroid() && label}
-  </Button>
-)
 
 export function SearchField() {
   const { t } = useTranslation()
