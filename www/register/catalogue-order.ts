@@ -1,7 +1,7 @@
 import type { SortMode } from '@zoltpos/pos-core/catalog'
 import { api } from '../shell/api'
 import { useCartStore } from './cart'
-import { catalogueView, rootCategories, storeSortMode } from './catalogue'
+import { catalogueIndex, catalogueView, rootCategories, storeSortMode } from './catalogue'
 import { reloadCatalog } from './catalogue-loading'
 import { usePosScreenStore } from './screen'
 
@@ -39,33 +39,47 @@ const writePlaces = (
     ),
   )
 
+let writing: Promise<unknown> = Promise.resolve()
+
+/** One drag after the other: the next one counts from the places that the one before has written. */
+function inOrder(write: () => Promise<unknown>, what: string): Promise<unknown> {
+  writing = writing.then(write).catch((error) => console.error(`[POS] ${what} non salvato:`, error))
+  return writing
+}
+
 /** Keeps the order into which somebody dragged the articles. */
 export async function persistProductOrder(): Promise<void> {
-  const { dragOrder, sortMode } = screen.getState()
+  const { dragOrder, sortMode, activeCategory } = screen.getState()
   if (!dragOrder) return
-  try {
-    const { sorted } = catalogueView(screen.getState(), useCartStore.getState().priceList)
+  await inOrder(async () => {
+    const view = { ...screen.getState(), search: '', sortMode, activeCategory }
+    const { sorted } = catalogueView(view, useCartStore.getState().priceList)
     if (isSameOrder(dragOrder, sorted)) return
-    await writePlaces(dragOrder, api.updateProduct)
+    const { byId } = catalogueIndex(view.products)
+    await writePlaces(
+      dragOrder.map((product) => byId.get(product.id) ?? product),
+      api.updateProduct,
+    )
     await reloadCatalog()
-    if (sortMode !== 'manual') chooseSort('manual')
-  } catch (error) {
-    console.error('[POS] riordino non salvato:', error)
-  } finally {
-    screen.setState({ dragOrder: null })
-  }
+    if (sortMode === 'manual') return
+    storeSortMode(activeCategory, 'manual')
+    if (screen.getState().activeCategory === activeCategory) screen.setState({ sortMode: 'manual' })
+  }, 'riordino')
+  if (screen.getState().dragOrder === dragOrder) screen.setState({ dragOrder: null })
 }
 
 export async function persistCategoryOrder(): Promise<void> {
-  const { catOrder, categories, editMode } = screen.getState()
+  const { catOrder, editMode } = screen.getState()
   if (!catOrder) return
-  try {
+  await inOrder(async () => {
+    const { categories } = screen.getState()
     if (isSameOrder(catOrder, editMode ? categories : rootCategories(categories))) return
-    await writePlaces(catOrder, api.updateCategory)
+    const byId = new Map(categories.map((category) => [category.id, category]))
+    await writePlaces(
+      catOrder.map((category) => byId.get(category.id) ?? category),
+      api.updateCategory,
+    )
     await reloadCatalog()
-  } catch (error) {
-    console.error('[POS] riordino categorie non salvato:', error)
-  } finally {
-    screen.setState({ catOrder: null })
-  }
+  }, 'riordino categorie')
+  if (screen.getState().catOrder === catOrder) screen.setState({ catOrder: null })
 }

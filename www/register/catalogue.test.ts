@@ -74,6 +74,16 @@ test('dragged articles keep their new places, and only those that moved are writ
   expect(shell.calls).toEqual([])
 })
 
+test('two quick drags end in the order of the second', async () => {
+  open('food')
+  const drag = (...ids: string[]) => {
+    screen.setState({ dragOrder: ids.map(shop.product) })
+    return persistProductOrder()
+  }
+  await Promise.all([drag('pizza', 'bag', 'shirt', 'lasagne'), drag('bag', 'shirt', 'pizza', 'lasagne')])
+  expect(shown()).toEqual(['bag', 'shirt', 'pizza', 'lasagne'])
+})
+
 test('a visit starts where there is something to sell', () => {
   const category = (id: string) => ({ id }) as Category
   const product = (category_id: string | null) => ({ id: 'x', category_id }) as Product
