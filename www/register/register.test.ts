@@ -123,6 +123,8 @@ describe('ringing up', () => {
       '1 RETOUR — Beer -1.5',
     ])
     await settled()
+    register.prepareVisit()
+    await register.reloadCart('test')
     expect(cart().items.every(register.isAvoirLine)).toBe(true)
   })
 

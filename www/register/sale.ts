@@ -22,7 +22,8 @@ export function forgetSale() {
 export const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
   ids.has(line.id) || (line.db_id !== undefined && ids.has(line.db_id))
 
-/** Goods that came back, rung up in return mode. */
-export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id'>) => isIn(sale.avoirIds, line)
+/** Goods that came back, rung up in return mode: in this visit, or in one before it. */
+export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id' | 'product_id' | 'unit_price'>) =>
+  isIn(sale.avoirIds, line) || (line.unit_price < 0 && Boolean(line.product_id))
 
 export const staff = () => useAuthStore.getState().currentStaff
