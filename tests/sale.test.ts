@@ -85,7 +85,7 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   await see('Left to pay')
 
   await page.reload()
-  await see('1 items')
+  await see('1 item')
   await tap(/^Pay/)
   await see('Already paid')
   await tap('Cash')
