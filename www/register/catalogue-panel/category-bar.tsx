@@ -57,7 +57,7 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
             onClick={toggleSearch}
           />
         )}
-        <div className={twoLines ? 'grid grid-flow-col grid-rows-2 gap-2' : 'contents'}>
+        <div className={twoLines ? 'grid grid-flow-col grid-rows-2 gap-2' : 'contents *:shrink-0'}>
           <Chips view={view} canManage={canManage} />
         </div>
         {!oneLine && tools}
