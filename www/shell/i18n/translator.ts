@@ -45,6 +45,13 @@ await translator
     interpolation: { escapeValue: false },
   })
 
+// Hyphenation and screen readers follow the page's own mark.
+const markPage = (language: string) => {
+  if (typeof document !== 'undefined') document.documentElement.lang = language
+}
+markPage(first)
+translator.on('languageChanged', markPage)
+
 const loadAll = () => Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => load(code)))
 if (typeof document === 'undefined') await loadAll()
 // One that fails to load is tried again when somebody asks for it.
