@@ -88,6 +88,8 @@ test('a press beside a question says no, and nothing to the page below', async (
   const quit = await page.getByRole('button', { name: 'Quit' }).boundingBox()
   const press = () => page.touchscreen.tap(quit!.x + 10, quit!.y + 10)
   const answer = await ask('confirm', 'Sure?')
+  // The keyboard of the question before may still be on its way out, and lies there too.
+  await page.getByRole('toolbar').waitFor({ state: 'detached' })
   await press()
   expect(await answer()).toBe(false)
   await page.getByRole('alertdialog').waitFor({ state: 'detached' })

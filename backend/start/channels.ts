@@ -1,7 +1,7 @@
 import { pushDisplayState } from '@zoltpos/cloud-sync/device-requests'
+import { isLegalPage, legalPageUrl } from '@zoltpos/pos-core/legal-pages'
 import { within } from '@zoltpos/till/within'
 import { restart } from '../database/channels'
-import { isLegalPage, legalUrl } from '../windows/addresses'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { parseDeviceMode } from './jobs'
@@ -44,7 +44,7 @@ async function quitWhenSent(till: Running) {
 /** In kiosk mode the system's browser would lead out of the till. */
 async function openLegal({ host, log, kiosk, peers }: Running, page: string, lang?: string) {
   if (!isLegalPage(page)) return { ok: false }
-  const url = legalUrl(page, lang)
+  const url = legalPageUrl(page, lang)
   const ok = await (kiosk ? openRestrictedWindow(host, log, peers.urls(), url) : host.openExternal(url))
   return { ok, url }
 }

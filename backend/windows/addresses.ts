@@ -1,5 +1,4 @@
-import { languageOf } from '@zoltpos/pos-core/languages'
-import { PRODUCT_SITE } from '../start/addresses'
+import { PRODUCT_SITE } from '@zoltpos/pos-core/legal-pages'
 
 const parse = (address: string) => (URL.canParse(address) ? new URL(address) : null)
 
@@ -27,12 +26,3 @@ export function isAllowedPopupUrl(address: string, lanOrigins: string[]): boolea
   if (url.protocol === 'https:') return host === PRODUCT_SITE || host.endsWith(`.${PRODUCT_SITE}`)
   return url.protocol === 'http:' && lanOrigins.includes(url.origin) && url.pathname.startsWith('/pdf/')
 }
-
-const LEGAL_PAGES = ['privacy', 'terms', 'notice', 'online-ordering']
-
-export const isLegalPage = (page: unknown): page is string => LEGAL_PAGES.includes(page as string)
-
-const legalLang = (lang: unknown) => languageOf(String(lang ?? ''))
-
-export const legalUrl = (page: string, lang: unknown) =>
-  `https://${PRODUCT_SITE}/legal/${page}?lang=${legalLang(lang)}`

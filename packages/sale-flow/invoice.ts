@@ -16,7 +16,7 @@ import {
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
+import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
 import { type ReceiptRow, receiptById } from './receipt-row'
@@ -191,8 +191,8 @@ export function listInvoices(db: Db, filter?: InvoiceFilter | null): ListedInvoi
   return db
     .prepare<ListedInvoice>(
       `SELECT id, invoice_number, invoice_year, customer_name, customer_vat, total, sdi_status, created_at, receipt_id
-       FROM invoices WHERE created_at >= ? AND created_at <= ?
+       FROM invoices WHERE created_at >= ? AND created_at < ?
        ORDER BY invoice_year DESC, invoice_number DESC LIMIT ?`,
     )
-    .all(from || '', to ? `${to} 23:59:59` : '9999', limit ?? 100)
+    .all(from ? localDayBounds(from).from : '', to ? localDayBounds(to).until : '9999', limit ?? 100)
 }

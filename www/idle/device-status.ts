@@ -1,3 +1,4 @@
+import { type Fields, isRecord } from '@zoltpos/pos-core/fields'
 import type { TextKey } from '../shell/i18n/keys'
 
 const NETWORKS = ['wifi', 'ethernet', 'cellular', 'other', 'none'] as const
@@ -22,9 +23,6 @@ export interface DeviceStatus {
   battery: Battery | null
 }
 
-type Fields = Record<string, unknown>
-
-const isRecord = (value: unknown): value is Fields => typeof value === 'object' && value !== null
 const isNumber = (value: unknown): value is number => Number.isFinite(value)
 const asPercent = (value: number) => Math.min(100, Math.max(0, Math.round(value)))
 

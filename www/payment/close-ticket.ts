@@ -1,4 +1,5 @@
 import { computeBill } from '@zoltpos/pos-core/bill'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { SaleRefusal } from '@zoltpos/sale-flow/sale'
 import { formatMoney } from '../format/money'
 import { currentBill, promoFor } from '../register/bill'
@@ -151,7 +152,5 @@ async function openDrawer() {
   await api.invoke('printer:open-drawer', { context: 'sale' }).catch(logged('drawer'))
   await api.invoke('opos:exec', 'drawer:open', {}).catch(logged('drawer'))
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { numpadAddAmount, numpadAppend, numpadBackspace } from '@zoltpos/pos-core/numpad'
 import { type EXTRA_MEDIA, type Media, PAYMENT_MEDIA, type PaymentLine } from '@zoltpos/pos-core/payments'
@@ -273,5 +274,3 @@ export const createPayment = (payable: Payable) =>
       },
     }
   })
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

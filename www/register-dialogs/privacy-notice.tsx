@@ -1,5 +1,5 @@
+import { legalPageLabel } from '@zoltpos/pos-core/legal-pages'
 import { useTranslation } from 'react-i18next'
-import { legalPageLabel } from '../register/legal-pages'
 import { api } from '../shell/api'
 
 /** Stands wherever a customer's data is typed. */

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { createStore } from 'zustand'
 import { PRINTER_FAULTS, printerFaultText } from '../register/fiscal-texts'
 import { parseReceiptPref, receiptActionsFor } from '../register/receipt-delivery'
@@ -175,5 +176,3 @@ function mailFault(reason: string | undefined, noAnswer: boolean) {
   if (reason === 'receipt_not_found') return t('pos.receipt.not_found')
   return t('pos.receipt.unknown_error', { reason: reason || '?' })
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

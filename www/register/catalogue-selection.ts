@@ -1,8 +1,8 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiConfirm, uiError } from '../state/dialogs'
 import { reloadCatalog } from './catalogue-loading'
-import { messageOf } from './message'
 import { usePosScreenStore } from './screen'
 
 const screen = usePosScreenStore

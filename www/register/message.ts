@@ -8,8 +8,6 @@ export function tell(kind: 'ok' | 'err', text: string, ms: number) {
   showToast(kind, text, ms)
 }
 
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
 /** For what somebody asked for with a tap: a failure that nobody answered for is at least said. */
 export const report = (action: Promise<unknown>): Promise<void> =>
   action.then(

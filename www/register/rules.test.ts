@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { couponReasonKey } from './coupon-reasons'
-import { legalLanguage } from './legal-pages'
 import { isOutOfStock, parseTagList, variantPrice, vatRatesFromRules } from './line-rules'
 
 test('quick notes as JSON or between commas', () => {
@@ -18,9 +17,6 @@ test('a variant may be free, and may not be counted', () => {
   expect([variantPrice({ price: 0 }, 5), variantPrice({ price_modifier: 1 }, 5)]).toEqual([0, 6])
   expect([{ stock_qty: 0 }, { stock_qty: null }, {}].map(isOutOfStock)).toEqual([true, false, false])
 })
-
-test('legal pages speak four languages', () =>
-  expect(['it-CH', 'de'].map(legalLanguage)).toEqual(['it', 'fr']))
 
 test.each([
   [{ ok: true }, 'pos.coupon_no_discount'],

@@ -1,9 +1,9 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../../shell/i18n/keys'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
-import { messageOf } from '../message'
 
 /** One thing at a time; what failed stands in the dialog, which keeps what was typed. */
 export function useFormAction() {

@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { Check } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,7 +8,6 @@ import { uiError } from '../../state/dialogs'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
-import { messageOf } from '../message'
 
 type Deleted = Answer<'db:products:list-deleted'>
 
