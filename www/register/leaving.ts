@@ -16,8 +16,8 @@ export function setNavigate(go: (path: string) => void) {
   navigate = go
 }
 
-/** Where a sale ends: the floor plan, or the start page without one. */
-export const goHome = () => navigate(registerFlags().tablesHome ? '/tables' : '/')
+/** Where a sale ends: the shop's start page, the floor plan where there is one. */
+export const goHome = () => navigate('/')
 
 /** The sale is done, or has gone on without this register. */
 export function finishSale() {
@@ -65,7 +65,7 @@ export async function startFreshSale(
 ): Promise<void> {
   if (previousOrderId && cancelWithItems) await api.deleteOrder(previousOrderId, staff()?.id).catch(ignore)
   else if (previousOrderId) await cancelWhenEmpty(previousOrderId)
-  if (registerFlags().tablesHome) return navigate('/tables')
+  if (registerFlags().tablesHome) return goHome()
   const id = await createCounterOrder().catch(ignore)
   if (!id || cart().orderId) return
   usePosScreenStore.setState({ suiteMode: false })
