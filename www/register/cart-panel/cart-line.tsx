@@ -1,6 +1,6 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { MessageSquareText, Minus, Plus } from 'lucide-react'
-import { memo, type ReactNode } from 'react'
+import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
@@ -8,6 +8,7 @@ import type { CartLine } from '../cart'
 import { report } from '../message'
 import { register } from '../register'
 import { posFieldSetter } from '../screen'
+import { Step } from './step'
 
 const openModifier = posFieldSetter('modifierItem')
 
@@ -106,23 +107,6 @@ const Deduction = ({ name, amount }: { name: string; amount: number }) => (
     <span className="min-w-0 flex-1 truncate">{name}</span>
     <span className="tabular-nums">−{formatMoney(amount)}</span>
   </div>
-)
-
-interface StepProps {
-  name: string
-  onClick: () => void
-  children: ReactNode
-}
-
-const Step = ({ name, onClick, children }: StepProps) => (
-  <button
-    type="button"
-    aria-label={name}
-    onClick={onClick}
-    className="flex size-11 shrink-0 items-center justify-center rounded-lg transition-[transform,background-color] duration-100 hover:bg-accent active:scale-90 active:bg-secondary"
-  >
-    {children}
-  </button>
 )
 
 /** 2, 0.25 or 1.5: weighed goods have three decimals at most. */

@@ -58,16 +58,10 @@ export function CategoryEditor({ category, onClose, onSaved }: CategoryEditorPro
       onClose={onClose}
       onSave={() => void save()}
       deletion={
-        known
-          ? {
-              question: t('pos.catalog_edit.delete_category_confirm'),
-              onDelete: () =>
-                void form.run(async () => {
-                  await api.deleteCategory(known.id)
-                  onSaved()
-                }, 'err_delete_failed'),
-            }
-          : undefined
+        known && {
+          question: t('pos.catalog_edit.delete_category_confirm'),
+          remove: () => api.deleteCategory(known.id).then(onSaved),
+        }
       }
     >
       <Field label={t('pos.catalog_edit.label_name')}>

@@ -31,7 +31,7 @@ interface FormDialogProps {
   onClose: () => void
   onSave: () => void
   /** For what exists already: the question before it goes, and what deletes it. */
-  deletion?: { question: string; onDelete: () => void }
+  deletion: { question: string; remove: () => Promise<unknown> } | null
   children: ReactNode
 }
 
@@ -51,7 +51,12 @@ export function FormDialog({ title, form, onClose, onSave, deletion, children }:
             <Button variant="outline" size="lg" disabled={busy} onClick={() => setAsking(false)}>
               {t('common.cancel')}
             </Button>
-            <Button variant="destructive" size="lg" disabled={busy} onClick={deletion?.onDelete}>
+            <Button
+              variant="destructive"
+              size="lg"
+              disabled={busy}
+              onClick={() => deletion && void form.run(deletion.remove, 'err_delete_failed')}
+            >
               {t('common.delete')}
             </Button>
           </>

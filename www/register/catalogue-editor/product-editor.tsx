@@ -68,16 +68,10 @@ export function ProductEditor(props: ProductEditorProps) {
       onClose={onClose}
       onSave={() => void save()}
       deletion={
-        known
-          ? {
-              question: t('pos.catalog_edit.delete_product_confirm'),
-              onDelete: () =>
-                void form.run(async () => {
-                  await api.deleteProduct(known.id)
-                  onSaved()
-                }, 'err_delete_failed'),
-            }
-          : undefined
+        known && {
+          question: t('pos.catalog_edit.delete_product_confirm'),
+          remove: () => api.deleteProduct(known.id).then(onSaved),
+        }
       }
     >
       <div className="grid gap-x-6 gap-y-4 sm:grid-cols-[1fr_14rem]">

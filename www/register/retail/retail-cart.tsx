@@ -9,6 +9,7 @@ import { useBill } from '../bill'
 import { type CartLine, useCartStore } from '../cart'
 import { quantityText } from '../cart-panel/cart-line'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
+import { Step } from '../cart-panel/step'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
 import { register } from '../register'
@@ -158,20 +159,3 @@ const RetailCartLine = memo(function RetailCartLine({ line, promotions }: Retail
     </>
   )
 })
-
-interface StepProps {
-  name: string
-  onClick: () => void
-  children: ReactNode
-}
-
-const Step = ({ name, onClick, children }: StepProps) => (
-  <button
-    type="button"
-    aria-label={name}
-    onClick={onClick}
-    className="flex size-11 shrink-0 items-center justify-center transition-transform active:scale-90"
-  >
-    {children}
-  </button>
-)
