@@ -1,4 +1,5 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { translatedName } from '@zoltpos/pos-core/translations'
 import { ArrowLeft } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -22,7 +23,7 @@ interface VariantPickerProps {
 
 /** Which variant of an article is sold. */
 export function VariantPicker({ product, variants, priceList, onClose, onPick }: VariantPickerProps) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   useSingleTaps()
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
@@ -36,7 +37,13 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
   return (
     <Dialog
       width="md"
-      title={<DialogTitle kicker={kicker} title={product.name} detail={detail} />}
+      title={
+        <DialogTitle
+          kicker={kicker}
+          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+          detail={detail}
+        />
+      }
       closeLabel={t('common.close')}
       onClose={onClose}
       footer={

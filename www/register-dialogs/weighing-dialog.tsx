@@ -1,5 +1,6 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { r2 } from '@zoltpos/pos-core/money'
+import { translatedName } from '@zoltpos/pos-core/translations'
 import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -21,7 +22,7 @@ interface WeighingDialogProps {
 
 /** How much of an article is sold, typed or read from the scale. */
 export function WeighingDialog({ product, priceList, onClose, onConfirm }: WeighingDialogProps) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   useSingleTaps()
   const [thousandths, setWeight] = useState(0)
   const [reading, setReading] = useState(false)
@@ -45,7 +46,7 @@ export function WeighingDialog({ product, priceList, onClose, onConfirm }: Weigh
       title={
         <DialogTitle
           kicker={t('pos.weigh_title')}
-          title={product.name}
+          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
           detail={t('pos.price_per_unit', { price: formatMoney(price), unit })}
         />
       }
