@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, request, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { CHANNELS, type ChannelName, type EventName } from '@zoltpos/pos-core/channel-table'
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { type Browser, type BrowserContextOptions, chromium } from 'playwright-core'
 import { afterAll } from 'vitest'
 import { startBridge } from '../backend/ipc/bridge'

@@ -1,25 +1,76 @@
 import { execFileSync } from 'node:child_process'
 import { readFileSync } from 'node:fs'
+import { dirname, posix } from 'node:path'
 
-/** Who may import whom; a folder's name says where its code runs. */
-const FORBIDDEN = [
-  { from: /^packages\//, to: /^(\.\.\/)+(backend|www|tools)\//, why: 'a package knows nothing above it' },
+/**
+ * From the ground up. A file imports from its own room or from a lower floor, types included; rooms on one floor don't
+ * know each other.
+ */
+const FLOORS = [
+  ['packages/pos-core'],
+  ['packages/runtime'],
+  ['packages/local-db'],
+  ['packages/till'],
+  ['packages/bill', 'packages/escpos', 'packages/terminals'],
+  ['packages/receipt'],
+  ['packages/fiscal-engine'],
+  ['packages/closure', 'packages/integrity'],
+  ['packages/cloud-sync/line'],
+  [
+    'packages/cloud-sync/catalogue',
+    'packages/cloud-sync/people',
+    'packages/cloud-sync/shop',
+    'packages/cloud-sync/tenders',
+    'packages/cloud-sync/orders',
+  ],
+  ['packages/cloud-sync/receipts'],
+  ['packages/cloud-sync/pull', 'packages/cloud-sync/send'],
+  ['packages/pos-services'],
+  ['packages/sale-flow'],
+  ['packages/fdm', 'packages/fiscal-printers', 'packages/updates', 'packages/remote-assistance'],
+  ['packages/lan'],
+  ['backend'],
+  ['www/locales'],
+  ['www/shell'],
+  ['www/format'],
+  ['www/state', 'www/ui'],
+  ['www/designs', 'www/icons', 'www/idle', 'www/keyboard', 'www/overlays', 'www/payment', 'www/recovery'],
+  ['www/settings'],
+  ['www/frame', 'www/login'],
+  ['www/register'],
+  ['www/tables', 'www/kitchen', 'www/takeaway', 'www/intake', 'www/reservations', 'www/time-clock'],
+  ['www/app'],
+  ['www'],
+]
+/** Stand above everything, and none of it is shipped. */
+const DEVELOPMENT = /^(tools|tests)\//
+
+/** What a folder's code can reach at run time; types alone may come from anywhere below. */
+const UNREACHABLE = [
   {
     from: /^packages\/pos-core\/common\//,
-    to: /^node:|^@zoltpos\/(?!pos-core\/)/,
+    to: /^node:/,
     why: 'both halves use it',
   },
-  { from: /^backend\//, to: /(^|\/)(www|tools)\//, why: 'the till knows neither its screens nor its tools' },
   {
     from: /^www\//,
-    to: /^node:|(^|\/)tools\/|^@zoltpos\/(local-db|sale-flow|closure|cloud-sync|till)\//,
+    to: /^node:|^(backend|packages\/(?!pos-core\/))/,
     why: 'a screen asks through its channels',
   },
 ]
 /** The ways in which code says that something is still missing. */
 const NOT_BUILT =
   /not built: (?!\$?\{name)([^'"`<]+)|\b(?:notBuilt|later)\('([^']+)'|<NotBuilt name="([^"]+)"|'([\w:-]+)': later\b/g
-const IMPORT = /^\s*(import|export)\s(type\s)?[^'"]*from\s+['"]([^'"]+)['"]/gm
+const IMPORT = /^\s*(?:import|export)\s(type\s)?[^'"]*from\s+['"]([^'"]+)['"]|\bimport\(['"]([^'"]+)['"]\)/gm
+
+const rooms = FLOORS.flatMap((names, level) => names.map((room) => ({ room, level }))).sort(
+  (a, b) => b.room.length - a.room.length,
+)
+const floorOf = (path: string) => rooms.find(({ room }) => path.startsWith(`${room}/`))
+
+/** Where the imported file lies, or the name of a library. */
+const placeOf = (file: string, target: string) =>
+  target.startsWith('.') ? posix.join(dirname(file), target) : target.replace(/^@zoltpos\//, 'packages/')
 
 const files = execFileSync('git', ['ls-files', '-co', '--exclude-standard', '*.ts', '*.tsx'], {
   encoding: 'utf8',
@@ -36,9 +87,18 @@ for (const file of files) {
   } catch {
     continue
   }
-  const isTest = /\.test\.tsx?$/.test(file)
-  for (const [, , onlyType, target] of isTest ? [] : text.matchAll(IMPORT)) {
-    const rule = FORBIDDEN.find(({ from, to }) => from.test(file) && to.test(target!))
+  const isTest = /(\.test\.tsx?|\/testing\.ts)$/.test(file)
+  const floor = floorOf(file)
+  if (!floor && file.includes('/') && !DEVELOPMENT.test(file))
+    wrong.push(`${file} stands on no floor: give its folder one in tools/check.ts`)
+  for (const [, onlyType, named, loaded] of isTest ? [] : text.matchAll(IMPORT)) {
+    const target = placeOf(file, (named ?? loaded)!)
+    const below = floorOf(target)
+    if (floor && below && below.room !== floor.room && below.level >= floor.level) {
+      wrong.push(`${file} imports ${target}: ${below.room} is not below ${floor.room}`)
+    }
+    if (floor && DEVELOPMENT.test(target)) wrong.push(`${file} imports ${target}: it isn't part of the till`)
+    const rule = UNREACHABLE.find(({ from, to }) => from.test(file) && to.test(target))
     if (rule && !onlyType) wrong.push(`${file} imports ${target}: ${rule.why}`)
   }
   if (file === 'tools/check.ts' || isTest) continue

@@ -1,4 +1,4 @@
-import { testCloud } from '@zoltpos/cloud-sync/testing'
+import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'

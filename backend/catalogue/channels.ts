@@ -1,4 +1,4 @@
-import { loadAutoPromos } from '@zoltpos/pos-services/bill/promotions'
+import { loadAutoPromos } from '@zoltpos/bill/promotions'
 import {
   type CategoryPatch,
   createCategory,

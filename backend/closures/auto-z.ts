@@ -1,9 +1,9 @@
 import { type AutoZConfig, dueAutoDay } from '@zoltpos/closure/auto-day'
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
-import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/closures'
-import type { Stop } from '@zoltpos/till/clock'
-import { startLoop } from '@zoltpos/till/loop'
+import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
+import type { Stop } from '@zoltpos/runtime/clock'
+import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import { autoZ } from './close'
 

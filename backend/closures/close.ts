@@ -1,7 +1,7 @@
 import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-day'
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
-import { postManualClosure } from '@zoltpos/cloud-sync/closures'
+import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'

@@ -1,20 +1,4 @@
 import {
-  type NewReservation,
-  type TablePatch,
-  zoltbookAssignTable,
-  zoltbookAvailability,
-  zoltbookCreateReservation,
-  zoltbookPatchTable,
-  zoltbookSync,
-  zoltbookUnassignTable,
-} from '@zoltpos/cloud-sync/booking'
-import { zoltbookImportLayout } from '@zoltpos/cloud-sync/booking-layout'
-import { syncMasterOnce } from '@zoltpos/cloud-sync/master'
-import { markNotificationsRead, unreadNotices } from '@zoltpos/cloud-sync/notifications'
-import { flushOutbound } from '@zoltpos/cloud-sync/outbound'
-import { getOutboundPending } from '@zoltpos/cloud-sync/pending'
-import { syncOnce } from '@zoltpos/cloud-sync/pull'
-import {
   ackKioskOrder,
   fetchDeliveryAvailability,
   fetchDeliveryOrders,
@@ -28,7 +12,23 @@ import {
   setDeliveryAvailability,
   setDeliveryPrepTime,
   setDeliveryStoreStatus,
-} from '@zoltpos/cloud-sync/remote-orders'
+} from '@zoltpos/cloud-sync/orders/remote-orders'
+import { markNotificationsRead, unreadNotices } from '@zoltpos/cloud-sync/people/notifications'
+import { syncMasterOnce } from '@zoltpos/cloud-sync/pull/master'
+import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
+import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
+import {
+  type NewReservation,
+  type TablePatch,
+  zoltbookAssignTable,
+  zoltbookAvailability,
+  zoltbookCreateReservation,
+  zoltbookPatchTable,
+  zoltbookSync,
+  zoltbookUnassignTable,
+} from '@zoltpos/cloud-sync/shop/booking'
+import { zoltbookImportLayout } from '@zoltpos/cloud-sync/shop/booking-layout'
 import type { Till } from '@zoltpos/till/till'
 
 export const cloudChannels = (till: Till) => ({

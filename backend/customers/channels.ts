@@ -3,8 +3,8 @@ import {
   type GiftHold,
   giftCardReleaseQueue,
   releaseOrderGiftHolds,
-} from '@zoltpos/cloud-sync/gift-holds'
-import { giftCardRefundQueue } from '@zoltpos/cloud-sync/gift-refunds'
+} from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { giftCardRefundQueue } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import {
   avoirIssue,
   type CouponCheck,
@@ -15,7 +15,7 @@ import {
   giftCardRedeemCloud,
   redeemVidange,
   vidangeDepositLookup,
-} from '@zoltpos/cloud-sync/tenders'
+} from '@zoltpos/cloud-sync/tenders/tenders'
 import { isLoyaltyCard, lookupLoyaltyCard } from '@zoltpos/pos-services/customers/card'
 import {
   type CustomerFilter,

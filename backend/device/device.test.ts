@@ -1,4 +1,4 @@
-import { handClock } from '@zoltpos/till/clock'
+import { handClock } from '@zoltpos/runtime/clock'
 import { expect, test } from 'vitest'
 import type { Run } from '../shell/run'
 import { detectBattery, hasActiveInterface, readNetwork, signalPercentToRssi } from './network'

@@ -1,4 +1,4 @@
-import type { Clock } from '@zoltpos/till/clock'
+import type { Clock } from '@zoltpos/runtime/clock'
 import type { ProcessMetric } from '../shell/host'
 
 export const PERF_SAMPLE_MS = 5 * 60_000

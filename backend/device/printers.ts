@@ -2,7 +2,7 @@ import {
   fetchPrinterScans,
   resolvePrinterScan,
   type SystemPrinter,
-} from '@zoltpos/cloud-sync/device-requests'
+} from '@zoltpos/cloud-sync/shop/device-requests'
 import type { Till } from '@zoltpos/till/till'
 import type { Run } from '../shell/run'
 

@@ -1,4 +1,4 @@
-import type { Clock } from '@zoltpos/till/clock'
+import type { Clock } from '@zoltpos/runtime/clock'
 import type { Run } from '../shell/run'
 import { detectBattery, type Network, readNetwork } from './network'
 

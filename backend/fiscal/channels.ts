@@ -1,6 +1,6 @@
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
-import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/establishment-report'
-import { fetchPosProfile } from '@zoltpos/cloud-sync/pos-profile'
+import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/shop/establishment-report'
+import { fetchPosProfile } from '@zoltpos/cloud-sync/shop/pos-profile'
 import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
 import {
   loadCountryRules,
@@ -8,12 +8,12 @@ import {
   type ProfilePatch,
   saveMerchantProfile,
 } from '@zoltpos/fiscal-engine/merchant-profile'
-import { orderRemovedLines } from '@zoltpos/fiscal-engine/removed-lines'
+import { authorizeOverride, checkOrder } from '@zoltpos/integrity/gate'
+import { integrityStatus } from '@zoltpos/integrity/status'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { zonedRfc3339 } from '@zoltpos/pos-core/time'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { orderRemovedLines } from '@zoltpos/pos-services/orders/removed-lines'
 import { verifySupervisor } from '@zoltpos/pos-services/staff/staff'
-import { authorizeOverride, checkOrder } from '@zoltpos/sale-flow/integrity/gate'
-import { integrityStatus } from '@zoltpos/sale-flow/integrity/status'
 import type { Till } from '@zoltpos/till/till'
 
 export const fiscalChannels = (till: Till) => ({

@@ -1,4 +1,4 @@
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createBridge } from '../../www/shell/bridge'
 import { type BridgeServer, startBridge } from './bridge'

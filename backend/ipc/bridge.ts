@@ -1,6 +1,6 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { clearAfter } from './memory'
 import type { CallContext, Registry } from './registry'
 

@@ -1,5 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 
 /** Who called. Only the remote-assistance host looks at it. */
 export interface CallContext {

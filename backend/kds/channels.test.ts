@@ -1,4 +1,4 @@
-import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
+import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { onPaper } from '@zoltpos/receipt/testing'
 import type { CloudAnswer } from '@zoltpos/till/cloud'

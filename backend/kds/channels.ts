@@ -1,5 +1,5 @@
-import { kdsList, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { kdsList, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
 import type { KdsAnswer } from '@zoltpos/pos-services/kds/service'
 import { type CloudTicket, isTicketStatus } from '@zoltpos/pos-services/kds/ticket'

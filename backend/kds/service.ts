@@ -1,5 +1,5 @@
 import { createKdsService, type KdsService } from '@zoltpos/pos-services/kds/service'
-import { perTill } from '@zoltpos/till/memory'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { savePrinterConfig } from '../printing/config'
 

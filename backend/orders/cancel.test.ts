@@ -1,4 +1,4 @@
-import { testCloud } from '@zoltpos/cloud-sync/testing'
+import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
 import { openShop } from './testing'

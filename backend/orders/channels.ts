@@ -1,4 +1,4 @@
-import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/cancellations'
+import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
 import type {
@@ -21,8 +21,8 @@ import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-se
 import { splitState } from '@zoltpos/pos-services/orders/paid'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
-import { reopenOrder } from '@zoltpos/pos-services/orders/reopen'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
+import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
 import type { Till } from '@zoltpos/till/till'
 
 export const orderChannels = (till: Till) => ({

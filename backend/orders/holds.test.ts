@@ -1,4 +1,4 @@
-import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { expect, test } from 'vitest'
 import { openShop } from './testing'
 

@@ -1,4 +1,4 @@
-import { accepted, testCloud } from '@zoltpos/cloud-sync/testing'
+import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
 import { openPrinters, openShop } from './testing'

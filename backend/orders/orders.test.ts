@@ -1,4 +1,4 @@
-import { testCloud } from '@zoltpos/cloud-sync/testing'
+import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { localDateISO } from '@zoltpos/pos-core/time'
 import { expect, test } from 'vitest'
 import { openShop } from './testing'

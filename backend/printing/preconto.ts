@@ -1,5 +1,5 @@
+import { type BillFigures, computeBillTotals } from '@zoltpos/bill/totals'
 import { r2 } from '@zoltpos/pos-core/money'
-import { type BillFigures, computeBillTotals } from '@zoltpos/pos-services/bill/totals'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import { ticketMerchant } from '@zoltpos/receipt/merchant'

@@ -1,7 +1,7 @@
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
-import { handClock } from '@zoltpos/till/clock'
+import { handClock } from '@zoltpos/runtime/clock'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'

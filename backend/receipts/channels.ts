@@ -1,3 +1,5 @@
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { addCashMovement, cashSummary, type NewMovement } from '@zoltpos/sale-flow/cash'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import {
@@ -17,9 +19,7 @@ import {
   receiptDetail,
   receiptHistory,
 } from '@zoltpos/sale-flow/receipt-queries'
-import { receiptById } from '@zoltpos/sale-flow/receipt-row'
 import { lookUpRefund, previewRefund, refundReceipt } from '@zoltpos/sale-flow/refund'
-import type { SaleRequest } from '@zoltpos/sale-flow/sale'
 import { voidReceipt } from '@zoltpos/sale-flow/void-receipt'
 import type { Till } from '@zoltpos/till/till'
 import { precontoPdf, receiptDocument, receiptPaper } from './documents'

@@ -1,14 +1,14 @@
-import { uploadReceipt } from '@zoltpos/cloud-sync/receipt-upload'
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import { uploadReceipt } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
+import { within } from '@zoltpos/runtime/within'
 import { receiptPdf, shopOf } from '@zoltpos/sale-flow/receipt-pdf'
-import { receiptById } from '@zoltpos/sale-flow/receipt-row'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
-import { within } from '@zoltpos/till/within'
 import QRCode from 'qrcode'
 
 /** A ticket for the screen: its QR codes come as images. */

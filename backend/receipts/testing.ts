@@ -1,4 +1,4 @@
-import type { SaleRequest } from '@zoltpos/sale-flow/sale'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { Till } from '@zoltpos/till/till'
 import { openShop } from '../orders/testing'
 import { receiptChannels } from './channels'

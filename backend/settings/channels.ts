@@ -1,6 +1,6 @@
-import { isSyncableSetting } from '@zoltpos/cloud-sync/syncable-settings'
+import { isSyncableSetting } from '@zoltpos/cloud-sync/shop/syncable-settings'
+import { type Activity, logActivity } from '@zoltpos/local-db/activity'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { type Activity, logActivity } from '@zoltpos/pos-services/activity/log'
 import type { Till } from '@zoltpos/till/till'
 import { networkSummary } from './network-summary'
 import { type ResetActs, resetLocal } from './reset-local'

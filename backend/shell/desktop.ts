@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { findBrowser } from './browser'
 import type { Display, Host, HostWindow, MessageBox, Rect, WindowOptions } from './host'
 import type { Instance } from './instance'

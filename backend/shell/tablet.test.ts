@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { beforeEach, expect, test } from 'vitest'
 import { createClockGuard } from '../device/clock-guard'
 import { type TabletHost, tabletChannels, tabletHost, withNativePrinters } from './tablet'

@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join, relative, resolve, sep } from 'node:path'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import type { ClockGuard } from '../device/clock-guard'
 import type { Display, Host, HostWindow } from './host'
 import { sealingStorage } from './vault'

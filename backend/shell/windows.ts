@@ -1,4 +1,4 @@
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import type { Browser } from './browser'
 import type { HostWindow } from './host'
 import { type Page, type PageOptions, steerPage } from './page'

@@ -1,6 +1,6 @@
-import { pushDisplayState } from '@zoltpos/cloud-sync/device-requests'
+import { pushDisplayState } from '@zoltpos/cloud-sync/shop/device-requests'
 import { isLegalPage, legalPageUrl } from '@zoltpos/pos-core/legal-pages'
-import { within } from '@zoltpos/till/within'
+import { within } from '@zoltpos/runtime/within'
 import { restart } from '../database/channels'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'

@@ -1,8 +1,13 @@
 import { hostname } from 'node:os'
 import { join } from 'node:path'
-import { createCloud } from '@zoltpos/cloud-sync/cloud'
-import { drainAllOutboxes, flushOutbound, flushOutbox, retirePosOnCloud } from '@zoltpos/cloud-sync/outbound'
-import { getOutboundPending } from '@zoltpos/cloud-sync/pending'
+import { createCloud } from '@zoltpos/cloud-sync/line/cloud'
+import {
+  drainAllOutboxes,
+  flushOutbound,
+  flushOutbox,
+  retirePosOnCloud,
+} from '@zoltpos/cloud-sync/send/outbound'
+import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
 import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
@@ -13,9 +18,9 @@ import type { Store } from '@zoltpos/local-db/store'
 import { createVault } from '@zoltpos/local-db/vault'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
-import { type Clock, systemClock } from '@zoltpos/till/clock'
+import { type Clock, systemClock } from '@zoltpos/runtime/clock'
+import type { Log } from '@zoltpos/runtime/log'
 import type { Events } from '@zoltpos/till/events'
-import type { Log } from '@zoltpos/till/log'
 import { noPeers } from '@zoltpos/till/peers'
 import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
 import { createPerfProbe } from '../device/perf'

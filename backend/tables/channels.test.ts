@@ -1,6 +1,6 @@
-import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/testing'
-import { FdmError } from '@zoltpos/fiscal-engine/fdm-error'
+import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { noPeers, type PeerAnswer } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'

@@ -1,4 +1,4 @@
-import { floorStatus } from '@zoltpos/cloud-sync/floor'
+import { floorStatus } from '@zoltpos/cloud-sync/shop/floor'
 import { mergeTables, transferTable } from '@zoltpos/pos-services/tables/move'
 import {
   createRoom,

@@ -1,6 +1,6 @@
-import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/testing'
-import { FdmError } from '@zoltpos/fiscal-engine/fdm-error'
+import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { remoteClock } from '@zoltpos/pos-services/timeclock/remote'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'

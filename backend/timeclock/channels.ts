@@ -1,4 +1,4 @@
-import { pullEmployeePrefs, pushEmployeePrefs } from '@zoltpos/cloud-sync/preferences'
+import { pullEmployeePrefs, pushEmployeePrefs } from '@zoltpos/cloud-sync/people/preferences'
 import {
   type ClockInNotes,
   clockInWithPin,

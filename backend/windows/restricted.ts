@@ -1,4 +1,4 @@
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import type { Host } from '../shell/host'
 import { isAllowedPopupUrl } from './addresses'
 

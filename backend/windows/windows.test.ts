@@ -1,5 +1,5 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import type { Display, Host, WindowOptions } from '../shell/host'

@@ -1,7 +1,7 @@
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { storeSale } from '@zoltpos/receipt/testing'
-import { handClock } from '@zoltpos/till/clock'
+import { handClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import { dueAutoDay } from './auto-day'

@@ -1,5 +1,5 @@
+import { fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { FiscalDoor } from '@zoltpos/till/fiscal'
-import { fdmErrorDetail } from './fdm-error'
 import type { SaleSignature } from './outcome'
 
 export interface FiscalSaleRefusal {

@@ -1,4 +1,4 @@
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { type Connection, databaseOpener } from './file/connection'
 import { type DbFailure, type DbInfo, prepareDatabase } from './file/prepare'
 import { seedDemoData } from './schema/defaults'

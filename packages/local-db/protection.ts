@@ -1,5 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { getDbInfo } from './database'
 import { isEscrowed } from './key/escrow'
 import type { Db, Store } from './store'

@@ -1,4 +1,4 @@
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { databaseOpener } from './file/connection'
 import type { DbFailure } from './file/prepare'
 import { type CloudPost, cloudBases, postJson } from './key/cloud-post'

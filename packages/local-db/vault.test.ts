@@ -1,4 +1,4 @@
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { expect, test } from 'vitest'
 import { storageOf } from './file/fixtures'
 import { migrateStaffInsz, storageStatus } from './protection'

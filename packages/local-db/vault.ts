@@ -1,4 +1,4 @@
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 
 /** Strings sealed by the operating system, as the shell hands it over. */
 export interface SecureStorage {

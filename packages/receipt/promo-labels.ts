@@ -1,7 +1,7 @@
+import { categoriesOf, loadAutoPromos, promoContextOf } from '@zoltpos/bill/promotions'
 import type { Db } from '@zoltpos/local-db/store'
 import { type PromotableLine, promoLinesOf, ticketPromoLabels } from '@zoltpos/pos-core/promotions'
 import type { Instant } from '@zoltpos/pos-core/time'
-import { categoriesOf, loadAutoPromos, promoContextOf } from '@zoltpos/pos-services/bill/promotions'
 
 /** What promotions took off each line of an order at a given time. A ticket never fails for it. */
 export function promoLabels(

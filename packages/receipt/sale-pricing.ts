@@ -1,9 +1,9 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PromotableLine } from '@zoltpos/pos-core/promotions'
 import type { Instant } from '@zoltpos/pos-core/time'
-import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
 import type { Deductions } from './basket'
 import { promoLabels } from './promo-labels'
 

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
-import { recordCashMovement } from '@zoltpos/cloud-sync/cancellations'
+import { recordCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 

@@ -1,7 +1,7 @@
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { legacyTotalsFromLines, type PaymentLine, validatePaymentLines } from '@zoltpos/pos-core/payments'
-import type { SaleRefusal, SaleRequest, SplitLine } from './sale'
+import type { SaleRefusal, SaleRequest, SplitLine } from '@zoltpos/pos-core/sale'
 
 /** A sale as it is checked, signed and written: nobody reads the screen's own totals after this. */
 export interface CheckedSale {

@@ -1,19 +1,20 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
-import { zolttydleClockState } from '@zoltpos/cloud-sync/timeclock'
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
+import { zolttydleClockState } from '@zoltpos/cloud-sync/people/timeclock'
 import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
 import { signSaleBeforeWrite } from '@zoltpos/fiscal-engine/sale-gate'
+import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
+import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
+import { inTurn } from '@zoltpos/runtime/memory'
 import { fdmFailure } from '@zoltpos/till/fiscal'
-import { inTurn } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import { type CheckedSale, checkSale } from './checked-sale'
-import { type GateVerdict, integrityGate } from './integrity/gate'
+import type { CreatedReceipt } from './created-receipt'
 import { answerOfRepeat } from './repeated-sale'
-import type { CreatedReceipt, SaleRefusal, SaleRequest } from './sale'
-import { forgetSale, keepSale, keptSales, type SaleAtDevice } from './signed-sales'
+import { forgetSignedSale, keepSale, keptSales, type SaleAtDevice } from './signed-sales'
 import { uploadSale } from './upload-sale'
 import { writeSale } from './write-sale'
 
@@ -74,7 +75,7 @@ async function sign(till: Till, sale: CheckedSale, verdict: GateVerdict | null) 
   db.write((tx) =>
     answer.ok
       ? keepSale(tx, { sale, verdict, signed: { fdm: answer.fdm, rt: answer.rt } })
-      : forgetSale(tx, sale.order_id),
+      : forgetSignedSale(tx, sale.order_id),
   )
   return answer
 }
@@ -96,7 +97,7 @@ function finish(till: Till, kept: SaleAtDevice) {
   if (!kept.signed) {
     const details = { total, fiscal_footer: [], rt_ref: null, error: 'interrupted while signing' }
     logActivity(till, { action: 'receipt.write_failed', entity: 'order', entity_id: order_id, details })
-    till.db.write((tx) => forgetSale(tx, order_id))
+    till.db.write((tx) => forgetSignedSale(tx, order_id))
     return
   }
   try {

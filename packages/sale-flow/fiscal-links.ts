@@ -1,5 +1,5 @@
 import type { Tx } from '@zoltpos/local-db/store'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 
 /** Ties the module's signed event to the receipt that was written for it. It can be tied only once. */
 export function linkFdmEvent(

@@ -14,12 +14,12 @@ import {
   validateEmittente,
 } from '@zoltpos/fiscal-engine/invoice-parties'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import { type ReceiptRow, receiptById } from './receipt-row'
 import { hasRefunds } from './void-receipt'
 
 export interface InvoiceRequest {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { toCents } from '@zoltpos/pos-core/money'
 import {
   keptPayments,
@@ -8,11 +9,10 @@ import {
   type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
+import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
-import { inTurn } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
-import { receiptById } from './receipt-row'
 import { writePayments } from './write-receipt'
 
 export interface PaymentCorrection {

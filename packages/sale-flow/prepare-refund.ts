@@ -2,9 +2,9 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
-import type { ReceiptRow } from './receipt-row'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { refundedQtyByItem } from './refund-stock'
-import type { SplitLine } from './sale'
 
 export interface RefundRequest {
   number: number

@@ -1,13 +1,13 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import type { Till } from '@zoltpos/till/till'
-import type { ReceiptRow } from './receipt-row'
-import type { SplitLine } from './sale'
 
 type PdfTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
 

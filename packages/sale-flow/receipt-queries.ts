@@ -1,8 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localDayBounds } from '@zoltpos/pos-core/time'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { SoldItem } from './prepare-refund'
-import type { ReceiptRow } from './receipt-row'
 
 export type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
 

@@ -1,8 +1,8 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { moveProductStock, moveVariantStock, parseApplied } from '@zoltpos/pos-services/orders/stock'
-import type { SplitLine } from './sale'
 
 /** A line that a refund gave back, as the credit receipt stores it. */
 export interface RefundedLine extends SplitLine {

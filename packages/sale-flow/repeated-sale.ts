@@ -1,14 +1,15 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
 import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { languageOf } from '@zoltpos/pos-core/languages'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
-import { computeBillTotals } from '@zoltpos/pos-services/bill/totals'
+import type { SaleRefusal } from '@zoltpos/pos-core/sale'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
 import type { CheckedSale } from './checked-sale'
-import type { ReceiptRow } from './receipt-row'
-import type { CreatedReceipt, SaleRefusal } from './sale'
+import type { CreatedReceipt } from './created-receipt'
 
 /**
  * An answer can get lost between the till's two halves, and the screen then asks again. The payment it asks for has

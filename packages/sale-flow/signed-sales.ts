@@ -1,8 +1,8 @@
 import type { SaleSignature } from '@zoltpos/fiscal-engine/outcome'
+import type { GateVerdict } from '@zoltpos/integrity/gate'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import type { CheckedSale } from './checked-sale'
-import type { GateVerdict } from './integrity/gate'
 
 /**
  * A sale on its way through a fiscal device. The device signs before the receipt is written, so a till that dies in
@@ -53,6 +53,6 @@ export function keptSales(db: Db): SaleAtDevice[] {
     }))
 }
 
-export function forgetSale(tx: Tx, orderId: string) {
+export function forgetSignedSale(tx: Tx, orderId: string) {
   tx.prepare('DELETE FROM signed_sales WHERE order_id = ?').run(orderId)
 }

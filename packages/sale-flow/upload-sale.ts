@@ -1,10 +1,10 @@
-import { orderLinesOf } from '@zoltpos/cloud-sync/receipt-record'
-import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipt-upload'
+import { orderLinesOf } from '@zoltpos/cloud-sync/receipts/receipt-record'
+import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import { within } from '@zoltpos/till/within'
 import { receiptPdf } from './receipt-pdf'
-import type { SaleRequest } from './sale'
 
 /** The ticket carries the link of its online copy, so printing waits a little for it. */
 const LONGEST_WAIT_MS = 5_000

@@ -1,10 +1,10 @@
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { releaseOrderVariants, restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
-import type { ReceiptRow } from './receipt-row'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type RefundedLine, takeOutAgain } from './refund-stock'
 
 /** Takes back the loyalty and stock of the order's voided receipts, each once. Answers how many there were. */

@@ -1,16 +1,16 @@
 import { randomInt, randomUUID } from 'node:crypto'
+import { appendReceiptToChain } from '@zoltpos/integrity/chain'
+import type { GateVerdict } from '@zoltpos/integrity/gate'
+import { appendToLog } from '@zoltpos/integrity/log'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
-import type { Log } from '@zoltpos/till/log'
-import { appendReceiptToChain } from './integrity/chain'
-import type { GateVerdict } from './integrity/gate'
-import { appendToLog } from './integrity/log'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import type { Log } from '@zoltpos/runtime/log'
 import { takeReceiptNumber } from './receipt-numbers'
-import type { ReceiptRow } from './receipt-row'
-import type { SplitLine } from './sale'
 
 type Stored = Pick<
   ReceiptRow,

@@ -4,24 +4,24 @@ import {
   queueGiftHoldCommits,
   queueGiftHoldReleases,
   takeOrderGiftHolds,
-} from '@zoltpos/cloud-sync/gift-holds'
+} from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
 import { fiscalize, persistFiscalResult } from '@zoltpos/fiscal-engine/documents'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { fiscalFooterLines, rtRefJson, type SaleSignature } from '@zoltpos/fiscal-engine/outcome'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { logActivity } from '@zoltpos/pos-services/activity/log'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
+import type { CreatedReceipt } from './created-receipt'
 import { linkFdmEvent } from './fiscal-links'
-import type { CreatedReceipt } from './sale'
-import { forgetSale, type SaleAtDevice } from './signed-sales'
+import { forgetSignedSale, type SaleAtDevice } from './signed-sales'
 import { type NewReceipt, writeReceipt } from './write-receipt'
 
 type WritingTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
@@ -109,7 +109,7 @@ function write(
     entity_id: id,
     details: { total, payment_method, receipt_number, order_id },
   })
-  if (salesAreSigned(tx)) forgetSale(tx, order_id)
+  if (salesAreSigned(tx)) forgetSignedSale(tx, order_id)
   const { fdm, rt } = signed
   return { answer: { id, receipt_number, ...document, fdm, rt }, training, hasGiftHolds, earnedPoints }
 }

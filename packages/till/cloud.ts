@@ -1,4 +1,4 @@
-import type { Stop } from './clock'
+import type { Stop } from '@zoltpos/runtime/clock'
 
 /** The tenant's back office, reached with the till's token. */
 export interface CloudDoor {

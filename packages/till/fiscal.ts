@@ -1,5 +1,5 @@
-import { FdmError, fdmErrorDetail } from '@zoltpos/fiscal-engine/fdm-error'
-import type { SaleRequest } from '@zoltpos/sale-flow/sale'
+import { FdmError, fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { TicketLine } from './ticket-line'
 
 /**

@@ -1,11 +1,11 @@
 import type { Settings } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
 import type { Vault } from '@zoltpos/local-db/vault'
-import type { Clock } from './clock'
+import type { Clock } from '@zoltpos/runtime/clock'
+import type { Log } from '@zoltpos/runtime/log'
 import type { CloudDoor } from './cloud'
 import type { Events } from './events'
 import type { FiscalDoor } from './fiscal'
-import type { Log } from './log'
 import type { PeersDoor } from './peers'
 import type { PrinterDoor } from './printer'
 

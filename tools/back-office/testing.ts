@@ -1,5 +1,5 @@
-import { createCloud } from '@zoltpos/cloud-sync/cloud'
-import { flushOutbox } from '@zoltpos/cloud-sync/outbound'
+import { createCloud } from '@zoltpos/cloud-sync/line/cloud'
+import { flushOutbox } from '@zoltpos/cloud-sync/send/outbound'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { onTestFinished } from 'vitest'

@@ -70,7 +70,7 @@ const orders = await Promise.all(
   Array.from({ length: RUNS }, () => open.call('db:orders:create', { type: 'counter' } as never)),
 )
 const orderId = (run: number) => (orders[run] as { id: string }).id
-const addLine = (run: number) =>
+const timedLine = (run: number) =>
   open.call('db:order-items:add', {
     order_id: orderId(run),
     product_id: 'p1',
@@ -79,7 +79,7 @@ const addLine = (run: number) =>
     unit_price: 3,
     vat_rate: 10,
   })
-const lineMs = await median(RUNS, addLine)
+const lineMs = await median(RUNS, timedLine)
 const bareLineMs = await median(RUNS, (run) => ask('line', { id: randomUUID(), order: orderId(run) }))
 report('adding an order line', lineMs, bareLineMs, 1.5)
 

@@ -1,6 +1,6 @@
 import { initDatabase } from '@zoltpos/local-db/database'
 import type { Store } from '@zoltpos/local-db/store'
-import { memoryLog } from '@zoltpos/till/log'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { newDataDir, tillStorage } from '../../tests/till'
 
 export const PRODUCTS = 20_000

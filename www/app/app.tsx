@@ -7,11 +7,11 @@ import { useAppStore } from '../state/appearance'
 import { useConfigStore } from '../state/config'
 import { useDeviceModeStore } from '../state/device-mode'
 import { LoadingScreen } from '../ui/loading-screen'
+import { Redirect } from '../ui/redirect'
 import { ErrorBoundary } from './error-boundary'
 import { AuthGuard, FlagGuard, HomeRedirect } from './guards'
 import { Overlays, TillOverlays } from './overlays'
-import { CustomerDisplay, Kds, Onboarding, PAGES } from './pages'
-import { Redirect } from './redirect'
+import { CustomerDisplay, Kds, Onboarding, PAGES, preparePages } from './pages'
 import { wireInterface } from './wiring'
 
 export default function App() {
@@ -35,7 +35,7 @@ const TillRoutes = () => (
   <Routes>
     <Route path="/onboarding" element={<Onboarding />} />
     <Route path="/customer-display" element={<CustomerDisplay />} />
-    <Route path="/login" element={<LoginScreen />} />
+    <Route path="/login" element={<LoginScreen preparePages={preparePages} />} />
     <Route
       path="/"
       element={

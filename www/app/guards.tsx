@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react'
 import { useAuthStore } from '../state/auth'
 import { isOpen, type OfModule, useConfigStore } from '../state/config'
+import { Redirect } from '../ui/redirect'
 import { PAGES } from './pages'
-import { Redirect } from './redirect'
 
 /** Shows nothing while the configuration loads, so that a start never flashes a wrong page. */
 export function AuthGuard({ children }: { children: ReactNode }) {

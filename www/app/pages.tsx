@@ -1,8 +1,7 @@
 import type { ComponentType } from 'react'
 import { isOpen, type OfModule } from '../state/config'
-import { Dialog } from '../ui/dialog'
-import { lazyPage } from './lazy-page'
-import { NotBuilt } from './not-built'
+import { lazyPage } from '../ui/lazy-page'
+import { NotBuilt } from '../ui/not-built'
 
 export interface Page extends OfModule {
   path: string
@@ -38,9 +37,3 @@ export async function preparePages(flags: ReadonlySet<string>) {
 export const Onboarding = () => <NotBuilt name="first set-up" />
 export const Kds = () => <NotBuilt name="kitchen display" />
 export const CustomerDisplay = () => <NotBuilt name="customer display" />
-
-export const PosSettingsModal = ({ onClose }: { onClose: () => void }) => (
-  <Dialog title="" onClose={onClose}>
-    <NotBuilt name="till settings" />
-  </Dialog>
-)

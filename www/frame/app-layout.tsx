@@ -1,6 +1,6 @@
 import { Suspense, useEffect, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
-import { PosSettingsModal } from '../app/pages'
+import { PosSettingsModal } from '../settings/pos-settings'
 import { isAndroid } from '../shell/android'
 import { api } from '../shell/api'
 import { pushCustomerDisplay } from '../shell/customer-display'

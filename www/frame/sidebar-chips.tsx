@@ -1,8 +1,8 @@
 import { CircleAlert, Cloud, CloudAlert, CloudOff, type LucideIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { useCriticalUpdate } from '../state/use-critical-update'
 import { mergeClassNames } from '../ui/class-names'
 import type { CloudState } from './cloud-state'
-import { useCriticalUpdate } from './use-critical-update'
 
 /** An update that somebody put off, or planned. */
 export function UpdateChip({ collapsed }: { collapsed: boolean }) {

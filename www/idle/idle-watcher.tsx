@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
 import { customerDisplayWindow } from '../shell/customer-display-window'
-import { listenForKeys } from '../ui/keys'
+import { listenForKeys } from '../shell/keys'
 import { LAYERS, levelOf } from '../ui/layers'
 import { swallowNextClick } from '../ui/swallow-click'
 import { createIdleWatch } from './idle-watch'

@@ -2,10 +2,9 @@ import { ArrowLeft } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
-import { preparePages } from '../app/pages'
-import { Redirect } from '../app/redirect'
 import { formatWait } from '../format/time'
 import { DeviceStatusIndicator } from '../idle/device-status-indicator'
+import { isOnButton } from '../shell/keys'
 import { useAppVersion } from '../state/app-version'
 import { CASHIER_CODE_LENGTH, useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
@@ -13,8 +12,8 @@ import { AppLogo } from '../ui/app-logo'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Initial } from '../ui/initial'
-import { isOnButton } from '../ui/keys'
 import { DigitPad, PinDots } from '../ui/numpad'
+import { Redirect } from '../ui/redirect'
 import { Spinner } from '../ui/spinner'
 import { useKeys } from '../ui/use-keys'
 import { useNow } from '../ui/use-now'
@@ -24,12 +23,17 @@ import { NoticesSheet } from './notices-sheet'
 import { SidePanel } from './side-panel'
 import { SyncProgressToast } from './sync-progress-toast'
 
-export function LoginScreen() {
-  const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
-  return isAuthenticated ? <Redirect to="/" /> : <LoginPage />
+interface LoginProps {
+  /** Fetches the pages that open after the login. */
+  preparePages(flags: ReadonlySet<string>): Promise<void>
 }
 
-function LoginPage() {
+export function LoginScreen(props: LoginProps) {
+  const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
+  return isAuthenticated ? <Redirect to="/" /> : <LoginPage {...props} />
+}
+
+function LoginPage({ preparePages }: LoginProps) {
   const { t } = useTranslation()
   const [store] = useState(createLogin)
   const login = useStore(store)
@@ -39,7 +43,7 @@ function LoginPage() {
   // While the PIN is typed the pages get ready.
   useEffect(() => {
     if (!atCode) void preparePages(useConfigStore.getState().flags)
-  }, [atCode])
+  }, [atCode, preparePages])
 
   useKeys((event) => {
     const { key } = event

@@ -1,10 +1,10 @@
 import { CircleAlert, CircleCheck, CircleHelp, Info } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { isOnButton } from '../shell/keys'
 import { type AppDialog, useDialogStore } from '../state/dialogs'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
-import { isOnButton } from '../ui/keys'
 
 const CYAN = 'bg-[#22d3ee]! text-[#083344]'
 

@@ -1,5 +1,5 @@
-import { beforeAll, expect, test } from 'vitest'
 import '../shell/testing'
+import { beforeAll, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
 import { updateErrorKey } from '../state/updates'

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatWait } from '../format/time'
 import { isTextKey } from '../shell/i18n/translator'
+import { isOnButton } from '../shell/keys'
 import {
   probePinLock,
   SUPERVISOR_CODE_MAX_DIGITS,
@@ -12,7 +13,6 @@ import {
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
-import { isOnButton } from '../ui/keys'
 import { DigitPad } from '../ui/numpad'
 
 export function SupervisorDialog() {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
+import { addProduct } from './adding'
 import { useCartStore } from './cart'
-import { register } from './register'
+import { changeQty } from './quantities'
+import { persistAllNewItems } from './saving'
 import { openRegister } from './testing'
 
 const GOODS = ['pizza', 'beer', 'bag']
@@ -52,15 +54,15 @@ test.each([1, 2, 3, 4])('each order gets what was tapped on it (%i)', async (see
     if (action < 5) {
       const article = shop.product(GOODS[roll(GOODS.length)]!)
       count(article.name, 1)
-      void register.addProduct(article)
+      void addProduct(article)
     } else if (action < 7 && line) {
       count(line.product_name, 1)
-      void register.changeQty(line, line.qty + 1)
+      void changeQty(line, line.qty + 1)
     } else if (action < 9 && line) {
       // Pizzas cost enough for a reason to be asked.
       if (line.unit_price >= 10) continue
       count(line.product_name, -1)
-      await register.changeQty(line, line.qty - 1)
+      await changeQty(line, line.qty - 1)
     } else {
       leave()
       useCartStore.getState().setOrder(tables.find((id) => id !== orderId)!)
@@ -69,7 +71,7 @@ test.each([1, 2, 3, 4])('each order gets what was tapped on it (%i)', async (see
     await moments(roll(8))
   }
   bad = false
-  await register.persistAllNewItems()
+  await persistAllNewItems()
   leave()
 
   const stored: Record<string, number> = {}

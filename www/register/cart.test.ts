@@ -1,5 +1,5 @@
-import { beforeEach, expect, test } from 'vitest'
 import '../shell/testing'
+import { beforeEach, expect, test } from 'vitest'
 import { EMPTY_CART_STATE, type NewCartLine, useCartStore, variantStockDelta } from './cart'
 
 const cart = () => useCartStore.getState()

@@ -1,4 +1,5 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { create } from 'zustand'
 import { newUuid } from '../state/uuid'
@@ -258,10 +259,6 @@ export function isSameGoods(existing: CartLine, added: NewCartLine): boolean {
     !added.parent_item_id
   )
 }
-
-/** Weighed goods count as one article. */
-export const countCartItems = (lines: readonly Pick<CartLine, 'qty'>[]): number =>
-  lines.reduce((count, { qty }) => count + (Number.isInteger(qty) ? qty : 1), 0)
 
 /** Units of a variant to take from stock, or (negative) to give back. A stored line's stock follows its order. */
 export function variantStockDelta(line: CartLine, newQty: number): number {

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../shell/testing'
 import { catalogueView, firstCategory, UNCATEGORIZED } from './catalogue'
+import { reloadCatalog } from './catalogue-loading'
 import { chooseSort, persistProductOrder } from './catalogue-order'
-import { register } from './register'
 import { type Category, type Product, usePosScreenStore } from './screen'
 import { openRegister } from './testing'
 
@@ -24,7 +24,7 @@ beforeEach(async () => {
     "INSERT INTO products (id, name, price, name_translations) VALUES ('gift', 'Bon', 5, '{\"en\":\"Voucher\"}')",
   )
   shop.run("UPDATE products SET sort_order = 3 WHERE id = 'pizza'")
-  await register.reloadCatalog()
+  await reloadCatalog()
 })
 
 test('a category shows its own articles and those of its subcategories', () => {

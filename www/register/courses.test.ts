@@ -1,5 +1,5 @@
-import { afterEach, expect, test } from 'vitest'
 import '../shell/testing'
+import { afterEach, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { courseLabel, courseProgress, defaultCourseDefs, parseCourseDefs, setCourseDefs } from './courses'
 

@@ -16,8 +16,8 @@ import {
   isAutoFireCourse,
   isUnsent,
 } from './courses'
+import { askResend, sendComanda, sendCourse, toggleSuite } from './kitchen'
 import { report } from './message'
-import { register } from './register'
 import { usePosField } from './screen'
 
 /** What the kitchen has of the order, and what it gets next. */
@@ -40,7 +40,7 @@ function OpenDialog() {
   const send = (sending: Promise<void>) => void report(sending).then(close)
   const resend = (wanted?: (course: number) => boolean) => {
     close()
-    register.askResend(wanted)
+    askResend(wanted)
   }
   const mainButton = (label: string, onClick: () => void) => (
     <Button size="lg" className="h-14" disabled={busy} onClick={onClick}>
@@ -57,7 +57,7 @@ function OpenDialog() {
       footer={
         !suiteMode ? (
           toSend > 0 ? (
-            mainButton(t('pos.comanda'), () => send(register.sendComanda()))
+            mainButton(t('pos.comanda'), () => send(sendComanda()))
           ) : (
             <Button size="lg" variant="secondary" disabled={busy} onClick={() => resend()}>
               {t('pos.kitchen_send.resend')}
@@ -65,7 +65,7 @@ function OpenDialog() {
           )
         ) : progress.next !== null ? (
           mainButton(t('pos.kitchen_send.send_next', { course: courseLabel(progress.next) }), () =>
-            send(register.sendCourse(progress.next!)),
+            send(sendCourse(progress.next!)),
           )
         ) : (
           <p className="flex min-h-12 items-center justify-center gap-2 font-medium text-success-ink">
@@ -80,7 +80,7 @@ function OpenDialog() {
         disabled={busy}
         label={t('pos.suite_mode_label')}
         hint={t('pos.kitchen_send.suite_hint')}
-        onChange={() => void register.toggleSuite()}
+        onChange={() => void toggleSuite()}
       />
       {suiteMode ? (
         <>
@@ -168,11 +168,7 @@ function Progress({ progress, busy, onResend }: ProgressProps) {
               </Button>
             ) : (
               course !== next && (
-                <Button
-                  variant="outline"
-                  disabled={busy}
-                  onClick={() => void report(register.sendCourse(course))}
-                >
+                <Button variant="outline" disabled={busy} onClick={() => void report(sendCourse(course))}>
                   {t('pos.kitchen_send.send')}
                 </Button>
               )

@@ -4,7 +4,7 @@ import { createCounterOrder } from './counter-order'
 import { registerFlags } from './flags'
 import { forgetOrderMeta } from './order'
 import { forgetSale, staff } from './sale'
-import { inTurn } from './saving'
+import { afterSaves } from './saving'
 import { usePosScreenStore } from './screen'
 
 const cart = () => useCartStore.getState()
@@ -44,7 +44,7 @@ export async function leavePos(): Promise<void> {
 /** An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
 async function cancelWhenEmpty(orderId: string) {
   try {
-    const order = await inTurn(() => api.getOrderById(orderId))
+    const order = await afterSaves(() => api.getOrderById(orderId))
     const tapped = cart().orderId === orderId && cart().items.length > 0
     if (order.id && !order.items.length && !tapped) await api.deleteOrder(orderId, staff()?.id)
   } catch (error) {

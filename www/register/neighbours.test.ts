@@ -3,9 +3,12 @@ import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { usePeerTablesStore } from '../state/peer-tables'
-import { parsePrepaidLines } from './bill'
+import { addProduct } from './adding'
+import { currentBill, parsePrepaidLines } from './bill'
 import { useCartStore } from './cart'
-import { register } from './register'
+import { thankCustomer } from './customer-display'
+import { openSplit } from './order'
+import { persistAllNewItems } from './saving'
 import { usePosScreenStore } from './screen'
 import { openRegister } from './testing'
 
@@ -35,7 +38,7 @@ describe("the customer's screen", () => {
     shop.openTable('t4')
     const leave = shop.enter()
     await wait(500)
-    await register.addProduct(shop.product('pizza'))
+    await addProduct(shop.product('pizza'))
     await wait(10)
     usePosScreenStore.setState({ showPayment: true, prepaidLines: [{ media: 'gift_card', amount: 4 }] })
     await wait(10)
@@ -46,7 +49,7 @@ describe("the customer's screen", () => {
   })
 
   test('thanks for its time while the register rests, and no longer than until the next article', async () => {
-    register.thankCustomer()
+    thankCustomer()
     let leave = shop.enter()
     await wait(3000)
     leave()
@@ -54,7 +57,7 @@ describe("the customer's screen", () => {
     leave = shop.enter()
     await wait(3000)
     expect(modes()).toEqual(['thanks'])
-    await register.addProduct(shop.product('pizza'))
+    await addProduct(shop.product('pizza'))
     await wait(10)
     expect(modes()).toEqual(['thanks', 'cart'])
     leave()
@@ -82,13 +85,13 @@ describe('other tills', () => {
   test('a newer change of theirs replaces the lines, an older one does not', async () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()
-    await register.addProduct(shop.product('pizza'))
-    await register.persistAllNewItems()
+    await addProduct(shop.product('pizza'))
+    await persistAllNewItems()
     change(order, Date.now() - 60_000)
-    await register.persistAllNewItems()
+    await persistAllNewItems()
     expect(shop.cart()).toEqual(['1 Pizza 10'])
     change(order, Date.now() + 60_000)
-    await register.persistAllNewItems()
+    await persistAllNewItems()
     expect(shop.cart()).toEqual(['2 Soup 5'])
     leave()
   })
@@ -114,8 +117,8 @@ test('promotions lower the bill, but not that of an order from a delivery platfo
   const half = { id: 'p', name: 'Happy hour', type: 'percent', value: 50, applies_to: 'all' }
   usePosScreenStore.setState({ promotions: [half] })
   const order = shop.openTable('t4')
-  await register.addProduct(shop.product('pizza'))
-  expect(register.bill()).toMatchObject({ promoAmount: 5, amountDue: 5 })
+  await addProduct(shop.product('pizza'))
+  expect(currentBill()).toMatchObject({ promoAmount: 5, amountDue: 5 })
   const entry = newIntakeEntry({
     source: 'delivery',
     items: [],
@@ -124,7 +127,7 @@ test('promotions lower the bill, but not that of an order from a delivery platfo
     pickupAt: null,
   })
   useInjectedOrdersStore.getState().put('delivery:1', { ...entry, localOrderId: order })
-  expect(register.bill()).toMatchObject({ promoAmount: 0, amountDue: 10 })
+  expect(currentBill()).toMatchObject({ promoAmount: 0, amountDue: 10 })
   useInjectedOrdersStore.getState().remove(['delivery:1'])
 })
 
@@ -143,8 +146,8 @@ test('payments taken before checkout are read with care', () => {
 
 test('what a split bill already paid is known line by line', async () => {
   const order = shop.openTable('t4')
-  await register.addProduct(shop.product('pizza'))
-  await register.persistAllNewItems()
+  await addProduct(shop.product('pizza'))
+  await persistAllNewItems()
   const [line] = cart().items
   shell.answers['db:orders:split-state'] = () => ({
     ok: true,
@@ -153,7 +156,7 @@ test('what a split bill already paid is known line by line', async () => {
     split_paid_slices: 1,
     paid_qty: { [line!.db_id!]: 0.5, gone: 1 },
   })
-  await register.openSplit()
+  await openSplit()
   const { splitState, orderMeta, showSplit } = usePosScreenStore.getState()
   expect([order, splitState?.paid_qty, orderMeta.paid_amount, showSplit]).toEqual([
     cart().orderId,

@@ -7,7 +7,7 @@ import { useCartStore } from './cart'
 import { openCounterOrder } from './counter-order'
 import { registerFlags } from './flags'
 import { tell } from './message'
-import { inTurn, persistAllNewItems, writeCart } from './saving'
+import { afterSaves, persistAllNewItems, writeCart } from './saving'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 
 type OrderAnswer = Answer<'db:orders:get'>
@@ -76,7 +76,7 @@ export async function writePriceList(orderId: string, price_list: number) {
 }
 
 export const refreshCartVat = (orderId: string) =>
-  inTurn(async () => {
+  afterSaves(async () => {
     const rows = await api.getOrderItems(orderId)
     const { orderId: open, items, patchItems } = cart()
     if (open !== orderId) return
@@ -96,7 +96,7 @@ export const refreshCartVat = (orderId: string) =>
 export function readOrder(before: () => Promise<unknown> = writeCart): Promise<Order | null> {
   const { orderId } = cart()
   const isOpen = () => orderId !== null && cart().orderId === orderId
-  return inTurn(async () => {
+  return afterSaves(async () => {
     if (!orderId || !isOpen()) return null
     await before()
     const order = await api.getOrderById(orderId)

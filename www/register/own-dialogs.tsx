@@ -2,11 +2,11 @@ import { UNCATEGORIZED } from './catalogue'
 import { CategoryEditor } from './catalogue-editor/category-editor'
 import { ProductEditor } from './catalogue-editor/product-editor'
 import { ProductTrash } from './catalogue-editor/product-trash'
+import { reloadCatalog } from './catalogue-loading'
 import { CloudCheckOverlay } from './cloud-check-overlay'
 import { KitchenSendDialog } from './kitchen-send-dialog'
 import { PluLabelDialog } from './labels/plu-label-dialog'
 import { report } from './message'
-import { register } from './register'
 import { usePosField } from './screen'
 
 /** The dialogs that belong to the catalogue and the kitchen; the sale's own are in `register-dialogs`. */
@@ -29,7 +29,7 @@ function CatalogueDialogs() {
   const [trash, setTrash] = usePosField('showProductTrash')
   const [categories] = usePosField('categories')
   const [activeCategory] = usePosField('activeCategory')
-  const reload = () => void report(register.reloadCatalog())
+  const reload = () => void report(reloadCatalog())
   const saved = (close: () => void) => () => {
     close()
     reload()

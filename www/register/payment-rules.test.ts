@@ -1,5 +1,5 @@
-import { beforeEach, expect, test, vi } from 'vitest'
 import '../shell/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
 
 const HOUR = 3600_000
 
@@ -9,12 +9,12 @@ beforeEach(() => {
 })
 
 test('a card that was charged is not charged again, also after a restart', async () => {
-  const { rememberCardAuth } = await import('./card-auths')
+  const { rememberCardAuth } = await import('../payment/card-auths')
   rememberCardAuth('order', 2500, 0, { label: 'VISA' })
   rememberCardAuth('order 2', 0, 0)
 
   vi.resetModules()
-  const { matchCardAuth, getCardAuth, forgetCardAuth } = await import('./card-auths')
+  const { matchCardAuth, getCardAuth, forgetCardAuth } = await import('../payment/card-auths')
   expect(matchCardAuth('order', 2500, 11 * HOUR)).toEqual({ kind: 'reuse', cents: 2500 })
   expect(matchCardAuth('order', 2500, 13 * HOUR)).toEqual({ kind: 'mismatch', authorizedCents: 2500 })
   expect(matchCardAuth('order', 3000, HOUR)).toEqual({ kind: 'mismatch', authorizedCents: 2500 })
@@ -24,7 +24,7 @@ test('a card that was charged is not charged again, also after a restart', async
 })
 
 test('damaged storage is no card', async () => {
-  const { loadCardAuths, CARD_AUTH_KEY } = await import('./card-auths')
+  const { loadCardAuths, CARD_AUTH_KEY } = await import('../payment/card-auths')
   localStorage.setItem(
     CARD_AUTH_KEY,
     '{"a":{"cents":0,"at":1},"b":{"cents":5},"c":null,"d":{"cents":5,"at":1}}',

@@ -1,17 +1,18 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
-import { PosDialogs } from '../register-dialogs/pos-dialogs'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useCartStore } from './cart'
 import { CartPanel } from './cart-panel/cart-panel'
 import { KeypadSheet } from './cart-panel/keypad'
 import { CataloguePanel } from './catalogue-panel/catalogue-panel'
+import { PosDialogs } from './dialogs/pos-dialogs'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
+import { openPayment } from './order'
 import { OwnDialogs } from './own-dialogs'
 import { keepOrderOverReload } from './page-reload'
-import { register } from './register'
 import { usePosScreenStore } from './screen'
+import { enter, prepareVisit } from './visit'
 
 const RetailLayout = lazy(() =>
   import('./retail/retail-layout').then((module) => ({ default: module.RetailLayout })),
@@ -22,10 +23,10 @@ keepOrderOverReload()
 /** The page on which a sale is rung up. */
 export default function PosScreen() {
   // Before anything below reads the state of the visit before.
-  useState(register.prepareVisit)
+  useState(prepareVisit)
   const navigate = useNavigate()
   const go = useEffectEvent((path: string) => void navigate(path))
-  useEffect(() => register.enter((path) => go(path)), [])
+  useEffect(() => enter((path) => go(path)), [])
   usePaymentLink()
   const { retailOn } = useRegisterFlags()
   return (
@@ -56,7 +57,7 @@ function usePaymentLink() {
     if (query.get('pay') !== '1' || !ready || handled.current) return
     handled.current = true
     usePosScreenStore.setState({ paymentPreset: query.get('media') ?? undefined })
-    void report(register.openPayment())
+    void report(openPayment())
     setQuery({}, { replace: true })
   }, [query, setQuery, ready])
 }

@@ -13,7 +13,7 @@ import { type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
 import { tell } from './message'
 import { hasEnded } from './order'
 import { sale, staff } from './sale'
-import { inTurn, saveSoon } from './saving'
+import { afterSaves, saveSoon } from './saving'
 import { usePosScreenStore } from './screen'
 import { mayBeStored, rowId } from './stored-line'
 
@@ -52,7 +52,7 @@ async function takeOff(shown: CartLine, by: number, orderId: string | null) {
 
   // Whoever takes a unit off may be at the next table before that was allowed, or back again.
   if (takeOffHere(line, removed)) return
-  await inTurn(async () => {
+  await afterSaves(async () => {
     if (!takeOffHere(line, removed)) await takeOffElsewhere(orderId, line, removed)
   })
 }

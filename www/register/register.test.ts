@@ -2,10 +2,21 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { useToast } from '../ui/toast'
+import { addAvoirLine, addLine, addProduct, addProductDirect, addWeightedProduct } from './adding'
+import { currentBill } from './bill'
 import { useCartStore } from './cart'
-import { register } from './register'
+import { reloadCatalog } from './catalogue-loading'
+import { fireSuite, sendComanda } from './kitchen'
+import { leavePos } from './leaving'
+import { openPayment, reloadCart } from './order'
+import { tryScaleBarcode } from './price-labels'
+import { changeQty } from './quantities'
+import { switchPriceList } from './repricing'
+import { isAvoirLine } from './sale'
+import { persistAllNewItems } from './saving'
 import { usePosScreenStore } from './screen'
 import { openRegister } from './testing'
+import { prepareVisit } from './visit'
 
 type Shop = Awaited<ReturnType<typeof openRegister>>
 
@@ -13,8 +24,8 @@ let shop: Shop
 const cart = () => useCartStore.getState()
 const screen = usePosScreenStore
 const line = (at = 0) => cart().items[at]!
-const tap = (id: string) => register.addProduct(shop.product(id))
-const settled = () => register.persistAllNewItems()
+const tap = (id: string) => addProduct(shop.product(id))
+const settled = () => persistAllNewItems()
 
 beforeEach(async () => {
   shop = await openRegister()
@@ -89,7 +100,7 @@ describe('ringing up', () => {
     await expect(settled()).rejects.toThrow('line dropped')
     await tap('pizza')
     shell.answers['db:order-items:add'] = add
-    await register.changeQty(line(1), 0)
+    await changeQty(line(1), 0)
     await settled()
     expect([shop.cart(), shop.stored(order)]).toEqual([['2 Pizza 10'], ['2 Pizza 10']])
     vi.restoreAllMocks()
@@ -102,7 +113,7 @@ describe('ringing up', () => {
     await tap('shirt')
     const { variantPicker, pendingQty } = screen.getState()
     expect([variantPicker?.variants.map(({ name }) => name), pendingQty]).toEqual([['L'], 3])
-    register.addProductDirect(variantPicker!.product, variantPicker!.variants[0])
+    addProductDirect(variantPicker!.product, variantPicker!.variants[0])
     await tap('pizza')
     await settled()
     expect(shop.stored(order)).toEqual(['3 Shirt · L 20', '1 Pizza 10'])
@@ -113,19 +124,19 @@ describe('ringing up', () => {
     shop.openTable('t4')
     screen.setState({ refundMode: true, scaleMode: 'price' })
     shop.run("UPDATE products SET barcode = '01234' WHERE id = 'beer'")
-    await register.reloadCatalog()
+    await reloadCatalog()
     await tap('pizza')
-    register.addWeightedProduct(shop.product('bag'), 0.35)
-    expect(await register.tryScaleBarcode('2101234001509')).toBe(true)
+    addWeightedProduct(shop.product('bag'), 0.35)
+    expect(await tryScaleBarcode('2101234001509')).toBe(true)
     expect(shop.cart()).toEqual([
       '1 RETOUR — Pizza -10',
       '0.35 RETOUR — Bag (0.350 kg) -1',
       '1 RETOUR — Beer -1.5',
     ])
     await settled()
-    register.prepareVisit()
-    await register.reloadCart('test')
-    expect(cart().items.every(register.isAvoirLine)).toBe(true)
+    prepareVisit()
+    await reloadCart('test')
+    expect(cart().items.every(isAvoirLine)).toBe(true)
   })
 
   test.each([
@@ -135,7 +146,7 @@ describe('ringing up', () => {
     { stock: 5, min: 2, inCart: 4, says: 'Il reste 0 de « Pizza »' },
   ])('one more of a stock of $stock with $inCart in the cart', async ({ stock, min, inCart, says }) => {
     shop.openTable('t4')
-    register.addLine({
+    addLine({
       product_id: 'pizza',
       product_name: 'Pizza',
       qty: inCart,
@@ -175,7 +186,7 @@ describe('whose lines they are', () => {
     await settled()
     shell.answers['db:orders:get'] = () => ({ items: [] })
     vi.spyOn(console, 'error').mockImplementationOnce(() => {})
-    await register.openPayment()
+    await openPayment()
     expect([shop.cart(), screen.getState().showPayment]).toEqual([['1 Pizza 10'], false])
     expect(useToast.getState().toast?.kind).toBe('err')
   })
@@ -185,7 +196,7 @@ describe('whose lines they are', () => {
     await tap('pizza')
     await settled()
     const answer = shop.slow('db:orders:get')
-    const payment = register.openPayment()
+    const payment = openPayment()
     const five = shop.openTable('t5')
     answer()
     await payment
@@ -195,10 +206,10 @@ describe('whose lines they are', () => {
   test('back cancels an order only when it really has no lines', async () => {
     const order = shop.openTable('t4')
     shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })
-    await register.leavePos()
+    await leavePos()
     expect(shop.row('SELECT status FROM orders WHERE id = ?', order)).toEqual({ status: 'open' })
     const empty = shop.openTable('t5')
-    await register.leavePos()
+    await leavePos()
     expect(shop.row('SELECT status FROM orders WHERE id = ?', empty)).toEqual({ status: 'cancelled' })
   })
 })
@@ -241,12 +252,12 @@ describe('opening the register', () => {
     shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })
     const answer = shop.slow('db:orders:get')
     const leave = shop.enter()
-    const payment = register.openPayment()
+    const payment = openPayment()
     await tap('beer')
     expect(screen.getState().showPayment).toBe(false)
     answer()
     await payment
-    expect([screen.getState().showPayment, register.bill().amountDue]).toEqual([true, 9])
+    expect([screen.getState().showPayment, currentBill().amountDue]).toEqual([true, 9])
     leave()
   })
 
@@ -281,14 +292,10 @@ describe('quantities', () => {
   test('two quick taps are two units, up and down', async () => {
     const order = await rungUp('beer', 5)
     const shown = line()
-    void register.changeQty(shown, 6)
-    void register.changeQty(shown, 6)
+    void changeQty(shown, 6)
+    void changeQty(shown, 6)
     expect(shop.cart()).toEqual(['7 Beer 4'])
-    await Promise.all([
-      register.changeQty(shown, 4),
-      register.changeQty(shown, 4),
-      register.changeQty(shown, 6),
-    ])
+    await Promise.all([changeQty(shown, 4), changeQty(shown, 4), changeQty(shown, 6)])
     await settled()
     expect([shop.cart(), shop.stored(order)]).toEqual([['6 Beer 4'], ['6 Beer 4']])
   })
@@ -296,7 +303,7 @@ describe('quantities', () => {
   test('a unit added while the line is being removed stays', async () => {
     const order = await rungUp('beer', 1)
     const answer = shop.slow('db:order-items:remove')
-    const removal = register.changeQty(line(), 0)
+    const removal = changeQty(line(), 0)
     await vi.waitFor(() => expect(shell.called('db:order-items:remove')).toHaveLength(1))
     void tap('beer')
     answer()
@@ -308,7 +315,7 @@ describe('quantities', () => {
   test('a unit comes off its own table, also when the cashier is at the next one by then', async () => {
     const order = await rungUp('beer', 3)
     const answer = shop.slow('db:order-corrections:add')
-    const removal = register.changeQty(line(), 2)
+    const removal = changeQty(line(), 2)
     const five = shop.openTable('t5')
     await tap('beer')
     answer()
@@ -319,7 +326,7 @@ describe('quantities', () => {
 
   test('taking off tells the back office and the removal log', async () => {
     const order = await rungUp('beer', 3)
-    await register.changeQty(line(), 2)
+    await changeQty(line(), 2)
     expect(shell.called('cancellation:record')[0]).toMatchObject([
       { cashier_id: 'ada', product_name: 'Beer', amount: 4, reason: null, kitchen_return: false },
     ])
@@ -331,10 +338,10 @@ describe('quantities', () => {
 
   test('what the kitchen has needs a reason, and stays when nobody gives one', async () => {
     const order = await rungUp('beer', 2)
-    await register.sendComanda()
+    await sendComanda()
     cart().setOrder(order, 't4')
-    await register.reloadCart('test')
-    const removal = register.changeQty(line(), 0)
+    await reloadCart('test')
+    const removal = changeQty(line(), 0)
     await vi.waitFor(() => expect(useVoidReasonStore.getState().pending?.sentToKitchen).toBe(true))
     useVoidReasonStore.getState().cancel()
     await removal
@@ -355,9 +362,9 @@ describe('quantities', () => {
     { goods: { product_id: 'beer', product_name: 'RETOUR — Beer', unit_price: -4, qty: 1 }, to: 2, left: 2 },
   ])('$goods.product_name from $goods.qty to $to', async ({ goods, to, left }) => {
     shop.openTable('t4')
-    register.addLine({ vat_rate: 0, ...goods })
+    addLine({ vat_rate: 0, ...goods })
     await settled()
-    await register.changeQty(line(), to)
+    await changeQty(line(), to)
     expect(cart().itemCount()).toBe(left)
   })
 })
@@ -365,12 +372,12 @@ describe('quantities', () => {
 describe('the kitchen', () => {
   test('a counter order stays, and says so once something left', async () => {
     cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
-    await register.sendComanda()
+    await sendComanda()
     expect(useToast.getState().toast).toBeNull()
     await tap('pizza')
-    await register.sendComanda()
+    await sendComanda()
     expect([line().status, useToast.getState().toast?.kind]).toEqual(['sent', 'ok'])
-    await register.sendComanda()
+    await sendComanda()
     expect(screen.getState().resendConfirm).toEqual({
       options: [{ course: 1, count: 1, label: 'Entrées' }],
       preselected: [1],
@@ -381,7 +388,7 @@ describe('the kitchen', () => {
     const order = shop.openTable('t4')
     await tap('pizza')
     const answer = shop.slow('db:orders:fire-all')
-    const sending = register.sendComanda()
+    const sending = sendComanda()
     await vi.waitFor(() => expect(shell.called('db:orders:fire-all')).toHaveLength(1))
     void tap('beer')
     answer()
@@ -396,11 +403,11 @@ describe('the kitchen', () => {
     await tap('beer')
     screen.setState({ defaultCourse: 3 })
     await tap('pizza')
-    await register.sendComanda()
+    await sendComanda()
     cart().setOrder(order, 't4')
-    await register.reloadCart('test')
+    await reloadCart('test')
     expect(cart().items.map((one) => one.status)).toEqual(['sent', 'pending'])
-    await register.fireSuite(3)
+    await fireSuite(3)
     expect(cart().items.map((one) => one.status)).toEqual(['sent', 'sent'])
   })
 })
@@ -409,9 +416,9 @@ describe('prices', () => {
   test('the cart follows the catalogue, but not where somebody set a price by hand', async () => {
     const order = shop.openTable('t4')
     await tap('pizza')
-    register.addLine({ product_id: 'beer', product_name: 'Beer', qty: 1, unit_price: 3, vat_rate: 21 })
+    addLine({ product_id: 'beer', product_name: 'Beer', qty: 1, unit_price: 3, vat_rate: 21 })
     shop.run("UPDATE products SET price = price + 1, name = name || '!'")
-    await register.reloadCatalog()
+    await reloadCatalog()
     await settled()
     expect(shop.stored(order)).toEqual(['1 Pizza! 11', '1 Beer! 3'])
   })
@@ -422,18 +429,18 @@ describe('prices', () => {
     await tap('pizza')
     await settled()
     expect(line().vat_rate).toBe(6)
-    await register.reloadCatalog()
+    await reloadCatalog()
     expect(line().vat_rate).toBe(6)
   })
 
   test('another price list reprices sent lines too', async () => {
     shop.run("UPDATE products SET price_list2 = 12 WHERE id = 'pizza'")
-    await register.reloadCatalog()
+    await reloadCatalog()
     cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
     await tap('pizza')
-    await register.sendComanda()
-    register.addAvoirLine('Pizza', 10, 1, 12, 'pizza')
-    register.switchPriceList(2)
+    await sendComanda()
+    addAvoirLine('Pizza', 10, 1, 12, 'pizza')
+    switchPriceList(2)
     await settled()
     expect(shop.stored(cart().orderId!)).toEqual(['1 Pizza 12', '1 RETOUR — Pizza -12'])
   })
@@ -443,7 +450,7 @@ describe('prices', () => {
     await tap('pizza')
     await settled()
     shop.orders['db:orders:update'](order, { discount_type: 'fixed', discount_value: 1.5 })
-    await register.openPayment()
+    await openPayment()
     expect(screen.getState().showPayment).toBe(true)
     expect(useToast.getState().toast?.text).toMatch(/8,50/)
   })

@@ -11,14 +11,14 @@ let last: Promise<unknown> = Promise.resolve()
  * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
  * cart. A failure doesn't stop the next.
  */
-export function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
+export function afterSaves<Result>(step: () => Promise<Result>): Promise<Result> {
   const run = last.then(step)
   last = run.catch(() => {})
   return run
 }
 
 /** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
-export const persistAllNewItems = () => inTurn(writeCart)
+export const persistAllNewItems = () => afterSaves(writeCart)
 
 const RETRY_MS = 3000
 
@@ -29,7 +29,7 @@ let retry: ReturnType<typeof setTimeout> | undefined
 export function saveSoon() {
   if (soon) return
   soon = true
-  inTurn(() => {
+  afterSaves(() => {
     soon = false
     return writeCart()
   })
@@ -88,7 +88,7 @@ async function writeLeftLines(): Promise<unknown[]> {
 
 async function writeLine(orderId: string, id: string) {
   const line = lineNow({ id })
-  if (line && !line.db_id && !(await addLine(orderId, line))) return
+  if (line && !line.db_id && !(await storeLine(orderId, line))) return
   const now = lineNow({ id })
   const changes = now && unwrittenFields(now)
   if (!now?.db_id || !changes) return
@@ -101,7 +101,7 @@ async function writeLine(orderId: string, id: string) {
 }
 
 /** False when the order has no such line afterwards. */
-async function addLine(order_id: string, line: CartLine): Promise<boolean> {
+async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   const { markPersisted, patchItems } = useCartStore.getState()
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
   const sent = { ...fieldsOf(line), discount_type: null, discount_value: null, ...line.stored }

@@ -4,8 +4,9 @@ import { shell } from '../shell/testing'
 import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { EMPTY_CART_STATE, useCartStore } from './cart'
-import { register } from './register'
+import { reloadCatalog } from './catalogue-loading'
 import { type Product, usePosScreenStore } from './screen'
+import { enter, prepareVisit } from './visit'
 
 /** A register before a real shop: its orders are in a database, as the main process keeps them. */
 export async function openRegister({ modules = [] as string[], role = 'manager' } = {}) {
@@ -17,8 +18,8 @@ export async function openRegister({ modules = [] as string[], role = 'manager' 
   useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role }, isAuthenticated: true })
   useConfigStore.setState({ flags: new Set(modules.map((module) => `module.${module}`)) })
   useCartStore.setState({ ...EMPTY_CART_STATE, left: [] })
-  register.prepareVisit()
-  await register.reloadCatalog()
+  prepareVisit()
+  await reloadCatalog()
 
   const visited: string[] = []
   const product = (id: string): Product => {
@@ -30,7 +31,7 @@ export async function openRegister({ modules = [] as string[], role = 'manager' 
     ...shop,
     visited,
     product,
-    enter: () => register.enter((path) => visited.push(path)),
+    enter: () => enter((path) => visited.push(path)),
     /** A table's order, opened as the floor plan does. */
     openTable(table: string) {
       const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: table })

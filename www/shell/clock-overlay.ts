@@ -1,4 +1,4 @@
-import { listenForKeys } from '../ui/keys'
+import { listenForKeys } from './keys'
 
 export interface ClockProblem {
   reason: 'timezone' | 'clock'

@@ -1,4 +1,5 @@
-import type { CreatedReceipt, SaleRefusal, SaleRequest } from '@zoltpos/sale-flow/sale'
+import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import type { CreatedReceipt } from '@zoltpos/sale-flow/created-receipt'
 import { api } from '../shell/api'
 import { requestIntegrityOverride } from './integrity-override'
 

@@ -1,4 +1,4 @@
-import type { SaleIssue, SaleRefusal } from '@zoltpos/sale-flow/sale'
+import type { SaleIssue, SaleRefusal } from '@zoltpos/pos-core/sale'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { isTextKey, translator } from '../shell/i18n/translator'

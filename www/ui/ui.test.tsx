@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { listenForKeys } from '../shell/keys'
 import { mergeClassNames } from './class-names'
-import { listenForKeys } from './keys'
 import { createLongPressRecognizer } from './long-press'
 import { collectOptions, createTypeAhead, nextEnabled } from './options'
 import { placePopover } from './popover-place'

@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useEffectEvent } from 'react'
-import { type KeyHandler, listenForKeys } from './keys'
+import { type KeyHandler, listenForKeys } from '../shell/keys'
 import { LAYERS } from './layers'
 
 /** The level of the layer that a component is drawn in. */

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
 import path from 'node:path'
-import { handClock } from '@zoltpos/till/clock'
+import { handClock } from '@zoltpos/runtime/clock'
 import { expect, test } from 'vitest'
 import { getDbInfo, initDatabase } from '../database'
 import { openEncrypted } from '../file/connection'

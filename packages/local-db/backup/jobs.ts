@@ -1,5 +1,5 @@
 import { Worker } from 'node:worker_threads'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { databaseOpener } from '../file/connection'
 import { vacuumFrom, writeCopy } from './copy'
 import { encryptPlainBackups } from './old-backups'

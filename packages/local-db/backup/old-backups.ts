@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import type { Opener } from '../file/connection'
 import { encryptPlainDatabase, resumeEncryption } from '../file/encrypt'
 import { fileKind } from '../file/files'

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { type LogMemory, memoryLog } from '@zoltpos/till/log'
+import { type LogMemory, memoryLog } from '@zoltpos/runtime/log'
 import { buildSync } from 'esbuild'
 import { onTestFinished } from 'vitest'
 import type { SecureStorage } from '../vault'

@@ -1,7 +1,7 @@
 import fs from 'node:fs'
 import path from 'node:path'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import type { Opener } from './connection'
 import {
   DB_FILE,

@@ -1,6 +1,6 @@
 import fs from 'node:fs'
-import { handClock } from '@zoltpos/till/clock'
-import { memoryLog } from '@zoltpos/till/log'
+import { handClock } from '@zoltpos/runtime/clock'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { expect, test } from 'vitest'
 import { emptyFolder } from '../file/fixtures'
 import { openTestStore } from '../testing'

@@ -1,6 +1,6 @@
 import path from 'node:path'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
-import type { Log } from '@zoltpos/till/log'
+import type { Log } from '@zoltpos/runtime/log'
 import { encryptedCopies } from '../backup/names'
 import type { Opener } from '../file/connection'
 import { opens } from '../file/encrypt'

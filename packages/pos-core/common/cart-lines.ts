@@ -45,3 +45,7 @@ export function vatRateUpdates(
     return changed ? [{ id, vat_rate: rate }] : []
   })
 }
+
+/** Weighed goods count as one article. */
+export const countCartItems = (lines: readonly { qty: number }[]): number =>
+  lines.reduce((count, { qty }) => count + (Number.isInteger(qty) ? qty : 1), 0)

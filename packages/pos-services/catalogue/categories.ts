@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalog-outbox'
-import { ensureMasterFresh } from '@zoltpos/cloud-sync/master'
+import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
 

@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalog-outbox'
-import { ensureMasterFresh } from '@zoltpos/cloud-sync/master'
+import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import type { Till } from '@zoltpos/till/till'
-import { logActivity } from '../activity/log'
 import { pricedVariant, type Variant, variantByBarcode } from './variants'
 
 export interface Product {

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/loyalty'
+import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { oneOf } from '@zoltpos/pos-core/fields'
@@ -9,7 +10,6 @@ import { LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { logActivity } from '../activity/log'
 
 export interface Customer {
   id: string

@@ -1,7 +1,7 @@
-import { eraseCustomerInCloud } from '@zoltpos/cloud-sync/customers'
+import { eraseCustomerInCloud } from '@zoltpos/cloud-sync/people/customers'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { logActivity } from '../activity/log'
 
 export interface Erasure {
   id: string

@@ -1,4 +1,4 @@
-import { STATIONS, type Station } from '@zoltpos/cloud-sync/kitchen-list'
+import { STATIONS, type Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 

@@ -1,4 +1,4 @@
-import { kdsConfigGet, kdsConfigSave } from '@zoltpos/cloud-sync/kitchen-list'
+import { kdsConfigGet, kdsConfigSave } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'

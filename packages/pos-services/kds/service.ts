@@ -1,4 +1,9 @@
-import { kdsHistory, kdsListFor, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
+import {
+  kdsHistory,
+  kdsListFor,
+  kdsSetStatus,
+  type TicketStatus,
+} from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { kitchenPaper } from '../kitchen/paper'

@@ -1,4 +1,4 @@
-import { type Station, TICKET_STATUSES, type TicketStatus } from '@zoltpos/cloud-sync/kitchen-list'
+import { type Station, TICKET_STATUSES, type TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 

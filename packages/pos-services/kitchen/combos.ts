@@ -1,4 +1,4 @@
-import type { Station } from '@zoltpos/cloud-sync/kitchen-list'
+import type { Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 

@@ -1,7 +1,7 @@
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { logActivity } from '../activity/log'
 import { bcastTableForOrder } from '../orders/announce'
 import type { Fired, FireOptions, Resent } from '../orders/answers'
 import { printComandaTickets } from './print'

@@ -5,10 +5,10 @@ import {
   STATIONS,
   type Station,
   type TicketStatus,
-} from '@zoltpos/cloud-sync/kitchen-list'
+} from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
-import type { Stop } from '@zoltpos/till/clock'
-import { perTill } from '@zoltpos/till/memory'
+import type { Stop } from '@zoltpos/runtime/clock'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
 import type { LineStatus } from '../orders/order'

@@ -1,17 +1,17 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/customers'
+import { kdsCloseByRef } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   flushGiftHoldOutbox,
   holdIdsOf,
   queueGiftHoldReleases,
   takeOrderGiftHolds,
-} from '@zoltpos/cloud-sync/gift-holds'
-import { kdsCloseByRef } from '@zoltpos/cloud-sync/kitchen-list'
+} from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { logActivity } from '../activity/log'
 import { bcastTable } from './announce'
 import { type ActiveStatus, type Order, orderById } from './order'
 import { hasValidReceipt } from './paid'

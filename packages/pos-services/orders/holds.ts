@@ -1,5 +1,5 @@
 import { randomInt, randomUUID } from 'node:crypto'
-import { peerStates } from '@zoltpos/cloud-sync/peer-states'
+import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'

@@ -1,4 +1,4 @@
-import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/gift-holds'
+import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Order } from './order'

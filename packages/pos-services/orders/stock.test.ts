@@ -1,6 +1,6 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { expect, test } from 'vitest'
-import { applyCloudStock, applyOrderInventory, inventoryDelta, restoreAppliedInventory } from './stock'
+import { applyOrderInventory, inventoryDelta, restoreAppliedInventory } from './stock'
 
 test.each([
   [{}, { A: 2 }, { A: 2 }],
@@ -33,27 +33,10 @@ function openStock() {
   return { db, stock }
 }
 
-test('the back office sets stock levels, ends tracking, and a bad entry costs only itself', () => {
-  const { db, stock } = openStock()
-  const apply = (levels: object[]) => db.write((tx) => applyCloudStock(tx, levels))
-  expect(
-    apply([
-      { product_id: 'soup', qty: 0 },
-      { product_id: 'beer', qty: '7' },
-      { product_id: 'unknown', qty: 3 },
-      { product_id: 'beer', qty: 'many' },
-      { qty: 1 },
-    ]),
-  ).toBe(2)
-  expect(stock()).toEqual({ soup: 0, beer: 7 })
-  expect(apply([{ product_id: 'beer', qty: '' }])).toBe(1)
-  expect(stock()).toEqual({ soup: 0 })
-})
-
 test('an order takes its stock once, and gives all of it back', () => {
   const { db, stock } = openStock()
   db.write((tx) => {
-    applyCloudStock(tx, [{ product_id: 'soup', qty: 10 }])
+    tx.prepare(`INSERT INTO inventory (id, product_id, qty) VALUES ('s', 'soup', 10)`).run()
     tx.prepare(`INSERT INTO orders (id) VALUES ('o')`).run()
     const line = tx.prepare(
       `INSERT INTO order_items (id, order_id, product_id, product_name, unit_price, qty) VALUES (?, 'o', ?, 'x', 1, ?)`,

@@ -1,4 +1,4 @@
-import { kdsCloseByRef } from '@zoltpos/cloud-sync/kitchen-list'
+import { kdsCloseByRef } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'

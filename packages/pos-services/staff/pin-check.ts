@@ -1,5 +1,5 @@
+import { integrityLog } from '@zoltpos/integrity/log'
 import type { Tx } from '@zoltpos/local-db/store'
-import { integrityLog } from '@zoltpos/sale-flow/integrity/log'
 import type { Till } from '@zoltpos/till/till'
 import { hashPinLocal, isLegacyPinHash, isValidPin, verifyPinHash } from './pin-hash'
 import { pinFailure, pinGate, pinSuccess } from './pin-throttle'

@@ -1,4 +1,4 @@
-import { ensureEmployeesFresh } from '@zoltpos/cloud-sync/employees'
+import { ensureEmployeesFresh } from '@zoltpos/cloud-sync/people/employees'
 import type { Db } from '@zoltpos/local-db/store'
 import { isSupervisorStaff, type StaffRole } from '@zoltpos/pos-core/staff-roles'
 import type { Till } from '@zoltpos/till/till'

@@ -1,6 +1,6 @@
-import { markFloorDirty, pushLocalFloor } from '@zoltpos/cloud-sync/floor'
+import { markFloorDirty, pushLocalFloor } from '@zoltpos/cloud-sync/shop/floor'
 import type { Tx } from '@zoltpos/local-db/store'
-import { afterLast } from '@zoltpos/till/memory'
+import { afterLast } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 
 const scheduleFloorPush = afterLast(2000, (till: Till) => {

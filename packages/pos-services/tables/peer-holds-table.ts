@@ -1,4 +1,4 @@
-import { peerStates } from '@zoltpos/cloud-sync/peer-states'
+import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { planSize } from '@zoltpos/cloud-sync/floor'
+import { planSize } from '@zoltpos/cloud-sync/shop/floor'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
 import { editFloor } from './edit-floor'

@@ -5,7 +5,7 @@ import {
   refreshZolttydleClock,
   sendZolttydleClock,
   zolttydleClockState,
-} from '@zoltpos/cloud-sync/timeclock'
+} from '@zoltpos/cloud-sync/people/timeclock'
 import type { Till } from '@zoltpos/till/till'
 
 /** Sends local work periods; nobody waits for it. */

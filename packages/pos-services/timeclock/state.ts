@@ -3,8 +3,8 @@ import {
   refreshZolttydleClock,
   type ShiftState,
   zolttydleClockState,
-} from '@zoltpos/cloud-sync/timeclock'
-import { perTill } from '@zoltpos/till/memory'
+} from '@zoltpos/cloud-sync/people/timeclock'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { recentPeriods, type WorkPeriod } from './periods'
 import { fdmCatchUpWork } from './work-events'

@@ -1,6 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { FdmWorkEvent } from '@zoltpos/till/fiscal'
-import { perTill } from '@zoltpos/till/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { WorkProof } from './answers'
 

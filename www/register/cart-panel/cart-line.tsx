@@ -6,7 +6,7 @@ import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
 import type { CartLine } from '../cart'
 import { report } from '../message'
-import { register } from '../register'
+import { changeQty } from '../quantities'
 import { posFieldSetter } from '../screen'
 import { Step } from './step'
 
@@ -30,7 +30,7 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
   const { t } = useTranslation()
   const net = lineNet(line)
   const sent = Boolean(line.db_id) && line.status !== 'pending'
-  const step = (by: number) => void report(register.changeQty(line, line.qty + by))
+  const step = (by: number) => void report(changeQty(line, line.qty + by))
   return (
     <li
       data-line={line.id}

@@ -5,8 +5,8 @@ import { useBill } from '../bill'
 import type { CartLine } from '../cart'
 import { courseHasPendingSaved, courseHasUnsaved, courseLabel, courseOf, courseQty } from '../courses'
 import { useRegisterFlags } from '../flags'
+import { fireSuite } from '../kitchen'
 import { report } from '../message'
-import { register } from '../register'
 import { usePosField } from '../screen'
 import { CartLineCard } from './cart-line'
 
@@ -56,7 +56,7 @@ function CourseHeading({ lines, course }: Required<CourseGroupProps>) {
           variant="outline"
           size="sm"
           disabled={busyFire === course}
-          onClick={() => void report(register.fireSuite(course))}
+          onClick={() => void report(fireSuite(course))}
         >
           {busyFire === course
             ? t('pos.sending')

@@ -8,9 +8,10 @@ import { useBill } from '../bill'
 import { useCartStore } from '../cart'
 import { courseProgress } from '../courses'
 import { useRegisterFlags } from '../flags'
+import { sendComanda } from '../kitchen'
 import { report } from '../message'
+import { openPayment } from '../order'
 import { printPreconto } from '../preconto'
-import { register } from '../register'
 import { usePosField, usePosScreenStore } from '../screen'
 
 interface SaleButtonsProps {
@@ -66,7 +67,7 @@ function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
       className={mergeClassNames(SECOND, 'relative overflow-hidden', iconOnly && 'h-14 w-12')}
       onClick={() => {
         if (suiteUiOn) usePosScreenStore.setState({ kitchenDialogOpen: true })
-        else void report(register.sendComanda())
+        else void report(sendComanda())
       }}
     >
       {busy ? <Spinner className="size-5" /> : <ChefHat className="size-5" />}
@@ -135,7 +136,7 @@ function PayButton({ stacked }: { stacked: boolean }) {
         'h-14 min-w-0 flex-1 gap-2.5 rounded-xl text-lg font-semibold tabular-nums',
         stacked && 'flex-col gap-0 px-1 leading-tight',
       )}
-      onClick={() => void report(register.openPayment())}
+      onClick={() => void report(openPayment())}
     >
       <span className={stacked ? 'text-xs font-medium' : ''}>{t('pos.pay')}</span>{' '}
       <span>{formatMoney(dueAfterPrepaid)}</span>

@@ -6,7 +6,8 @@ import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
 import { useCartStore } from '../cart'
 import { useRegisterFlags } from '../flags'
-import { register } from '../register'
+import { leavePos } from '../leaving'
+import { plLabel, switchPriceList } from '../repricing'
 import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
 
 const setEditingGuests = posFieldSetter('editingGuests')
@@ -26,7 +27,7 @@ export function OrderHeader() {
         className="size-11"
         title={back}
         aria-label={back}
-        onClick={register.leavePos}
+        onClick={leavePos}
       >
         <ArrowLeft className="size-5" />
       </Button>
@@ -103,7 +104,7 @@ function PriceListButton() {
         aria-expanded={open}
         onClick={() => setOpen((shown) => !shown)}
       >
-        <span className="max-w-28 truncate">{register.plLabel(priceList)}</span>
+        <span className="max-w-28 truncate">{plLabel(priceList)}</span>
       </HeaderButton>
       <Popover
         anchorRef={anchor}
@@ -115,9 +116,9 @@ function PriceListButton() {
         {[1, 2, 3].map((list) => (
           <ListRow
             key={list}
-            title={`${list} · ${register.plLabel(list)}`}
+            title={`${list} · ${plLabel(list)}`}
             selected={list === priceList}
-            onClick={() => register.switchPriceList(list)}
+            onClick={() => switchPriceList(list)}
           />
         ))}
       </Popover>

@@ -9,8 +9,8 @@ import { CategoryIcon } from '../../icons/category-icon'
 import { imageSource } from '../../state/appearance'
 import { mergeClassNames } from '../../ui/class-names'
 import { useLongPress } from '../../ui/long-press'
+import { addProduct } from '../adding'
 import { report } from '../message'
-import { register } from '../register'
 import type { Product } from '../screen'
 import { ProductInfo } from './product-info'
 
@@ -48,7 +48,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const tap = () => {
     if (selecting) return props.onSelect?.(product.id)
     if (onEdit) return onEdit(product)
-    if (!press.consumeClick() && !soldOut) void report(register.addProduct(product))
+    if (!press.consumeClick() && !soldOut) void report(addProduct(product))
   }
 
   return (

@@ -2,8 +2,8 @@ import { translatedName } from '@zoltpos/pos-core/translations'
 import { UtensilsCrossed } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
+import { addCombo } from '../adding'
 import { useRegisterFlags } from '../flags'
-import { register } from '../register'
 import { usePosField } from '../screen'
 
 /** Fixed menus, whatever the category. */
@@ -20,7 +20,7 @@ export function QuickMenus() {
           <button
             key={combo.id}
             type="button"
-            onClick={() => register.addCombo(combo)}
+            onClick={() => addCombo(combo)}
             className="flex min-h-14 max-w-72 shrink-0 items-center gap-3 rounded-xl border border-primary/25 bg-primary-soft px-4 py-2 text-left transition-transform active:scale-[.97]"
           >
             <UtensilsCrossed className="size-5 shrink-0 text-primary-ink" />

@@ -12,7 +12,8 @@ import { RemovedLinesPanel } from '../cart-panel/removed-lines'
 import { Step } from '../cart-panel/step'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
-import { register } from '../register'
+import { openPayment } from '../order'
+import { changeQty } from '../quantities'
 import { usePosField } from '../screen'
 
 /** A till roll shows its paper, also where nothing is printed on it yet. */
@@ -103,7 +104,7 @@ function RetailTotals() {
           type="button"
           disabled={empty}
           className="retail-pay-btn min-h-16 min-w-44 px-6 text-2xl font-bold"
-          onClick={() => void report(register.openPayment())}
+          onClick={() => void report(openPayment())}
         >
           {t('retail.pay')}
         </button>
@@ -119,7 +120,7 @@ interface RetailCartLineProps {
 
 const RetailCartLine = memo(function RetailCartLine({ line, promotions }: RetailCartLineProps) {
   const net = lineNet(line)
-  const change = (qty: number) => void report(register.changeQty(line, qty))
+  const change = (qty: number) => void report(changeQty(line, qty))
   return (
     <>
       <div className="retail-line">

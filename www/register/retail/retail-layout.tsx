@@ -1,7 +1,7 @@
 import './retail.css'
+import { isTyping } from '../../shell/keys'
 import { useAppStore } from '../../state/appearance'
 import { useDialogStore } from '../../state/dialogs'
-import { isTyping } from '../../ui/keys'
 import { useKeys } from '../../ui/use-keys'
 import { askPendingQty } from './departments'
 import { RetailCart } from './retail-cart'

@@ -19,11 +19,10 @@ import { imageSource } from '../../state/appearance'
 import { useFlag } from '../../state/config'
 import { uiError } from '../../state/dialogs'
 import { mergeClassNames } from '../../ui/class-names'
-import { listPrice } from '../adding'
+import { addProduct, listPrice } from '../adding'
 import { useCartStore } from '../cart'
 import { useGridWindow } from '../catalogue-panel/grid-window'
 import { report } from '../message'
-import { register } from '../register'
 import { type Category, type Product, usePosField, usePosScreenStore } from '../screen'
 import { articlesOf, askDepartmentPrice, topCategories } from './departments'
 import { SPECIAL_ACTIONS } from './special-actions'
@@ -243,7 +242,7 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
     <button
       type="button"
       data-tile
-      onClick={() => void report(register.addProduct(product))}
+      onClick={() => void report(addProduct(product))}
       className="retail-card flex h-36 flex-col"
     >
       <span className="flex h-16 w-full items-center justify-center overflow-hidden bg-muted text-muted-foreground">

@@ -1,0 +1,238 @@
+import { logActivity } from '@zoltpos/local-db/activity'
+import { writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Row, Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach, isPermanentRejection } from '../line/refusals'
+
+// Changes of categories and products on their way to the back office. While an item waits here, no pull overwrites it.
+
+type Entity = 'category' | 'product'
+type Kind = Entity | `${Entity}_delete`
+const KINDS = new Set<string>(['category', 'category_delete', 'product', 'product_delete'] satisfies Kind[])
+
+interface Change {
+  kind: Kind
+  id: string
+  /** The body as text. It tells whether the item was changed again while this was on its way. */
+  payload: string | null
+}
+
+const MOST_ATTEMPTS = 5
+const HOUR_MS = 3_600_000
+
+export function ensureCatalogOutbox(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS catalog_outbox (
+      entity_key TEXT PRIMARY KEY,
+      kind TEXT NOT NULL,
+      entity_id TEXT NOT NULL,
+      payload TEXT,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      updated_at TEXT NOT NULL
+    )`,
+  ).run()
+}
+
+export const pushCategoryUpsert = (till: Till, category: Row) =>
+  push(till, { kind: 'category', id: String(category.id), payload: JSON.stringify(categoryBody(category)) })
+
+export const pushCategoryDelete = (till: Till, id: string) =>
+  push(till, { kind: 'category_delete', id, payload: null })
+
+/** `staffId`: who changed it, when the request said so. */
+export const pushProductUpsert = (till: Till, product: Row, staffId?: string) =>
+  push(till, {
+    kind: 'product',
+    id: String(product.id),
+    payload: JSON.stringify({ staff_id: staffId, ...productBody(product) }),
+  })
+
+export const pushProductDelete = (till: Till, id: string) =>
+  push(till, { kind: 'product_delete', id, payload: null })
+
+const text = (value: unknown) => (value === null || value === undefined ? null : String(value))
+
+const categoryBody = (row: Row) => ({
+  id: String(row.id),
+  name: text(row.name) ?? '',
+  color: text(row.color) ?? '#F97316',
+  icon: text(row.icon),
+  sort_order: numberOf(row.sort_order),
+  printer_target: text(row.printer_target) ?? 'kitchen',
+})
+
+const productBody = (row: Row) => ({
+  id: String(row.id),
+  name: text(row.name) ?? '',
+  category_id: text(row.category_id),
+  price: numberOf(row.price),
+  cost: numberOf(row.cost),
+  vat_rate: numberOf(row.vat_rate),
+  barcode: text(row.barcode),
+  sku: text(row.sku),
+  notes: text(row.notes),
+  description: text(row.description),
+  image_url: text(row.image_url),
+  name_translations: text(row.name_translations),
+  sort_order: numberOf(row.sort_order),
+  active: numberOf(row.active ?? 1),
+})
+
+/**
+ * Queued before it is sent, so it survives whatever happens on the way. Never rejects: nobody waits for it. Answers
+ * whether the back office could be reached.
+ */
+async function push(till: Till, change: Change): Promise<boolean> {
+  if (!till.cloud.token()) return false
+  enqueue(till, change)
+  try {
+    const answer = await send(till, change)
+    settle(till, change, answer)
+    if (!answer.ok && !isPermanentRejection(answer)) {
+      till.log.warn(`[cloud] ${change.kind} push failed (queued):`, change.id, answer.reason)
+    }
+    return answer.status !== 0
+  } catch (error) {
+    till.log.error(`[cloud] ${change.kind} push:`, error)
+    return true
+  }
+}
+
+function enqueue(till: Till, { kind, id, payload }: Change) {
+  const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
+  try {
+    till.db.write((tx) => {
+      ensureCatalogOutbox(tx)
+      tx.prepare('DELETE FROM catalog_outbox WHERE entity_id = ? AND kind = ?').run(id, opposite)
+      tx.prepare(
+        `INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at)
+         VALUES (?, ?, ?, ?, 0, ?)
+         ON CONFLICT(entity_key) DO UPDATE SET
+           payload = excluded.payload, attempts = 0, updated_at = excluded.updated_at`,
+      ).run(`${kind}:${id}`, kind, id, payload, utcStamp(till.clock.now()))
+    })
+  } catch (error) {
+    till.log.error('[cloud] enqueueCatalog failed:', error)
+  }
+}
+
+const entityOf = (kind: Kind) => kind.replace('_delete', '') as Entity
+
+async function send({ cloud }: Till, { kind, id, payload }: Change): Promise<CloudAnswer> {
+  // An older release may have queued what nobody takes any more.
+  if (!KINDS.has(kind)) return { ok: true, status: 200, json: null }
+  const collection = entityOf(kind) === 'category' ? '/api/pos/categories' : '/api/pos/products'
+  const path = kind.endsWith('_delete') ? `${collection}/${encodeURIComponent(id)}/delete` : collection
+  return cloud.request({ method: 'POST', path, body: bodyOf(payload), timeoutMs: 10_000 })
+}
+
+function bodyOf(payload: string | null): unknown {
+  try {
+    return JSON.parse(payload || '{}')
+  } catch {
+    return {}
+  }
+}
+
+/** What an answer means for the queued change. */
+function settle(till: Till, change: Change, answer: CloudAnswer) {
+  if (answer.ok) till.db.write((tx) => removeSent(tx, change))
+  else if (isPermanentRejection(answer)) abandon(till, change, answer)
+  else countFailure(till, change, answer)
+}
+
+/** A change made while this one was on its way has another payload and stays. */
+const removeSent = (tx: Tx, { kind, id, payload }: Change) =>
+  tx.prepare('DELETE FROM catalog_outbox WHERE entity_key = ? AND payload IS ?').run(`${kind}:${id}`, payload)
+    .changes > 0
+
+function countFailure(till: Till, { kind, id }: Change, answer: CloudAnswer) {
+  const counts = !isOutOfReach(answer)
+  till.db.write((tx) =>
+    tx
+      .prepare('UPDATE catalog_outbox SET attempts = attempts + ?, updated_at = ? WHERE entity_key = ?')
+      .run(Number(counts), utcStamp(till.clock.now()), `${kind}:${id}`),
+  )
+}
+
+/** Refused for good: the back office's copy counts, and the next pull brings all of it. */
+function abandon(till: Till, change: Change, { status, reason }: CloudAnswer & { ok: false }) {
+  const dropped = till.db.write((tx) => {
+    if (!removeSent(tx, change)) return false
+    writeSetting(tx, 'cloud.force_full_pull', '1')
+    return true
+  })
+  if (!dropped) return
+  logActivity(till, {
+    action: 'cloud.catalog_rejected',
+    entity: entityOf(change.kind),
+    entity_id: change.id,
+    details: { op: change.kind, status, reason: /^[\w.-]{1,64}$/.test(reason) ? reason : null },
+  })
+  till.log.warn(
+    `[cloud] ${change.kind} refusé par le serveur (${status}), abandonné — le cloud fait foi:`,
+    change.id,
+  )
+}
+
+/** Items whose local change still waits. */
+export function pendingCatalogIds(db: Db): Record<'products' | 'categories', Set<string>> {
+  const pending = { products: new Set<string>(), categories: new Set<string>() }
+  try {
+    const waiting = db.prepare<{ kind: Kind; id: string }>('SELECT kind, entity_id AS id FROM catalog_outbox')
+    for (const { kind, id } of waiting.all()) {
+      pending[entityOf(kind) === 'category' ? 'categories' : 'products'].add(id)
+    }
+  } catch {
+    // The table appears with the first change.
+  }
+  return pending
+}
+
+/** Sends what waits, oldest first. What failed too often is tried hourly, or now when `immediate`. */
+export async function retryCatalogOutbox(till: Till, { immediate = false } = {}) {
+  const done = { tried: 0, ok: 0 }
+  if (!till.cloud.token()) return done
+  const waiting = till.db.write((tx) => {
+    ensureCatalogOutbox(tx)
+    return tx
+      .prepare<Change>(
+        `SELECT kind, entity_id AS id, payload FROM catalog_outbox
+         WHERE ? OR attempts < ? OR updated_at < ?
+         ORDER BY updated_at LIMIT 100`,
+      )
+      .all(Number(immediate), MOST_ATTEMPTS, utcStamp(till.clock.now() - HOUR_MS))
+  })
+  done.tried = waiting.length
+  for (const change of waiting) {
+    const answer = await send(till, change)
+    settle(till, change, answer)
+    if (answer.ok) done.ok++
+    else if (isOutOfReach(answer)) break
+  }
+  return done
+}
+
+/**
+ * Once in a database's life: what was made before the till knew its back office. What the back office has is left out:
+ * the till's older copy would undo what was changed there since. Throws when the line is gone, or each of thousands of
+ * articles would wait for it.
+ */
+export async function pushFullCatalog(till: Till, has: (id: unknown) => boolean) {
+  const own = (sql: string) =>
+    till.db
+      .prepare(sql)
+      .all()
+      .filter(({ id }) => !has(id))
+  const categories = own('SELECT * FROM categories WHERE active = 1')
+  const products = own('SELECT * FROM products WHERE active = 1')
+  const reach = async (push: Promise<boolean>) => {
+    if (!(await push)) throw new Error('network_error')
+  }
+  for (const category of categories) await reach(pushCategoryUpsert(till, category))
+  for (const product of products) await reach(pushProductUpsert(till, product))
+  return { categories: categories.length, products: products.length }
+}

@@ -1,0 +1,103 @@
+import type { Db, Row } from '@zoltpos/local-db/store'
+import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
+import { afterLast, singleFlight } from '@zoltpos/runtime/memory'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach } from '../line/refusals'
+import { upsertCloudCustomers } from './snapshot-people'
+
+type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
+
+const SAME_FIELDS = [
+  'id',
+  'phone',
+  'email',
+  'language',
+  'address',
+  'national_id',
+  'sdi_code',
+  'pec',
+  'street_number',
+  'cap',
+  'city',
+  'province',
+  'country',
+  'loyalty_card',
+  'loyalty_points',
+  'notes',
+  'active',
+]
+
+const customerBody = (row: Row) => ({
+  ...Object.fromEntries(SAME_FIELDS.map((field) => [field, row[field]])),
+  full_name: row.name,
+  vat_number: row.vat,
+  loyalty_mode: 'server',
+  receipt_pref: row.receipt_pref ?? '',
+})
+
+/** Sends a customer who was changed here, and forgets the mark unless they were changed again meanwhile. */
+async function pushOneCustomer({ db, cloud }: CustomerTill, customer: Row): Promise<CloudAnswer> {
+  const body = customerBody(customer)
+  const answer = await cloud.request({
+    method: 'POST',
+    path: '/api/pos/customers',
+    body,
+    timeoutMs: 15_000,
+  })
+  if (!answer.ok) return answer
+  const now = customerById(db, String(customer.id))
+  // A sale changes points without touching the time of the last edit, so the fields themselves are compared.
+  if (now && JSON.stringify(customerBody(now)) === JSON.stringify(body)) {
+    db.write((tx) => tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(now.id as string))
+  }
+  return answer
+}
+
+const customerById = (db: Db, id: string) => db.prepare('SELECT * FROM customers WHERE id = ?').get(id)
+
+/** One push at a time: a call while one runs gets that one's answer. */
+export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
+  if (!till.cloud.token()) return { ok: false, pushed: 0 }
+  const waiting = till.db.prepare('SELECT * FROM customers WHERE pending_push = 1 LIMIT 200').all()
+  let pushed = 0
+  for (const customer of waiting) {
+    const answer = await pushOneCustomer(till, customer)
+    if (answer.ok) pushed++
+    else if (isOutOfReach(answer)) break
+  }
+  return { ok: true, pushed }
+})
+
+/** Sends changed customers once 2 s have passed without another change. */
+export const scheduleCustomersPush = afterLast(2000, (till: CustomerTill) => {
+  pushLocalCustomers(till).catch((error) => till.log.error('[cloud] customers push:', error))
+})
+
+/** A receipt or a point of loyalty may only name a customer whom the back office knows. */
+export async function ensureCustomerOnCloud(till: CustomerTill, customerId: string | null | undefined) {
+  const customer = customerId ? customerById(till.db, customerId) : undefined
+  if (customer?.pending_push === 1 && till.cloud.token()) await pushOneCustomer(till, customer)
+}
+
+type Pulled = { ok: true; count: number } | { ok: false; reason: string }
+
+export async function pullCustomers({ db, cloud }: CustomerTill, search?: string): Promise<Pulled> {
+  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  const wanted = search?.trim()
+  const query = new URLSearchParams({ ...(wanted && { search: wanted }), limit: '200' })
+  const answer = await cloud.request({ path: `/api/pos/customers?${query}`, timeoutMs: 8000 })
+  if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'network_error' }
+  const customers = recordsOf(fieldsOf(answer.json).customers)
+  if (!customers) return { ok: false, reason: 'bad_payload' }
+  return { ok: true, count: db.write((tx) => upsertCloudCustomers(tx, customers)) }
+}
+
+export async function eraseCustomerInCloud(
+  { cloud }: Pick<Till, 'cloud'>,
+  customerId: string,
+): Promise<CloudAnswer> {
+  if (!cloud.token()) return { ok: false, status: 0, reason: 'not_activated' }
+  const path = `/api/customers/${encodeURIComponent(customerId)}/erase`
+  return cloud.request({ method: 'POST', path, body: {}, timeoutMs: 15_000 })
+}

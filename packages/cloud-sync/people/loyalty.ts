@@ -1,0 +1,81 @@
+import { randomUUID } from 'node:crypto'
+import type { Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { singleFlight } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach } from '../line/refusals'
+import { ensureCustomerOnCloud } from './customers'
+
+// Points that don't travel with a receipt: edited by hand, taken back by a refund or a void.
+
+export function ensureLoyaltyOutbox(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS loyalty_outbox (
+      id TEXT PRIMARY KEY,
+      customer_id TEXT NOT NULL,
+      delta INTEGER NOT NULL,
+      reason TEXT,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      last_error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+}
+
+/** Belongs into the transaction that moves the points; `till.cloud.flush('loyalty')` then sends it. */
+export function queueLoyaltyAdjust(
+  tx: Tx,
+  customerId: string | null | undefined,
+  delta: number,
+  reason: string,
+) {
+  const points = Math.trunc(numberOf(delta))
+  if (!customerId || !points) return
+  ensureLoyaltyOutbox(tx)
+  tx.prepare('INSERT INTO loyalty_outbox (id, customer_id, delta, reason) VALUES (?, ?, ?, ?)').run(
+    randomUUID(),
+    customerId,
+    points,
+    reason.slice(0, 200),
+  )
+}
+
+interface Adjustment {
+  id: string
+  customer_id: string
+  delta: number
+  reason: string | null
+}
+
+/** Sends what waits, first what failed least. No adjustment is ever dropped. */
+export const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
+  if (!till.cloud.token()) return
+  const waiting = till.db.write((tx) => {
+    ensureLoyaltyOutbox(tx)
+    return tx
+      .prepare<Adjustment>(
+        'SELECT id, customer_id, delta, reason FROM loyalty_outbox ORDER BY attempts, created_at, rowid LIMIT 100',
+      )
+      .all()
+  })
+  for (const { id, customer_id, delta, reason } of waiting) {
+    await ensureCustomerOnCloud(till, customer_id)
+    const answer = await till.cloud.request({
+      method: 'POST',
+      path: '/api/pos/loyalty/adjust',
+      // The same id makes a repeated send count once.
+      body: { op_id: id, customer_id, delta, reason },
+      timeoutMs: 10_000,
+    })
+    if (isOutOfReach(answer)) return
+    till.db.write((tx) => {
+      if (answer.ok) tx.prepare('DELETE FROM loyalty_outbox WHERE id = ?').run(id)
+      else {
+        tx.prepare('UPDATE loyalty_outbox SET attempts = attempts + 1, last_error = ? WHERE id = ?').run(
+          answer.reason.slice(0, 200),
+          id,
+        )
+      }
+    })
+  }
+})

@@ -1,0 +1,109 @@
+import type { Store, Tx } from '@zoltpos/local-db/store'
+import type { Fields } from '@zoltpos/pos-core/fields'
+import { inTurn } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import { SECTIONS, type Section } from './sections'
+
+// Thousands of rows in one transaction would keep a cashier waiting. They are written in portions, and the till sells
+// in between.
+
+/** As many rows as are written within some hundredths of a second. */
+const PORTION = 200
+
+export interface Part {
+  section: Section
+  items: Fields[]
+}
+
+function* portionsOf<T>(items: T[], size = PORTION) {
+  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size)
+}
+
+export const letOthers = () => new Promise<void>((next) => void setImmediate(next))
+
+/** The items that pass, without holding anybody up; `looked` hears how many were looked at. */
+export async function sift(
+  items: Fields[],
+  passes: (item: Fields) => boolean,
+  looked: (count: number) => void = () => {},
+): Promise<Fields[]> {
+  const passed: Fields[] = []
+  let count = 0
+  for (const portion of portionsOf(items, 50)) {
+    passed.push(...portion.filter(passes))
+    count += portion.length
+    looked(count)
+    await letOthers()
+  }
+  return passed
+}
+
+/** Two pulls that write at the same time would each write half of the other. */
+export const pullInTurn = <T>(till: Till, write: () => Promise<T>) => inTurn(till, 'pull', write)
+
+/**
+ * Writes a pull and answers how many items were taken. A large one is first kept as it came: what a power cut leaves of
+ * it is written at the next start, so the till never sells from half a catalogue.
+ */
+export async function writeParts(till: Till, parts: Part[]): Promise<number> {
+  const { db } = till
+  if (parts.reduce((sum, { items }) => sum + items.length, 0) <= PORTION) {
+    return db.write((tx) => parts.reduce((sum, part) => sum + writePart(till, tx, part), 0))
+  }
+  forgetParts(db)
+  for (const { section, items } of parts) {
+    for (const portion of portionsOf(items)) {
+      keepPart(db, JSON.stringify({ section, items: portion }))
+      await letOthers()
+    }
+  }
+  keepPart(db, COMPLETE)
+  return writeKeptParts(till)
+}
+
+/** At the start, before anybody asks for an article: ends a pull that was cut while it was written. */
+export async function finishPull(till: Till) {
+  try {
+    forgetParts(till.db, { unlessComplete: true })
+    await writeKeptParts(till)
+  } catch (error) {
+    till.log.error('[sync] pull cut short:', error)
+  }
+}
+
+async function writeKeptParts(till: Till): Promise<number> {
+  const { db } = till
+  const first = db.prepare<{ seq: number; part: string }>('SELECT * FROM pull_parts ORDER BY seq LIMIT 1')
+  let taken = 0
+  try {
+    for (let kept = first.get(); kept; kept = first.get()) {
+      const { seq, part } = kept
+      taken += db.write((tx) => {
+        tx.prepare('DELETE FROM pull_parts WHERE seq = ?').run(seq)
+        return part === COMPLETE ? 0 : writePart(till, tx, JSON.parse(part))
+      })
+      await letOthers()
+    }
+    return taken
+  } catch (error) {
+    // The time and the revision of this pull come last, so the next one brings all of it again.
+    forgetParts(db)
+    throw error
+  }
+}
+
+const writePart = (till: Till, tx: Tx, { section, items }: Part): number => SECTIONS[section](till, tx, items)
+
+/** Stands after the last part of a pull that was kept whole. */
+const COMPLETE = 'complete'
+
+const keepPart = (db: Store, part: string) =>
+  db.write((tx) => tx.prepare('INSERT INTO pull_parts (part) VALUES (?)').run(part))
+
+function forgetParts(db: Store, { unlessComplete = false } = {}) {
+  db.write((tx) => {
+    tx.prepare('CREATE TABLE IF NOT EXISTS pull_parts (seq INTEGER PRIMARY KEY, part TEXT NOT NULL)').run()
+    const last = tx.prepare<{ part: string }>('SELECT part FROM pull_parts ORDER BY seq DESC LIMIT 1').get()
+    if (last && !(unlessComplete && last.part === COMPLETE)) tx.prepare('DELETE FROM pull_parts').run()
+  })
+}

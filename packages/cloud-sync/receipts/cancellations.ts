@@ -1,0 +1,106 @@
+import { randomUUID } from 'node:crypto'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { localStamp } from '@zoltpos/pos-core/time'
+import { singleFlight } from '@zoltpos/runtime/memory'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach, isPermanentRejection } from '../line/refusals'
+
+// What was taken off a bill and what went in or out of the drawer: the back office gets a record of each.
+
+type CancelledEvent = Record<string, unknown>
+
+const PATHS = new Map<unknown, string>([
+  ['ticket', '/api/pos/cancelled-ticket'],
+  ['cash', '/api/pos/cash-movement'],
+])
+const LINE_PATH = '/api/pos/item-cancellation'
+
+/** A line taken off before it was paid. */
+export const recordCancellation = (till: Till, event: CancelledEvent | null | undefined) =>
+  queue(till, randomUUID(), event ?? {})
+
+/** A whole ticket; one without items is none. */
+export function recordCancelledTicket(till: Till, event: CancelledEvent | null | undefined) {
+  const items = event?.items
+  if (!Array.isArray(items) || !items.length) return
+  queue(till, randomUUID(), { ...event, items, kind: 'ticket', created_at: localStamp(till.clock.now()) })
+}
+
+export interface CashMovement {
+  id: string
+  type: string
+  amount: number
+  reason?: string | null
+  staffId?: string | null
+}
+
+/** Sent under the movement's own id, so the back office never counts it twice. */
+export function recordCashMovement(till: Till, { id, type, amount, reason, staffId }: CashMovement) {
+  const staff = staffId
+    ? till.db.prepare<{ name: string }>('SELECT name FROM staff WHERE id = ?').get(staffId)
+    : undefined
+  queue(till, id, {
+    kind: 'cash',
+    type,
+    amount,
+    reason: reason ?? null,
+    staff_name: staff?.name ?? null,
+    created_at: localStamp(till.clock.now()),
+  })
+}
+
+// The cancellation itself has happened: it doesn't fail because its record could not be kept.
+function queue(till: Till, id: string, event: CancelledEvent) {
+  try {
+    till.db.write((tx) =>
+      tx
+        .prepare('INSERT INTO cancellation_outbox (id, payload, sent) VALUES (?, ?, 0)')
+        .run(id, JSON.stringify(event)),
+    )
+  } catch (error) {
+    till.log.error('[cloud] cancellation not queued:', error)
+    return
+  }
+  flushCancellations(till).catch((error) => till.log.error('[cloud] cancellations flush error:', error))
+}
+
+export const flushCancellations = singleFlight(flushCancellationsOnce)
+
+/** One batch, oldest first. It ends where the back office can't be reached. */
+export async function flushCancellationsOnce(till: Till) {
+  if (!till.cloud.token()) return
+  const rows = till.db
+    .prepare<{ id: string; payload: string }>(
+      'SELECT id, payload FROM cancellation_outbox WHERE sent = 0 ORDER BY created_at, rowid LIMIT 500',
+    )
+    .all()
+  for (const { id, payload } of rows) {
+    const event = storedRecord(payload)
+    if (!event) {
+      mark(till, id, -1)
+      continue
+    }
+    const { kind, ...body } = event
+    const path = PATHS.get(kind) ?? LINE_PATH
+    const answer = await till.cloud.request({
+      method: 'POST',
+      path,
+      body: { ...body, id },
+      timeoutMs: 10_000,
+    })
+    if (answer.ok) mark(till, id, 1)
+    else if (isOutOfReach(answer)) return
+    else if (isPermanentRejection(answer) && !(PATHS.has(kind) && isUnknownPath(answer))) {
+      till.log.warn(`[cloud] annulation ${id} refusée par le serveur (${answer.reason}) — écartée de la file`)
+      mark(till, id, -1)
+    }
+  }
+}
+
+// An older back office doesn't know these two records yet; it will after its next release.
+const isUnknownPath = (answer: CloudAnswer) =>
+  !answer.ok && answer.status === 404 && answer.reason.includes('not_found')
+
+const mark = ({ db }: Till, id: string, sent: 1 | -1) =>
+  db.write((tx) => tx.prepare('UPDATE cancellation_outbox SET sent = ? WHERE id = ?').run(sent, id))

@@ -1,0 +1,75 @@
+import type { AutoZConfig } from '@zoltpos/closure/auto-day'
+import { enqueueClosure, flushClosureOutbox } from '@zoltpos/closure/outbox'
+import type { ClosureTotals } from '@zoltpos/closure/totals'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
+import { singleFlight } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach } from '../line/refusals'
+
+// Archives of X and Z closures on their way to the back office, and what it says about the automatic Z.
+
+type CloudTill = Pick<Till, 'db' | 'cloud'>
+
+/** Sends what waits in the closure outbox; a call while one runs joins it. */
+export const flushClosures = singleFlight(flushClosuresOnce)
+
+async function flushClosuresOnce({ db, cloud }: CloudTill) {
+  if (!cloud.token()) return
+  await flushClosureOutbox(db, async (archive) => {
+    const answer = await cloud.request({
+      method: 'POST',
+      path: '/api/pos/closure',
+      body: archive,
+      timeoutMs: 15_000,
+    })
+    if (answer.ok) return { ok: true }
+    return { ok: false, retryLater: isOutOfReach(answer), reason: answer.reason }
+  })
+}
+
+/** Keeps a reading of the day for the back office. A till without one has nobody to tell. */
+export function postManualClosure(
+  { db, cloud, log }: Pick<Till, 'db' | 'cloud' | 'log'>,
+  business_date: string,
+  totals: ClosureTotals,
+) {
+  if (!cloud.token()) return
+  try {
+    db.write((tx) => enqueueClosure(tx, { type: 'x', business_date, totals }))
+    cloud.flush('closures')
+  } catch (error) {
+    log.error('[cloud] closure enqueue failed:', error)
+  }
+}
+
+const TIME = /^\d{2}:\d{2}$/
+
+/** When the day closes by itself: what the back office says, else what it said last. */
+export async function fetchZAutoConfig({
+  settings,
+  cloud,
+}: Pick<Till, 'settings' | 'cloud'>): Promise<AutoZConfig> {
+  if (cloud.token()) {
+    const answer = await cloud.request({ path: '/api/pos/z-auto', timeoutMs: 10_000 })
+    const { enabled, time } = fieldsOf(answer.ok ? answer.json : null)
+    if (typeof enabled === 'boolean') settings.set('z_auto.enabled', enabled)
+    if (typeof time === 'string' && TIME.test(time)) settings.set('z_auto.time', time)
+  }
+  const time = settings.text('z_auto.time')
+  return { enabled: settingOn(settings.get('z_auto.enabled')), time: TIME.test(time) ? time : '23:59' }
+}
+
+export interface ZAutoEvent {
+  type: 'done' | 'failed' | 'needs_review'
+  business_date: string
+  z_id: string
+  reason?: string
+}
+
+/** Tells the back office how an automatic Z went; nobody waits for it. */
+export const reportZAutoEvent = ({ cloud }: Pick<Till, 'cloud'>, event: ZAutoEvent) =>
+  void (
+    cloud.token() &&
+    cloud.request({ method: 'POST', path: '/api/pos/z-auto/event', body: event, timeoutMs: 10_000 })
+  )

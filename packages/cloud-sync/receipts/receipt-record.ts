@@ -1,0 +1,195 @@
+import { integrityUploadBlock } from '@zoltpos/integrity/chain'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import type { SplitLine } from '@zoltpos/pos-core/bill-split'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { localStamp, readStamp } from '@zoltpos/pos-core/time'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
+import type { Till } from '@zoltpos/till/till'
+
+export interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
+  gift_card_code?: string | null
+}
+
+type RecordTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
+
+interface StoredReceipt extends ReceiptRow {
+  order_customer_name: string | null
+  customer_id: string | null
+  customer_name: string | null
+  table_name: string | null
+  cashier_name: string | null
+}
+
+/** A receipt as the back office keeps it, with the ticket that the customer got. */
+export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket: ReceiptTicket | null) {
+  const { db } = till
+  const receipt = db
+    .prepare<StoredReceipt>(
+      `SELECT r.*, o.customer_name AS order_customer_name, o.customer_id, c.name AS customer_name,
+         t.name AS table_name, s.name AS cashier_name
+       FROM receipts r
+       LEFT JOIN orders o ON o.id = r.order_id
+       LEFT JOIN customers c ON c.id = o.customer_id
+       LEFT JOIN tables t ON t.id = o.table_id
+       LEFT JOIN staff s ON s.id = o.staff_id
+       WHERE r.id = ?`,
+    )
+    .get(receiptId)
+  if (!receipt) throw new Error(`no receipt ${receiptId}`)
+  const soldAt = readStamp(receipt.created_at)
+  const payments = paymentsOf(db, receiptId)
+  const redeemed = db.write((tx) => loyaltyRedeemFor(tx, receiptId))
+  return {
+    local_receipt_id: receipt.id,
+    sold_at: soldAt === null ? undefined : localStamp(soldAt),
+    receipt_number: receipt.receipt_number,
+    receipt_year: receipt.receipt_year,
+    total: receipt.total,
+    amount_cash: receipt.amount_cash ?? 0,
+    amount_card: receipt.amount_card ?? 0,
+    amount_change: receipt.amount_change ?? 0,
+    payment_method: receipt.payment_method,
+    payments: payments.length > 0 ? payments : undefined,
+    table_name: receipt.table_name,
+    guests: receiptGuestsFor(db, receiptId),
+    service: receiptServiceFor(db, receiptId),
+    customer_name: receipt.order_customer_name?.trim() || receipt.customer_name,
+    customer_id: receipt.customer_id,
+    cashier_name: receipt.refund_of ? refundCashierName(db, receiptId) : receipt.cashier_name,
+    vat_breakdown: storedRecord(receipt.vat_breakdown) ?? {},
+    items: splitLinesOf(receipt.split_lines) ?? orderLinesOf(db, receipt.order_id),
+    voided: receipt.voided === 1,
+    is_refund: receipt.refund_of !== null,
+    ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
+    integrity: integrityUploadBlock(db, receiptId) ?? undefined,
+    loyalty_redeem: redeemed > 0 ? redeemed : undefined,
+  }
+}
+
+export type UploadRecord = ReturnType<typeof receiptUploadRecord> & {
+  promo_total?: number
+  discount_total?: number
+  coupon_code?: string | null
+  pdf_base64?: string
+}
+
+/** A ticket that can't be laid out doesn't keep its receipt from the back office. */
+export function ticketFor(till: RecordTill, receiptId: string): ReceiptTicket | null {
+  try {
+    return renderReceiptTicket(till, receiptId)
+  } catch (error) {
+    till.log.warn('[cloud] ticket snapshot:', error)
+    return null
+  }
+}
+
+const paymentsOf = (db: Db, receiptId: string) =>
+  db
+    .prepare<{ media: string; amount: number; is_change: number; label: string | null }>(
+      'SELECT media, amount, is_change, label FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
+    )
+    .all(receiptId)
+    .map(({ label, is_change, ...line }) => ({
+      ...line,
+      is_change: is_change === 1,
+      label: label ?? undefined,
+    }))
+
+export const orderLinesOf = (db: Db, orderId: string) =>
+  db
+    .prepare<UploadedLine>(
+      `SELECT product_id, product_name, qty, unit_price, vat_rate, notes, variant_id, gift_card_code
+       FROM order_items WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+export function splitLinesOf(text: string | null): UploadedLine[] | null {
+  const lines = storedList<Partial<UploadedLine>>(text).map((line) => ({
+    product_id: line.product_id ?? null,
+    product_name: String(line.product_name ?? ''),
+    qty: numberOf(line.qty),
+    unit_price: numberOf(line.unit_price),
+    vat_rate: numberOf(line.vat_rate),
+    notes: null,
+    variant_id: null,
+  }))
+  return lines.length > 0 ? lines : null
+}
+
+interface ServedOrder {
+  type: string
+  price_list: number | null
+  table_id: string | null
+  guests: number | null
+  loyalty_redeemed: number | null
+  order_id: string
+  refund_of: string | null
+}
+
+const servedOrder = (db: Db, receiptId: string) =>
+  db
+    .prepare<ServedOrder>(
+      `SELECT o.type, o.price_list, o.table_id, o.guests, o.loyalty_redeemed, r.order_id, r.refund_of
+       FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?`,
+    )
+    .get(receiptId)
+
+export function receiptServiceFor(db: Db, receiptId: string): 'delivery' | 'takeaway' | 'dine_in' | null {
+  const order = servedOrder(db, receiptId)
+  if (!order || order.refund_of) return null
+  if (order.type === 'delivery' || order.price_list === 3) return 'delivery'
+  return order.type === 'takeaway' || order.price_list === 2 ? 'takeaway' : 'dine_in'
+}
+
+/** The guests of a table, told with its first receipt only, so that a split bill counts them once. */
+export function receiptGuestsFor(db: Db, receiptId: string): number | null {
+  const order = servedOrder(db, receiptId)
+  const guests = Math.trunc(numberOf(order?.guests))
+  if (!order?.table_id || order.refund_of || guests <= 0) return null
+  const first = db
+    .prepare<{ id: string }>(
+      `SELECT id FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL
+       ORDER BY created_at, rowid LIMIT 1`,
+    )
+    .get(order.order_id)
+  return first?.id === receiptId ? guests : null
+}
+
+export const refundCashierName = (db: Db, receiptId: string): string | null =>
+  db
+    .prepare<{ name: string }>(
+      `SELECT s.name FROM activity_log a JOIN staff s ON s.id = a.staff_id
+       WHERE a.action = 'receipt.refund' AND a.entity_id = ? ORDER BY a.created_at DESC, a.rowid DESC LIMIT 1`,
+    )
+    .get(receiptId)?.name ?? null
+
+/**
+ * The points redeemed on an order, told with the receipt that is uploaded first and with that one again whenever it
+ * is sent again.
+ */
+export function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
+  tx.prepare(
+    'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
+  ).run()
+  const told = tx
+    .prepare<{ points: number }>('SELECT points FROM loyalty_redeem_map WHERE receipt_id = ?')
+    .get(receiptId)
+  if (told) return told.points
+  const order = servedOrder(tx, receiptId)
+  if (!order || order.refund_of) return 0
+  const others = tx
+    .prepare<{ points: number | null }>(
+      'SELECT SUM(points) AS points FROM loyalty_redeem_map WHERE order_id = ?',
+    )
+    .get(order.order_id)
+  const left = Math.max(0, Math.trunc(numberOf(order.loyalty_redeemed))) - numberOf(others?.points)
+  if (left <= 0) return 0
+  tx.prepare('INSERT INTO loyalty_redeem_map (receipt_id, order_id, points) VALUES (?, ?, ?)').run(
+    receiptId,
+    order.order_id,
+    left,
+  )
+  return left
+}

@@ -1,0 +1,157 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { utcStamp } from '@zoltpos/pos-core/time'
+import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach } from '../line/refusals'
+import { ensureCustomerOnCloud } from '../people/customers'
+import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
+
+type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
+
+/** Counted attempts before a receipt rests as "failed" until the next hour. */
+const MAX_ATTEMPTS = 5
+const REQUEUE_MS = 60 * 60_000
+
+type UploadAnswer = { ok: true; token: string; url: string } | Refusal
+type Refusal = Extract<CloudAnswer, { ok: false }>
+
+export async function uploadReceipt(
+  { cloud, log }: Pick<Till, 'cloud' | 'log'>,
+  record: object,
+): Promise<UploadAnswer> {
+  const answer = await cloud.request({
+    method: 'POST',
+    path: '/api/pos/receipts/upload',
+    body: record,
+    timeoutMs: 15_000,
+  })
+  const { status, json } = answer
+  if (answer.ok && !json) return { ok: false, status: 0, reason: 'network_error' }
+  const { ok, reason, ...published } = fieldsOf(json)
+  const token = textOf(published.token)
+  const url = textOf(published.url)
+  if (answer.ok && ok === true && token && url) return { ok: true, token, url }
+  if (status > 0 && status < 500) {
+    log.warn(
+      `[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${(JSON.stringify(json) ?? '').slice(0, 300)}`,
+    )
+  }
+  return answer.ok ? { ok: false, status, reason: textOf(reason) || 'no_url' } : answer
+}
+
+interface Sending {
+  /** What only the sale itself knows. */
+  extra?: Pick<UploadRecord, 'promo_total' | 'discount_total' | 'coupon_code'> &
+    Partial<Pick<UploadRecord, 'items'>>
+  /** The paper as a PDF: sent afterwards, so that nobody waits for it. */
+  renderPdf?: (ticket: ReceiptTicket | null) => Promise<Buffer>
+}
+
+/** Sends a receipt that was just written and keeps what the back office answers. Never fails. */
+export async function uploadReceiptAsync(
+  till: UploadTill,
+  receiptId: string,
+  { extra, renderPdf }: Sending = {},
+): Promise<{ ok: true; url: string } | { ok: false }> {
+  try {
+    const { answer, record, ticket } = await send(till, receiptId, extra)
+    if (!answer.ok) return { ok: false }
+    if (renderPdf) void sendPdf(till, record, () => renderPdf(ticket))
+    return { ok: true, url: answer.url }
+  } catch (error) {
+    till.log.error('[cloud] receipt upload failed:', error)
+    return { ok: false }
+  }
+}
+
+async function send(till: UploadTill, receiptId: string, extra: Sending['extra']) {
+  const order = till.db
+    .prepare<{ customer_id: string | null }>(
+      'SELECT o.customer_id FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?',
+    )
+    .get(receiptId)
+  await ensureCustomerOnCloud(till, order?.customer_id)
+  const ticket = ticketFor(till, receiptId)
+  const record = { ...receiptUploadRecord(till, receiptId, ticket), ...extra }
+  const answer = await uploadReceipt(till, record)
+  till.db.write((tx) => noteUpload(tx, receiptId, answer))
+  return { answer, record, ticket }
+}
+
+async function sendPdf(till: UploadTill, record: UploadRecord, renderPdf: () => Promise<Buffer>) {
+  try {
+    const pdf_base64 = (await renderPdf()).toString('base64')
+    // The receipt may have been voided since; its paper must not bring it back.
+    const now = till.db
+      .prepare<{ voided: number }>('SELECT voided FROM receipts WHERE id = ?')
+      .get(record.local_receipt_id)
+    await uploadReceipt(till, { ...record, voided: now?.voided === 1, pdf_base64 })
+  } catch (error) {
+    till.log.warn('[cloud] receipt PDF:', error)
+  }
+}
+
+function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
+  if (!answer.ok) return noteReceiptFailure(tx, receiptId, answer)
+  tx.prepare(
+    `UPDATE receipts SET cloud_token = ?, cloud_url = ?, cloud_status = 'uploaded',
+       cloud_uploaded_at = datetime('now'), cloud_attempts = cloud_attempts + 1
+     WHERE id = ?`,
+  ).run(answer.token, answer.url, receiptId)
+}
+
+/** A network that is down never uses up a receipt's attempts. */
+export function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
+  const counted = isOutOfReach(answer) ? 0 : 1
+  tx.prepare(
+    `UPDATE receipts SET cloud_attempts = cloud_attempts + ?,
+       cloud_status = CASE WHEN cloud_attempts + ? >= ${MAX_ATTEMPTS} THEN 'failed' ELSE 'pending' END
+     WHERE id = ?`,
+  ).run(counted, counted, receiptId)
+}
+
+const requeued = perTill<{ at: number | null }>(() => ({ at: null }))
+
+/** One batch of what could not be uploaded at the sale, oldest first. */
+export async function retryPendingReceipts(
+  till: UploadTill,
+  immediate: boolean,
+  limit = 20,
+): Promise<{ tried: number; ok: number }> {
+  const { db, cloud, clock } = till
+  if (!cloud.token()) return { tried: 0, ok: 0 }
+  const now = clock.now()
+  const memory = requeued(till)
+  memory.at ??= now
+  if (immediate || now - memory.at >= REQUEUE_MS) {
+    memory.at = now
+    db.write((tx) =>
+      tx
+        .prepare(
+          "UPDATE receipts SET cloud_status = 'pending', cloud_attempts = 0 WHERE cloud_status = 'failed'",
+        )
+        .run(),
+    )
+  }
+  // A receipt of the last seconds is still on its first way.
+  const waiting = pendingReceipts(db, utcStamp(immediate ? now : now - 10_000), limit)
+  let ok = 0
+  for (const { id } of waiting) {
+    const { answer } = await send(till, id, undefined)
+    if (answer.ok) ok++
+    else if (isOutOfReach(answer)) break
+  }
+  return { tried: waiting.length, ok }
+}
+
+const pendingReceipts = (db: Db, before: string, limit: number) =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM receipts
+       WHERE cloud_status = 'pending' AND cloud_attempts < ${MAX_ATTEMPTS} AND created_at <= ?
+       ORDER BY created_at, rowid LIMIT ?`,
+    )
+    .all(before, limit)

@@ -1,0 +1,78 @@
+import type { Tx } from '@zoltpos/local-db/store'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { storeSale } from '@zoltpos/receipt/testing'
+import { testTill } from '@zoltpos/till/testing'
+import type { Till } from '@zoltpos/till/till'
+import { expect, test } from 'vitest'
+import { refused, testCloud, unreachable } from '../line/testing'
+import { pushLocalCustomers } from '../people/customers'
+import { retryPendingVoids } from '../receipts/receipt-voids'
+import { flushGiftHoldOutbox, queueGiftHoldCommits } from '../tenders/gift-holds'
+import { flushGiftCardRefunds, giftCardRefundQueue } from '../tenders/gift-refunds'
+import { getOutboundPending } from './pending'
+
+const elsewhere = refused(421, 'wrong_group')
+const queues: [string, (till: Till) => Promise<unknown>, (till: Till) => unknown][] = [
+  [
+    'customers',
+    pushLocalCustomers,
+    (till) =>
+      write(till, "INSERT INTO customers (id, name, pending_push) VALUES ('a', 'A', 1), ('b', 'B', 1)"),
+  ],
+  [
+    'voids',
+    retryPendingVoids,
+    (till) => {
+      for (const id of ['a', 'b']) storeSale(till.db, { at: till.clock.now(), receipt: { id } })
+      write(till, "UPDATE receipts SET voided = 1, cloud_status = 'uploaded'")
+    },
+  ],
+  [
+    'giftCards',
+    flushGiftHoldOutbox,
+    (till) =>
+      till.db.write((tx) =>
+        queueGiftHoldCommits(
+          tx,
+          ['hold-0001', 'hold-0002'].map((hold_id) => ({ hold_id, code: 'A', amount: 5 })),
+        ),
+      ),
+  ],
+  ['giftCards', flushGiftCardRefunds, (till) => giftCardRefundQueue(till, ['refund-01', 'refund-02'])],
+]
+const write = (till: Till, sql: string) => till.db.write((tx: Tx) => tx.prepare(sql).run())
+
+test.each(queues)(
+  'what waits for the back office (%s) is asked once and kept, without a network or when it has moved',
+  async (name, flush, fill) => {
+    const cloud = testCloud(() => unreachable)
+    const till = testTill(openTestStore(), { cloud })
+    await fill(till)
+    for (const answer of [unreachable, elsewhere]) {
+      cloud.reply = () => answer
+      cloud.asked.length = 0
+      await flush(till)
+      expect(cloud.asked).toHaveLength(1)
+    }
+    expect(getOutboundPending(till.db)).toMatchObject({ [name]: 2 })
+  },
+)
+
+test('an event of the fiscal module counts as waiting until the back office has it', () => {
+  const { db } = testTill(openTestStore())
+  const event = (id: string, simulated: number) =>
+    db.write((tx) =>
+      tx
+        .prepare(
+          `INSERT INTO fdm_events (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time,
+             booking_date, booking_period_id, employee_id, fdm_id, fdm_date_time, event_counter, total_counter,
+             simulated, input, result)
+           VALUES (?, 'SALE', 'N', 1, 'p', 't', '', '', '', '', 'f', '', 1, 1, ?, '{}', '{}')`,
+        )
+        .run(id, simulated),
+    )
+  for (const id of ['a', 'b']) event(id, 0)
+  event('practice', 1)
+  db.write((tx) => tx.prepare("INSERT INTO fdm_events_cloud (event_id) VALUES ('a')").run())
+  expect(getOutboundPending(db).fdmJournal).toBe(1)
+})

@@ -1,0 +1,170 @@
+import type { Stop } from '@zoltpos/runtime/clock'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { Outbox } from '@zoltpos/till/cloud'
+import type { Till } from '@zoltpos/till/till'
+import { retryCatalogOutbox } from '../catalogue/catalog-outbox'
+import { pushLocalCombos } from '../catalogue/combos'
+import { pushLocalCustomers } from '../people/customers'
+import { flushLoyaltyOps } from '../people/loyalty'
+import { pushTimeclockBatch } from '../people/timeclock'
+import { pushActivityBatch } from '../receipts/activity'
+import { flushCancellations } from '../receipts/cancellations'
+import { flushClosures } from '../receipts/closures'
+import { flushIntegrityEvents } from '../receipts/integrity-events'
+import { flushPaymentCorrections } from '../receipts/payment-corrections'
+import { retryPendingReceipts } from '../receipts/receipt-upload'
+import { retryPendingVoids } from '../receipts/receipt-voids'
+import { getFloorDirty, pushLocalFloor } from '../shop/floor'
+import { floorSync } from '../shop/floor-sync'
+import { flushGiftHoldOutbox } from '../tenders/gift-holds'
+import { flushGiftCardRefunds } from '../tenders/gift-refunds'
+import { getOutboundPending, type OutboundPending } from './pending'
+
+interface Queue {
+  name: string
+  /** The name under which a sale or a closure asks for it at once. */
+  outbox?: Outbox
+  send(till: Till, immediate: boolean): Promise<unknown>
+}
+
+/** In the order of a pass. Each queue ends its own batch when the network goes; the pass still visits the others. */
+const QUEUES: Queue[] = [
+  {
+    name: 'receipts',
+    outbox: 'receipts',
+    send: (till, immediate) => whileMoving(() => retryPendingReceipts(till, immediate)),
+  },
+  { name: 'voids', send: (till) => whileMoving(() => retryPendingVoids(till)) },
+  { name: 'catalog', outbox: 'catalog', send: (till, immediate) => retryCatalogOutbox(till, { immediate }) },
+  { name: 'cancellations', outbox: 'cancellations', send: flushCancellations },
+  { name: 'closures', outbox: 'closures', send: flushClosures },
+  { name: 'loyalty', outbox: 'loyalty', send: flushLoyaltyOps },
+  { name: 'payment corrections', send: flushPaymentCorrections },
+  { name: 'gift card refunds', outbox: 'giftRefunds', send: flushGiftCardRefunds },
+  { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
+  { name: 'customers', outbox: 'customers', send: pushLocalCustomers },
+  { name: 'combos', send: pushLocalCombos },
+  { name: 'activity', send: sendActivity },
+  { name: 'timeclock', outbox: 'timeclock', send: sendTimeclock },
+]
+
+/** Sent on request only; they have loops of their own. */
+const OTHERS: Queue[] = [
+  { name: 'floor', outbox: 'floor', send: pushLocalFloor },
+  { name: 'integrity', outbox: 'integrity', send: flushIntegrityEvents },
+]
+
+async function whileMoving(batch: () => Promise<{ tried: number; ok: number }>) {
+  for (;;) {
+    const { tried, ok } = await batch()
+    if (tried === 0 || ok === 0) return
+  }
+}
+
+async function sendActivity(till: Till) {
+  for (let batch = 0; batch < 50; batch++) {
+    if ((await pushActivityBatch(till)).pushed === 0) return
+  }
+}
+
+async function sendTimeclock(till: Till) {
+  for (let batch = 0; batch < 20; batch++) {
+    if ((await pushTimeclockBatch(till)).pushed < 100) return
+  }
+}
+
+async function sendQueue(till: Till, { name, send }: Queue, immediate: boolean) {
+  try {
+    await send(till, immediate)
+  } catch (error) {
+    till.log.error(`[cloud] ${name} flush error:`, error)
+  }
+}
+
+async function flushOnce(till: Till, immediate: boolean) {
+  if (!till.cloud.token()) return
+  for (const queue of QUEUES) await sendQueue(till, queue, immediate)
+}
+
+interface Passes {
+  running: Promise<void> | null
+  /** Asked for while one runs; it may have passed the row that was just written. */
+  next: Promise<void> | null
+  nextImmediate: boolean
+}
+const passesOf = perTill<Passes>(() => ({ running: null, next: null, nextImmediate: false }))
+
+/** One pass over every queue towards the back office, never two at once. `immediate` tries rested rows again. */
+export function flushOutbound(till: Till, immediate: boolean): Promise<void> {
+  const passes = passesOf(till)
+  if (!passes.running) {
+    passes.running = flushOnce(till, immediate).finally(() => {
+      passes.running = null
+    })
+    return passes.running
+  }
+  passes.nextImmediate ||= immediate
+  passes.next ??= passes.running.then(() => {
+    const again = passes.nextImmediate
+    passes.next = null
+    passes.nextImmediate = false
+    return flushOutbound(till, again)
+  })
+  return passes.next
+}
+
+/** Sends one queue now, as `createCloud` asks for it; nobody waits. */
+export function flushOutbox(till: Till, outbox: Outbox): void {
+  const queue = [...QUEUES, ...OTHERS].find((each) => each.outbox === outbox)
+  if (queue && till.cloud.token()) void sendQueue(till, queue, false)
+}
+
+/** Passes 2 s after start, on every return of the network and every 60 s. */
+export function startOutbound(till: Till): Stop {
+  const { clock, cloud, log } = till
+  const stops = [
+    clock.after(2_000, () => void flushOutbound(till, true)),
+    clock.every(60_000, () => void flushOutbound(till, false)),
+    cloud.onOnlineChange((online) => {
+      if (!online) return
+      log.info('[cloud] réseau revenu → drainage immédiat de la file sortante')
+      void flushOutbound(till, true)
+    }),
+  ]
+  return () => {
+    for (const stop of stops) stop()
+  }
+}
+
+/** Sends until nothing waits or nothing moves any more; a local reset needs it. */
+export async function drainAllOutboxes(
+  till: Till,
+): Promise<{ online: boolean; pending: Omit<OutboundPending, 'total'>; total: number }> {
+  const { db, cloud } = till
+  const answer = (online: boolean) => {
+    const { total, ...pending } = getOutboundPending(db)
+    return { online, pending, total }
+  }
+  if (!cloud.token() || !(await cloud.reachable())) return answer(false)
+  let before = Number.POSITIVE_INFINITY
+  for (let cycle = 0; cycle < 6; cycle++) {
+    await flushOutbound(till, true)
+    if (getFloorDirty(db))
+      await floorSync(till).catch((error) => till.log.error('[floor] sync error:', error))
+    const { total } = getOutboundPending(db)
+    if (total === 0 || total >= before) break
+    before = total
+  }
+  return answer(await cloud.reachable())
+}
+
+/** Before its tables are emptied the till takes its leave. Answers whether the back office took note. */
+export const retirePosOnCloud = async ({ cloud }: Pick<Till, 'cloud'>): Promise<boolean> =>
+  (
+    await cloud.request({
+      method: 'POST',
+      path: '/api/pos/retire',
+      body: { reason: 'reset' },
+      timeoutMs: 8_000,
+    })
+  ).ok

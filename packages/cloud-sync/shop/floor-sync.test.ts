@@ -1,0 +1,57 @@
+import type { TestTill } from '@zoltpos/till/testing'
+import { beforeEach, expect, test } from 'vitest'
+import type { BackOffice } from '../../../tools/back-office/back-office'
+import { startConnected } from '../../../tools/back-office/testing'
+import { markFloorDirty } from './floor'
+import { floorSync } from './floor-sync'
+
+let office: BackOffice
+let till: TestTill
+beforeEach(async () => {
+  ;({ office, till } = await startConnected())
+  await floorSync(till)
+})
+
+const nameOfFirst = () => till.db.prepare("SELECT name FROM tables WHERE id = 'table-1'").get()?.name
+const editHere = () =>
+  till.db.write((tx) => {
+    tx.prepare("UPDATE tables SET name = 'Here' WHERE id = 'table-1'").run()
+    markFloorDirty(tx, till.clock.now())
+  })
+const editThere = () =>
+  office.change(({ floor }) => {
+    floor.tables[0]!.name = 'There'
+    floor.updated_at = '2026-12-31 12:00:00'
+  })
+
+test('a plan edited here goes up, a newer one from the back office replaces it', async () => {
+  editHere()
+  await floorSync(till)
+  expect([nameOfFirst(), office.shop.floor.tables[0]?.name]).toEqual(['Here', 'Here'])
+
+  office.shop.floor.updated_at = '2024-01-01 00:00:00'
+  till.settings.set('floor.cloud_seen_at', office.shop.floor.updated_at)
+  editHere()
+  editThere()
+  await floorSync(till)
+  expect([nameOfFirst(), till.settings.get('floor.dirty_since')]).toEqual(['There', null])
+})
+
+test('tables that are gone in the back office go here too, but one room always stays', async () => {
+  office.change(({ floor }) => {
+    floor.rooms = []
+    floor.tables = floor.tables.slice(0, 1)
+  })
+  await floorSync(till)
+  const active = (table: string) => till.db.prepare(`SELECT id FROM ${table} WHERE active = 1`).all()
+  expect([active('rooms'), active('tables')]).toEqual([[{ id: 'sala' }], [{ id: 'table-1' }]])
+})
+
+test('a back office without a plan gets the one of the till', async () => {
+  office.change(({ floor }) => {
+    floor.rooms = []
+    floor.tables = []
+  })
+  expect(await floorSync(till)).toEqual({ ok: true, seeded: 20 })
+  expect(office.shop.floor.tables).toHaveLength(20)
+})

@@ -1,0 +1,206 @@
+import { randomUUID } from 'node:crypto'
+import { logActivity } from '@zoltpos/local-db/activity'
+import { ensureGiftHoldTables } from '@zoltpos/local-db/schema/tables-on-use'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
+import { isOutOfReach } from '../line/refusals'
+
+/** A part of a gift card's balance that the back office keeps for one sale until the till commits or releases it. */
+export interface GiftHold {
+  hold_id: string
+  code: string
+  /** Euros. */
+  amount: number
+}
+
+interface LooseHold {
+  media?: unknown
+  is_change?: unknown
+  hold_id?: unknown
+  code?: unknown
+  label?: unknown
+  amount?: unknown
+}
+
+const isHoldId = (value: unknown): value is string =>
+  typeof value === 'string' && /^[A-Za-z0-9-]{8,64}$/.test(value)
+
+export function cleanHold(value: unknown): GiftHold | null {
+  const { hold_id, code, label, amount } = (value ?? {}) as LooseHold
+  const name = typeof code === 'string' ? code : typeof label === 'string' ? label : ''
+  const hold = { hold_id, code: name.trim().toUpperCase(), amount: r2(numberOf(amount)) }
+  return isHoldId(hold.hold_id) && hold.code && hold.amount > 0 ? (hold as GiftHold) : null
+}
+
+const cleanHolds = (values: unknown) =>
+  (Array.isArray(values) ? values : []).map(cleanHold).filter((hold) => hold !== null)
+
+/** What a sale's gift-card lines take from holds; several lines of one hold count as one. */
+export function holdCommitsFromPayments(payments: unknown): GiftHold[] {
+  const lines: LooseHold[] = Array.isArray(payments) ? payments : []
+  const holds = new Map<string, GiftHold>()
+  for (const hold of cleanHolds(lines.filter((line) => line?.media === 'gift_card' && !line.is_change))) {
+    const known = holds.get(hold.hold_id)
+    holds.set(hold.hold_id, known ? { ...known, amount: r2(known.amount + hold.amount) } : hold)
+  }
+  return [...holds.values()]
+}
+
+export const holdIdsOf = (lines: unknown): string[] => [
+  ...new Set((Array.isArray(lines) ? lines : []).map((line: LooseHold) => line?.hold_id).filter(isHoldId)),
+]
+
+export function orderGiftHolds(db: Db, orderId: string): GiftHold[] {
+  const order = db
+    .prepare<{ gift_holds: string | null }>('SELECT gift_holds FROM orders WHERE id = ?')
+    .get(orderId)
+  return cleanHolds(storedList(order?.gift_holds))
+}
+
+/** A credit note taken into the cart leaves its hold on the order. */
+export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boolean {
+  const hold = cleanHold(value)
+  if (!hold || !orderId) return false
+  const others = orderGiftHolds(tx, orderId).filter((other) => other.hold_id !== hold.hold_id)
+  return setOrderGiftHolds(tx, orderId, [...others, hold])
+}
+
+/** Reads the order's holds and takes them off it. */
+export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
+  const holds = orderGiftHolds(tx, orderId)
+  if (holds.length > 0) setOrderGiftHolds(tx, orderId, null)
+  return holds
+}
+
+const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
+  tx.prepare('UPDATE orders SET gift_holds = ? WHERE id = ?').run(holds && JSON.stringify(holds), orderId)
+    .changes > 0
+
+export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): number {
+  if (holds.length === 0) return 0
+  ensureGiftHoldTables(tx)
+  for (const { hold_id, code, amount } of holds) {
+    tx.prepare(
+      `INSERT INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount) VALUES (?, 'commit', ?, ?, ?)`,
+    ).run(randomUUID(), hold_id, code, amount)
+  }
+  return holds.length
+}
+
+/** A hold is released once, however often it is asked. */
+export function queueGiftHoldReleases(tx: Tx, holdIds: unknown[]): number {
+  const ids = [...new Set(holdIds.filter(isHoldId))]
+  if (ids.length === 0) return 0
+  ensureGiftHoldTables(tx)
+  for (const id of ids) {
+    tx.prepare(
+      `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id) VALUES (?, 'release', ?)`,
+    ).run(`rel-${id}`.slice(0, 64), id)
+  }
+  return ids.length
+}
+
+type HoldTill = Pick<Till, 'db' | 'cloud' | 'log'>
+
+export async function giftCardReleaseQueue(
+  till: HoldTill,
+  holdIds: unknown[],
+): Promise<{ ok: boolean; queued: number }> {
+  try {
+    const queued = till.db.write((tx) => queueGiftHoldReleases(tx, holdIds))
+    await flushGiftHoldOutbox(till)
+    return { ok: true, queued }
+  } catch (error) {
+    till.log.error('[cloud] gift release queue failed:', error)
+    return { ok: false, queued: 0 }
+  }
+}
+
+export async function releaseOrderGiftHolds(
+  till: HoldTill,
+  orderId: string,
+): Promise<{ ok: boolean; released: number }> {
+  const holds = till.db.write((tx) => takeOrderGiftHolds(tx, orderId))
+  if (holds.length === 0) return { ok: true, released: 0 }
+  const { ok, queued } = await giftCardReleaseQueue(till, holdIdsOf(holds))
+  return { ok, released: queued }
+}
+
+interface QueuedHold {
+  request_id: string
+  op: 'commit' | 'release'
+  hold_id: string
+  code: string | null
+  amount: number | null
+}
+
+/** Sends what is queued, oldest first, until the network is gone. */
+export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: number; ok: number }> {
+  if (!till.cloud.token()) return { tried: 0, ok: 0 }
+  let ok = 0
+  const rows = queuedHolds(till)
+  for (const row of rows) {
+    const { request_id, op, hold_id, code, amount } = row
+    const answer = await till.cloud.request(
+      op === 'commit'
+        ? {
+            method: 'POST',
+            path: '/api/pos/gift-cards/redeem',
+            body: { code, amount, request_id, hold_id },
+            timeoutMs: 15_000,
+          }
+        : { method: 'POST', path: '/api/pos/gift-cards/release', body: { hold_id }, timeoutMs: 15_000 },
+    )
+    if (isOutOfReach(answer)) break
+    const outcome = holdOutboxOutcome(answer.status)
+    till.db.write((tx) => {
+      if (outcome === 'retry') {
+        tx.prepare(
+          'UPDATE giftcard_hold_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
+        ).run(`http_${answer.status}`, request_id)
+      } else tx.prepare('DELETE FROM giftcard_hold_outbox WHERE request_id = ?').run(request_id)
+    })
+    if (outcome === 'done') ok++
+    if (outcome === 'drop') reportRefusal(till, row, answer.status, JSON.stringify(answer.json ?? ''))
+  }
+  return { tried: rows.length, ok }
+}
+
+function queuedHolds({ db }: HoldTill): QueuedHold[] {
+  return db.write((tx) => {
+    ensureGiftHoldTables(tx)
+    return tx
+      .prepare<QueuedHold>(
+        `SELECT request_id, op, hold_id, code, amount FROM giftcard_hold_outbox
+         ORDER BY created_at, rowid LIMIT 50`,
+      )
+      .all()
+  })
+}
+
+export function holdOutboxOutcome(status: number): 'done' | 'drop' | 'retry' {
+  if (status >= 200 && status <= 299) return 'done'
+  return status >= 400 && status <= 499 && status !== 408 && status !== 429 ? 'drop' : 'retry'
+}
+
+/** The sale is long over: the back office learns of a refused hold through the activity log. */
+function reportRefusal(
+  { db, log }: HoldTill,
+  { op, hold_id, code, amount }: QueuedHold,
+  status: number,
+  text: string,
+) {
+  const body = text.slice(0, 200)
+  log.warn(`[cloud] gift ${op} refusé (${status}) pour ${hold_id}: ${body}`)
+  logActivity(
+    { db, log },
+    {
+      action: `giftcard.${op}_refused`,
+      entity: 'gift_card',
+      entity_id: hold_id,
+      details: { status, code, amount, body },
+    },
+  )
+}

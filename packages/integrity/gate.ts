@@ -1,0 +1,209 @@
+import { randomUUID } from 'node:crypto'
+import { readSetting } from '@zoltpos/local-db/settings'
+import type { Db } from '@zoltpos/local-db/store'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { numberOf } from '@zoltpos/pos-core/money'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import type { CatalogState, SaleIssue, SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import { loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
+import { integrityLog } from './log'
+import { type SaleInput, type SaleLine, type Verdict, validateSale } from './validate-sale'
+
+/** Kept with the receipt's link in the chain. */
+export interface GateVerdict {
+  catalog: Pick<VerifiedCatalog, 'digest' | 'issued_at' | 'signed' | 'state'>
+  issues: SaleIssue[]
+  override: Override | null
+  rounding_step: number
+  split: boolean
+  order_origin: string | null
+}
+
+interface Override {
+  staff_id: string
+  staff_name: string
+  at: string
+}
+
+interface Grant {
+  orderId: string
+  staff: { id: string; name: string }
+  expires: number
+}
+
+const GRANT_MS = 5 * 60_000
+const REFRESH_PAUSE_MS = 60_000
+const REFRESH_TIMEOUT_MS = 3_000
+
+const gateMemory = perTill(() => ({ grants: new Map<string, Grant>(), lastRefreshAt: 0 }))
+
+type GateTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
+
+/**
+ * Compares a sale with the signed price list before it is signed and written. The gate's own failure never stops a
+ * sale; `verdict` is then null.
+ */
+export async function integrityGate(
+  till: GateTill,
+  sale: SaleRequest,
+  payments: PaymentLine[],
+): Promise<{ ok: true; verdict: GateVerdict | null } | SaleRefusal> {
+  try {
+    return await judge(till, sale, payments)
+  } catch (error) {
+    integrityLog(till, 'gate_error', {
+      order_id: sale.order_id,
+      details: { error: messageOf(error) },
+    })
+    return { ok: true, verdict: null }
+  }
+}
+
+async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
+  const { input, catalogue, verdict } = await compareFresh(till, sale, payments)
+  const order_id = sale.order_id
+  if (catalogue.state === 'invalid_signature') integrityLog(till, 'catalog_signature_invalid', { order_id })
+  const override = verdict.blocked ? useGrant(till, sale) : null
+  const codes = codesOf(verdict.issues)
+  if (verdict.blocked && !override) {
+    const blocking = verdict.issues.filter((issue) => issue.severity === 'block').slice(0, 20)
+    integrityLog(till, 'sale_blocked', {
+      order_id,
+      staff_id: sale.clock_staff_id,
+      details: { codes, issues: blocking },
+    })
+    return {
+      ok: false,
+      reason: 'integrity_blocked',
+      can_override: true,
+      issues: notable(verdict),
+      catalog_state: catalogue.state,
+    } as const
+  }
+  if (override) {
+    integrityLog(till, 'price_override', { order_id, staff_id: override.staff_id, details: { codes } })
+  }
+  const { digest, issued_at, signed, state } = catalogue
+  return {
+    ok: true,
+    verdict: {
+      catalog: { digest, issued_at, signed, state },
+      issues: notable(verdict).slice(0, 50),
+      override,
+      rounding_step: input.rounding_step,
+      split: input.split,
+      order_origin: input.order_origin,
+    },
+  } as const
+}
+
+/** A sale that the list refuses may only be newer than the list. */
+async function compareFresh(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
+  const first = compare(till, sale, payments)
+  const memory = gateMemory(till)
+  const isUseless = ['missing', 'invalid_signature'].includes(first.catalogue.state)
+  const isDue = till.clock.now() - memory.lastRefreshAt > REFRESH_PAUSE_MS
+  // A dead line has no newer list, only a cashier who waits for it.
+  if (!isDue || !till.cloud.online() || !(first.verdict.blocked || isUseless)) return first
+  memory.lastRefreshAt = till.clock.now()
+  const refreshed = await refreshIntegrityCatalog(till, { timeoutMs: REFRESH_TIMEOUT_MS })
+  if (refreshed === 'updated' || refreshed === 'unchanged') memory.lastRefreshAt = 0
+  return compare(till, sale, payments)
+}
+
+function compare(till: Pick<Till, 'db' | 'clock'>, sale: SaleRequest, payments: PaymentLine[]) {
+  const catalogue = loadVerifiedCatalog(till, till.clock.now())
+  const input = saleInputFor(till.db, sale, payments)
+  return { input, catalogue, verdict: validateSale(input, { ...catalogue, isPending: isPendingIn(till.db) }) }
+}
+
+const notable = ({ issues }: Verdict) => issues.filter((issue) => issue.severity !== 'info')
+const codesOf = (issues: SaleIssue[]) => [...new Set(issues.map((issue) => issue.code))].sort()
+
+/** One grant lets one sale pass. */
+function useGrant(till: GateTill, { integrity_grant, order_id }: SaleRequest): Override | null {
+  const { grants } = gateMemory(till)
+  const now = till.clock.now()
+  const grant = grants.get(integrity_grant ?? '')
+  if (!grant || grant.orderId !== order_id || grant.expires < now) return null
+  grants.delete(integrity_grant!)
+  return { staff_id: grant.staff.id, staff_name: grant.staff.name, at: isoStamp(now) }
+}
+
+/** A supervisor's leave to sell this order at a price that the catalogue refuses. */
+export function authorizeOverride(
+  till: GateTill,
+  orderId: string,
+  staff: { id: string; name: string } | null,
+): { ok: true; grant: string } | { ok: false; reason: 'order_required' | 'not_authorized' } {
+  if (!orderId) return { ok: false, reason: 'order_required' }
+  if (!staff) {
+    integrityLog(till, 'override_refused', { order_id: orderId })
+    return { ok: false, reason: 'not_authorized' }
+  }
+  const { grants } = gateMemory(till)
+  const now = till.clock.now()
+  for (const [id, { expires }] of grants) if (expires < now) grants.delete(id)
+  const grant = randomUUID()
+  grants.set(grant, { orderId, staff: { id: staff.id, name: staff.name }, expires: now + GRANT_MS })
+  return { ok: true, grant }
+}
+
+/** The lines of an order as they stand now, without the bill. */
+export function checkOrder(
+  till: Pick<Till, 'db' | 'clock'>,
+  orderId: string,
+): Verdict & { catalog_state: CatalogState } {
+  const catalogue = loadVerifiedCatalog(till, till.clock.now())
+  const input = { ...saleInputFor(till.db, { order_id: orderId }, []), split: true }
+  return {
+    catalog_state: catalogue.state,
+    ...validateSale(input, { ...catalogue, isPending: isPendingIn(till.db) }),
+  }
+}
+
+interface OrderFacts {
+  origin_device: string | null
+  paid_amount: number | null
+}
+
+export function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleInput {
+  const order = db
+    .prepare<OrderFacts>('SELECT origin_device, paid_amount FROM orders WHERE id = ?')
+    .get(sale.order_id)
+  const lines = db
+    .prepare<SaleLine>(
+      `SELECT i.product_id, i.variant_id, i.combo_id, i.parent_item_id, i.gift_card_code, i.origin_device,
+         i.product_name, i.qty, i.unit_price, i.vat_rate, i.discount_type, i.discount_value,
+         p.price_includes_vat = 0 AS net_price
+       FROM order_items i LEFT JOIN products p ON p.id = i.product_id
+       WHERE i.order_id = ? ORDER BY i.created_at, i.id`,
+    )
+    .all(sale.order_id)
+  return {
+    lines,
+    order_origin: order?.origin_device ?? null,
+    total: numberOf(sale.total),
+    payments,
+    vat_breakdown: sale.vat_breakdown ?? {},
+    promo_total: numberOf(sale.promo_total),
+    coupon_code: sale.coupon_code ?? null,
+    rounding_step: numberOf(readSetting(db, 'cash_rounding')),
+    split: Boolean(sale.split_lines?.length) || numberOf(order?.paid_amount) > 0,
+  }
+}
+
+/** Whether a product waits in the catalogue outbox; the table only exists once something was ever changed here. */
+const isPendingIn = (db: Db) => (productId: string) => {
+  try {
+    return (
+      db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !==
+      undefined
+    )
+  } catch {
+    return false
+  }
+}

@@ -1,0 +1,65 @@
+import type { SplitLine as ChargedLine } from './bill-split'
+import type { RawPaymentLine } from './payments'
+import type { VatBreakdown } from './vat'
+
+/** One line of a part of a bill, or of what a refund gives back, as its receipt keeps it. */
+export type SplitLine = Omit<ChargedLine, 'variant_id'>
+
+/** What the payment dialog asks the till to record. */
+export interface SaleRequest {
+  order_id: string
+  /** What this receipt charges, tax included. */
+  total?: number
+  payments?: RawPaymentLine[]
+  /** Older callers send these three in place of payment lines. */
+  amount_cash?: number
+  amount_card?: number
+  amount_change?: number
+  payment_method?: string
+  vat_breakdown?: VatBreakdown
+  notes?: string | null
+  lottery_code?: string | null
+  split_lines?: Partial<SplitLine>[] | null
+  split_mode?: string | null
+  /** "rounding" or "balance": the lines only add up to the amount, the bill is not split. */
+  split_reason?: string | null
+  split_people?: number | null
+  split_paid_slices?: number | null
+  clock_staff_id?: string | null
+  staff_id?: string | null
+  ticket_medium?: string | null
+  /** A supervisor's leave to sell at a price that the catalogue refuses. */
+  integrity_grant?: string | null
+  promo_total?: number
+  discount_total?: number
+  coupon_code?: string | null
+  tip?: number
+  tip_media?: string
+}
+
+export interface SaleRefusal {
+  ok: false
+  reason?: string
+  message?: string
+  fiscal_error?: true
+  code?: string
+  retryable?: boolean
+  can_override?: true
+  issues?: SaleIssue[]
+  catalog_state?: CatalogState
+}
+
+export type CatalogState = 'missing' | 'unsigned' | 'valid' | 'invalid_signature'
+
+export interface SaleIssue {
+  code: string
+  severity: 'block' | 'warn' | 'info'
+  /** Position of the order line. */
+  line?: number
+  product_id?: string | null
+  name?: string | null
+  /** Cents. */
+  actual?: number
+  /** Cents. */
+  expected?: number[]
+}

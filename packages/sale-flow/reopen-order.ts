@@ -1,0 +1,139 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
+import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
+import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Db } from '@zoltpos/local-db/store'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import { bcastTable } from '@zoltpos/pos-services/orders/announce'
+import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/answers'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { orderById } from '@zoltpos/pos-services/orders/order'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { RtReference } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { refundsInProgress } from './refund'
+import { applyVoidEffects } from './void-effects'
+
+const REASON = 'order reopened'
+
+const running = perTill(() => new Set<string>())
+
+/** Takes a closed order back into service. Its receipts are voided, each on the fiscal printer first. */
+export async function reopenOrder(
+  till: Till,
+  orderId: string,
+  staffId?: string | null,
+  paper?: PaperReference | null,
+): Promise<Reopened> {
+  const orders = running(till)
+  if (orders.has(orderId)) return { ok: false, reason: 'reopen_in_progress' }
+  // Nobody may get the money of a receipt back while it is being voided, nor the other way round.
+  const refunds = refundsInProgress(till)
+  const sales = validSales(till.db, orderId)
+  if (sales.some((sale) => refunds.has(sale))) return { ok: false, reason: 'has_refunds' }
+  orders.add(orderId)
+  for (const sale of sales) refunds.add(sale)
+  try {
+    return await reopen(till, orderId, staffId ?? null, paper ?? {})
+  } finally {
+    orders.delete(orderId)
+    for (const sale of sales) refunds.delete(sale)
+  }
+}
+
+async function reopen(
+  till: Till,
+  orderId: string,
+  staffId: string | null,
+  { receipt_id, z, doc }: PaperReference,
+): Promise<Reopened> {
+  const onPaper = receipt_id ?? validSales(till.db, orderId)[0]
+  // Read again for each receipt: while the printer works, the order may change hands.
+  for (;;) {
+    const refusal = refusalOf(till.db, orderId)
+    if (refusal) return refusal
+    const [receiptId] = validSales(till.db, orderId)
+    if (!receiptId) break
+    const reference = receiptId === onPaper ? { z, doc } : null
+    const answer = await voidSale(till, orderId, receiptId, staffId, reference)
+    if (!answer.ok) return { ...answer, receipt_id: receiptId }
+  }
+
+  putBackIntoService(till, orderId)
+  logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
+  bcastTable(till, orderById(till.db, orderId)?.table_id)
+  return { ok: true }
+}
+
+/** Everything that forbids a reopening is known before the first receipt is voided. */
+function refusalOf(db: Db, orderId: string): Reopened | null {
+  const order = orderById(db, orderId)
+  if (!order) return { ok: false, reason: 'order not found' }
+  if (order.status !== 'closed') return { ok: false, reason: 'order is not closed' }
+  if (isClosedByPeer(db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
+  const receipts = db
+    .prepare<{ id: string; refund_of: string | null }>(
+      'SELECT id, refund_of FROM receipts WHERE order_id = ? AND COALESCE(voided, 0) = 0',
+    )
+    .all(orderId)
+  if (receipts.some((receipt) => receipt.refund_of)) return { ok: false, reason: 'has_refunds' }
+  if (receipts.some((receipt) => fdmReceiptIsSigned(db, receipt.id))) {
+    return { ok: false, fiscal_error: true, code: 'FDM_USE_REFUND', reason: 'fdm_use_refund' }
+  }
+  return null
+}
+
+/** Oldest first. */
+const validSales = (db: Db, orderId: string): string[] =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM receipts WHERE order_id = ? AND COALESCE(voided, 0) = 0 AND refund_of IS NULL
+       ORDER BY created_at, rowid`,
+    )
+    .all(orderId)
+    .map((receipt) => receipt.id)
+
+async function voidSale(
+  till: Till,
+  orderId: string,
+  receiptId: string,
+  staffId: string | null,
+  reference: RtReference | null,
+) {
+  const printed = await till.fiscal.italian.voidReceipt(receiptId, reference)
+  if (!printed.ok) return printed
+  if (printed.already_voided) {
+    logActivity(till, {
+      staff_id: staffId,
+      action: 'receipt.rt_void_recovered',
+      entity: 'receipt',
+      entity_id: receiptId,
+      details: { order_id: orderId },
+    })
+  }
+  till.db.write((tx) => {
+    tx.prepare(
+      `UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ?
+       WHERE id = ? AND COALESCE(voided, 0) = 0`,
+    ).run(isoStamp(till.clock.now()), staffId, REASON, receiptId)
+    recomputePaidAmount(tx, orderId)
+    applyVoidEffects(tx, orderId)
+  })
+  propagateVoid(till, receiptId, REASON)
+  till.cloud.flush('loyalty')
+  scheduleCustomersPush(till)
+  return printed
+}
+
+const putBackIntoService = ({ db, clock }: Till, orderId: string) =>
+  db.write((tx) => {
+    restoreAppliedInventory(tx, orderId)
+    tx.prepare(
+      `UPDATE orders SET status = 'in-progress', closed_at = NULL, paid_amount = 0, peer_paid_amount = 0,
+         peer_paid_qty = NULL, split_people = NULL, split_paid_slices = 0, inventory_applied = 0,
+         inventory_applied_lines = NULL, updated_at = ?, version = version + 1
+       WHERE id = ?`,
+    ).run(isoStamp(clock.now()), orderId)
+  })

@@ -1,0 +1,156 @@
+import { computeBill } from '@zoltpos/pos-core/bill'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { SaleRefusal } from '@zoltpos/pos-core/sale'
+import { formatMoney } from '../format/money'
+import type { CloseRecord } from '../payment/payable'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { createReceiptWithIntegrity } from '../state/create-receipt'
+import { uiError } from '../state/dialogs'
+import { holdIdle } from '../state/idle-holds'
+import { currentBill, promoFor } from './bill'
+import { useCartStore } from './cart'
+import { fiscalRefusalText } from './fiscal-texts'
+import { registerFlags } from './flags'
+import { finishSale } from './leaving'
+import { leftToPay } from './left-to-pay'
+import { watchReceipts } from './lost-answer'
+import { isAvoirLine, staff } from './sale'
+import { saleRequest } from './sale-request'
+import { persistAllNewItems } from './saving'
+import { orderMetaFromOrder, usePosScreenStore } from './screen'
+
+const screen = usePosScreenStore
+const { t } = translator
+
+let closing = false
+
+/** Turns the paid order into a receipt. True: the sale is over. False: it stays open, and the cashier knows why. */
+export async function closeTicket(close: CloseRecord): Promise<boolean> {
+  const { orderId, items } = useCartStore.getState()
+  if (!orderId || closing) return false
+  if (items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
+
+  closing = true
+  screen.setState({ closingTicket: true })
+  const release = holdIdle('receipt')
+  try {
+    return await askForReceipt(orderId, close)
+  } catch (error) {
+    console.error('[pos] close ticket:', error)
+    return refuse(t('pos.close_check_failed', { reason: messageOf(error) }))
+  } finally {
+    release()
+    screen.setState({ closingTicket: false })
+    closing = false
+  }
+}
+
+async function askForReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
+  const { prepaidLines, cashRounding, orderMeta } = screen.getState()
+  // What the cashier saw when the payment was confirmed.
+  const shown = leftToPay(currentBill().bill, cashRounding)
+  const staffId = staff()?.id
+
+  await persistAllNewItems()
+  if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
+
+  const order = await api.getOrderById(orderId)
+  if (!order.id) throw new Error(t('pos.cart_reload_failed'))
+  const meta = orderMetaFromOrder(order)
+  const promo = promoFor(order.items).total
+  let bill = computeBill(order.items, meta, promo)
+  if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
+    // Its receipts cover the bill; only the order was left open.
+    if (shown === 0) return endWithout(orderId)
+    // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
+    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
+  }
+  const priced = saleRequest({
+    orderId,
+    close,
+    lines: order.items,
+    bill,
+    shown,
+    prepaid: prepaidLines,
+    cashRounding,
+  })
+  if (!priced.ok) {
+    const { shown, real } = priced
+    return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
+  }
+
+  const change = priced.sale.amount_change ?? 0
+  if (close.cash > 0) void openDrawer()
+  const wasWritten = await watchReceipts(orderId)
+  let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
+  try {
+    answer = await createReceiptWithIntegrity({
+      ...priced.sale,
+      clock_staff_id: staffId,
+      coupon_code: orderMeta.coupon_code,
+    })
+  } catch (error) {
+    if (!(await wasWritten())) throw error
+    return endWritten(orderId, messageOf(error), change)
+  }
+  if (answer.ok === false) {
+    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
+    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer))
+  }
+
+  await closeOrder(orderId)
+  screen.setState({
+    showPayment: false,
+    prepaidLines: [],
+    paidReceipt: {
+      id: answer.id,
+      receiptNumber: answer.receipt_number,
+      total: priced.sale.total ?? 0,
+      cash: close.cash > 0,
+      change,
+      rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
+    },
+  })
+  return true
+}
+
+const closeOrder = (orderId: string) =>
+  api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
+
+/** The sale is over without a new receipt to hand out. */
+async function endWithout(orderId: string) {
+  await closeOrder(orderId)
+  screen.setState({ showPayment: false, prepaidLines: [] })
+  finishSale()
+  return true
+}
+
+/** The receipt exists, although this payment was told otherwise. */
+function endWritten(orderId: string, reason: string, change: number) {
+  const text = t('pos.receipt_written_despite_error', { reason })
+  void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
+  return endWithout(orderId)
+}
+
+function refuse(text: string) {
+  void uiError(text)
+  return false
+}
+
+function refusalText(refusal: SaleRefusal): string {
+  if (refusal.reason === 'not_clocked_in') return t('time_clock.sale_refused')
+  if (refusal.fiscal_error) return fiscalRefusalText(refusal, 'sale')
+  if (refusal.reason === 'integrity_blocked') return t('integrity.still_blocked')
+  if (refusal.reason === 'invalid_payments') return t('pos.receipt_refused_payments')
+  if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
+  return t('pos.receipt_refused', { reason: refusal.message || refusal.reason || '?' })
+}
+
+/** Beside the receipt: a printer that doesn't answer keeps nobody waiting. */
+async function openDrawer() {
+  await api.invoke('printer:open-drawer', { context: 'sale' }).catch(logged('drawer'))
+  await api.invoke('opos:exec', 'drawer:open', {}).catch(logged('drawer'))
+}
+
+const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

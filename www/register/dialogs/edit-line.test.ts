@@ -1,0 +1,127 @@
+import '../../shell/testing'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { shell } from '../../shell/testing'
+import { useSupervisorStore } from '../../state/supervisor'
+import { addProduct } from '../adding'
+import { type CartLine, useCartStore } from '../cart'
+import { reloadCart } from '../order'
+import { changeQty } from '../quantities'
+import { persistAllNewItems } from '../saving'
+import { openRegister } from '../testing'
+import { editLine, type LineChange } from './edit-line'
+import { discountOf, hasNote, toggleNote } from './line-notes'
+
+type Shop = Awaited<ReturnType<typeof openRegister>>
+
+let shop: Shop
+let order: string
+const lines = () => useCartStore.getState().items
+const settled = () => vi.waitFor(async () => void (await persistAllNewItems()))
+const stored = () =>
+  shop.till.db
+    .prepare<CartLine & { parent: string | null }>(
+      `SELECT i.*, p.notes AS parent FROM order_items i LEFT JOIN order_items p ON p.id = i.parent_item_id
+       WHERE i.order_id = ? ORDER BY i.rowid`,
+    )
+    .all(order)
+    .map(({ qty, product_name, notes, course, status, discount_value, parent }) =>
+      [qty, product_name, notes, `course ${course}`, status, discount_value && `-${discount_value}`, parent]
+        .filter(Boolean)
+        .join(', '),
+    )
+
+const change = (change: Partial<LineChange> = {}): LineChange => ({
+  notes: '',
+  course: 1,
+  discount: { type: null, value: null },
+  applyTo: 'all',
+  ...change,
+})
+
+beforeEach(async () => {
+  shop = await openRegister()
+  order = shop.openTable('t4')
+  await addProduct(shop.product('pizza'))
+  await changeQty(lines()[0]!, 3)
+  await settled()
+})
+
+describe('a changed line', () => {
+  test('one of three gets its note, course and discount on a line of its own, with the add-ons', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 1)
+    await settled()
+    expect(
+      await edit.save(
+        change({ notes: 'Vegan', course: 2, applyTo: 'one', discount: discountOf('amount', '2,5') }),
+      ),
+    ).toBe(true)
+    await vi.waitFor(async () => {
+      await settled()
+      expect(stored()).toEqual([
+        '2, Pizza, course 1, pending',
+        '1, + Olives, course 1, pending, Vegan',
+        '1, Pizza, Vegan, course 2, pending, -2.5',
+      ])
+    })
+  })
+
+  test('a dish that the kitchen has stays there when it gets a line of its own', async () => {
+    shop.orders['db:orders:fire-all'](order, 'ada')
+    await reloadCart('')
+    await editLine(lines()[0]!).save(change({ notes: 'Vegan', applyTo: 'one' }))
+    await vi.waitFor(() =>
+      expect(stored()).toEqual(['2, Pizza, course 1, sent', '1, Pizza, Vegan, course 1, sent']),
+    )
+  })
+
+  test('all of them change in place; nothing changed is nothing written', async () => {
+    const edit = editLine(lines()[0]!)
+    await edit.save(change({ applyTo: 'one' }))
+    expect(lines()).toHaveLength(1)
+    await edit.save(change({ notes: 'Rare', course: 3 }))
+    await settled()
+    expect(stored()).toEqual(['3, Pizza, Rare, course 3, pending'])
+  })
+
+  test('add-ons of a dialog that is left without saving are gone, from the order too', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 3)
+    await settled()
+    edit.add('Egg', 1, 3)
+    await reloadCart('')
+    expect(shop.cart()).toEqual(['3 Pizza 10', '3 + Olives 1', '3 + Egg 1'])
+    await edit.cancel()
+    await settled()
+    expect([shop.cart(), stored()]).toEqual([['3 Pizza 10'], ['3, Pizza, course 1, pending']])
+  })
+
+  test('a protected discount that no supervisor allows changes nothing', async () => {
+    shop = await openRegister({ role: 'waiter' })
+    order = shop.openTable('t4')
+    await addProduct(shop.product('pizza'))
+    shell.settings['supervisor.actions'] = '["discount"]'
+    const saving = editLine(lines()[0]!).save(
+      change({ notes: 'Vegan', discount: discountOf('percent', '10') }),
+    )
+    await vi.waitFor(() => expect(useSupervisorStore.getState().pending?.action).toBe('discount'))
+    useSupervisorStore.getState().cancel()
+    expect([await saving, lines()[0]?.notes ?? null]).toEqual([false, null])
+  })
+})
+
+test('quick notes are pieces of the notes', () => {
+  expect(toggleNote('no salt', 'Vegan')).toBe('no salt • Vegan')
+  expect(toggleNote('no salt • Vegan', 'Vegan')).toBe('no salt')
+  expect([hasNote('no salt • Vegan', 'Vegan'), hasNote('Vegan please', 'Vegan')]).toEqual([true, false])
+})
+
+test.each([
+  ['percent', '150', 'percent', 100],
+  ['percent', '0', null, null],
+  ['amount', '2,5', 'amount', 2.5],
+  ['amount', 'x', null, null],
+  [null, '5', null, null],
+] as const)('a discount of %s "%s"', (type, text, kept, value) => {
+  expect(discountOf(type, text)).toEqual({ type: kept, value })
+})

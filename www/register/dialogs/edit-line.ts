@@ -1,0 +1,105 @@
+import { api } from '../../shell/api'
+import { requireSupervisor } from '../../state/supervisor'
+import { addLine } from '../adding'
+import { type CartLine, lineNow, useCartStore } from '../cart'
+import { courseOf, isUnsent } from '../courses'
+import { isAvoirLine, sale } from '../sale'
+import { afterSaves, persistAllNewItems, saveSoon } from '../saving'
+import { rowId } from '../stored-line'
+import type { LineDiscount } from './line-notes'
+
+export interface LineChange {
+  notes: string
+  course: number
+  discount: LineDiscount
+  /** "one" takes one unit off into a line of its own. */
+  applyTo: 'one' | 'all'
+}
+
+/** A line that can lose a unit: weighed goods are one piece, however heavy. */
+export const hasUnits = ({ qty }: Pick<CartLine, 'qty'>) => qty > 1 && Number.isInteger(qty)
+
+type LineStatus = Parameters<typeof api.updateOrderItem>[1]['status']
+
+const cart = () => useCartStore.getState()
+const logged = (error: unknown) => console.error('[pos] edited line:', error)
+
+/** One visit to a line's dialog. Add-ons are rung up at once, and taken off again when it is left without saving. */
+export function editLine(opened: CartLine) {
+  const additions: Pick<CartLine, 'id' | 'db_id'>[] = []
+
+  function add(name: string, unit_price: number, qty: number) {
+    const line = lineNow(opened) ?? opened
+    const id = cart().appendItem({
+      product_name: `+ ${name}`,
+      qty,
+      unit_price,
+      vat_rate: line.vat_rate,
+      course: courseOf(line),
+      parent_item_id: rowId(line),
+    })
+    // A reload gives the line another id, but not another row.
+    additions.push({ id, db_id: id })
+    sale.lastLocalEdit = Date.now()
+    saveSoon()
+  }
+
+  function cancel() {
+    for (const added of additions.splice(0)) {
+      const line = lineNow(added)
+      if (line) cart().takeOff(line.id)
+    }
+    saveSoon()
+  }
+
+  /** False: the discount wasn't allowed, and nothing has changed. */
+  async function save({ notes, course, discount, applyTo }: LineChange): Promise<boolean> {
+    const discounted =
+      discount.type !== (opened.discount_type ?? null) ||
+      (discount.value ?? 0) !== (opened.discount_value ?? 0)
+    if (discounted && !(await requireSupervisor('discount'))) return false
+    const line = lineNow(opened)
+    if (!line) return true
+
+    const changed = discounted || notes !== (line.notes ?? '') || course !== courseOf(line)
+    if (!changed && !additions.length) return true
+    sale.lastLocalEdit = Date.now()
+    if (applyTo === 'one' && hasUnits(line)) {
+      const { id, db_id, stored, ...goods } = line
+      cart().updateItemQty(id, line.qty - 1)
+      const unit = { ...goods, qty: 1, notes: notes || null, course, ...discountFields(discount) }
+      const own = isUnsent(line) ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
+      if (isAvoirLine(line)) sale.avoirIds.add(own)
+      void settle(own, goods.status)
+    } else {
+      cart().setItemNotes(line.id, notes || null)
+      if (course !== courseOf(line)) cart().setItemCourse(line.id, course)
+      if (discounted) cart().setItemDiscount(line.id, discount.type, discount.value)
+    }
+    saveSoon()
+    return true
+  }
+
+  /** What the new line's row still lacks: where the dish is in the kitchen, and its add-ons. */
+  async function settle(id: string, status: string | undefined) {
+    const moved = additions.splice(0)
+    try {
+      await persistAllNewItems()
+      const dbId = lineNow({ id })?.db_id
+      if (!dbId) return
+      if (status && status !== 'pending')
+        await afterSaves(() => api.updateOrderItem(dbId, { status: status as LineStatus }))
+      const ids = new Set(moved.map((added) => lineNow(added)?.id))
+      useCartStore.setState(({ items }) => ({
+        items: items.map((line) => (ids.has(line.id) ? { ...line, parent_item_id: dbId } : line)),
+      }))
+      saveSoon()
+    } catch (error) {
+      logged(error)
+    }
+  }
+
+  return { add, cancel, save }
+}
+
+const discountFields = ({ type, value }: LineDiscount) => ({ discount_type: type, discount_value: value })

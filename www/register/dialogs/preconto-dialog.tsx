@@ -1,0 +1,121 @@
+import { lineGross } from '@zoltpos/pos-core/bill'
+import { r2 } from '@zoltpos/pos-core/money'
+import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { type Answer, api } from '../../shell/api'
+import { Button } from '../../ui/button'
+import { Dialog } from '../../ui/dialog'
+import { useSingleTaps } from '../../ui/second-tap'
+import { Spinner } from '../../ui/spinner'
+import type { CartLine } from '../cart'
+import { DialogTitle } from './dialog-title'
+
+interface PrecontoDialogProps {
+  orderId: string
+  items: CartLine[]
+  total: number
+  tableName: string | null
+  onQr: (qr: string, url: string) => void
+  onClose: () => void
+}
+
+/** What the table owes, before anybody pays; the guests can take it along on their phone. */
+export function PrecontoDialog({ orderId, items, total, tableName, onQr, onClose }: PrecontoDialogProps) {
+  const { t } = useTranslation()
+  useSingleTaps()
+  const { link, loading } = usePrecontoLink(orderId, onQr)
+  const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, { vat }) => sum + vat, 0))
+  // The lines stand at their full price, so this is all that came off.
+  const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - total)
+  return (
+    <Dialog
+      width="lg"
+      title={<DialogTitle kicker={t('doc.preconto_sub')} title={t('doc.preconto_title')} />}
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button variant="secondary" size="lg" onClick={onClose}>
+            {t('common.close')}
+          </Button>
+          <Button size="lg" disabled={!link} onClick={() => window.open(link?.url, '_blank')}>
+            {t('doc.open_pdf')}
+          </Button>
+        </>
+      }
+    >
+      <div className="flex gap-6 max-md:flex-col">
+        <div className="min-w-0 flex-1">
+          {tableName && <p className="pb-2 font-medium">{t('pos.table_name', { name: tableName })}</p>}
+          <ul className="divide-y divide-border border-y text-sm">
+            {items.map((line) => (
+              <li key={line.id} className="flex gap-2 py-2">
+                <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+                <span className="min-w-0 flex-1 break-words">{line.product_name}</span>
+                <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>
+              </li>
+            ))}
+          </ul>
+          <dl className="mt-3 flex flex-col gap-1 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
+            <Sum name={t('common.subtotal')} amount={formatMoney(r2(total - vat))} />
+            <Sum name={t('common.vat')} amount={formatMoney(vat)} />
+            {discount > 0 && <Sum name={t('pos.discount')} amount={`−${formatMoney(discount)}`} />}
+            <div className="items-baseline pt-1 text-base font-semibold">
+              <dt>{t('common.total')}</dt>
+              <dd className="text-3xl font-bold">{formatMoney(total)}</dd>
+            </div>
+          </dl>
+        </div>
+        <div className="flex w-60 shrink-0 flex-col items-center gap-2 text-center text-sm max-md:w-full">
+          <div className="flex size-52 items-center justify-center rounded-lg border bg-white p-1 text-black">
+            {link && <img src={link.qr} alt={t('pos.qr_preconto_alt')} className="size-full" />}
+            {!link && (loading ? <Spinner className="size-9" /> : t('doc.qr_unavailable'))}
+          </div>
+          {loading && <p className="text-muted-foreground">{t('pos.qr_generating')}</p>}
+          {link && (
+            <>
+              <p className="font-medium">{t('doc.scan_qr')}</p>
+              <p data-selectable className="max-w-full break-all text-xs text-muted-foreground">
+                {link.url}
+              </p>
+            </>
+          )}
+          <p className="mt-2 text-xs font-medium text-warning-ink">{t('doc.preconto_warning')}</p>
+        </div>
+      </div>
+    </Dialog>
+  )
+}
+
+const Sum = ({ name, amount }: { name: string; amount: string }) => (
+  <div>
+    <dt className="text-muted-foreground">{name}</dt>
+    <dd>{amount}</dd>
+  </div>
+)
+
+function usePrecontoLink(orderId: string, onQr: PrecontoDialogProps['onQr']) {
+  const [link, setLink] = useState<Answer<'pdf:preconto'> | null>(null)
+  const [loading, setLoading] = useState(true)
+  const tell = useEffectEvent(onQr)
+  useEffect(() => {
+    let gone = false
+    api
+      .getPrecontoPdf(orderId)
+      .then((found) => {
+        if (gone) return
+        setLink(found)
+        tell(found.qr, found.url)
+      })
+      .catch((error) => console.error('[pos] pre-bill:', error))
+      .finally(() => {
+        if (!gone) setLoading(false)
+      })
+    return () => {
+      gone = true
+    }
+  }, [orderId])
+  return { link, loading }
+}

@@ -1,0 +1,80 @@
+import '../../shell/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { receiptChannels } from '../../../backend/receipts/channels'
+import { createPayment } from '../../payment/payment'
+import { shell } from '../../shell/testing'
+import { addProduct } from '../adding'
+import { useCartStore } from '../cart'
+import { openPayment } from '../order'
+import { usePosScreenStore } from '../screen'
+import { openRegister } from '../testing'
+import { registerPayable } from './register-payable'
+
+const screen = usePosScreenStore
+let shop: Awaited<ReturnType<typeof openRegister>>
+let order: string
+
+async function pay() {
+  await openPayment()
+  const payable = registerPayable()
+  const { getState } = createPayment(payable)
+  const end = getState().open()
+  const settled = () => vi.waitFor(() => expect(getState().busy).toBe(false))
+  return { payable, now: getState, end, settled }
+}
+
+beforeEach(async () => {
+  shop = await openRegister({ modules: ['tables'] })
+  Object.assign(shell.answers, receiptChannels(shop.till))
+  order = shop.openTable('t4')
+  await addProduct(shop.product('pizza'))
+})
+
+test('a part that a card paid is on the order, also for whoever opens it after a restart', async () => {
+  const { now, settled, end } = await pay()
+  for (const digit of '400') now().press(digit)
+  now().validate()
+  now().cardAccepted()
+  await settled()
+  end()
+
+  // The page was loaded anew.
+  screen.setState({ showPayment: false, prepaidLines: [] })
+  const again = await pay()
+  expect(again.payable.bill()).toMatchObject({ total: 10, prepaid: [{ media: 'card_debit', amount: 4 }] })
+  again.now().addNote(10)
+  again.now().validate()
+  await again.settled()
+  again.end()
+  expect(
+    shop.till.db.prepare('SELECT media, amount, is_change FROM receipt_payments ORDER BY rowid').all(),
+  ).toEqual([
+    { media: 'card_debit', amount: 4, is_change: 0 },
+    { media: 'cash', amount: 6, is_change: 0 },
+    { media: 'cash', amount: 4, is_change: 1 },
+  ])
+  // What the cashier still has to hand over.
+  expect(screen.getState()).toMatchObject({ cdCash: { given: 10, change: 4 }, paidReceipt: { total: 10 } })
+})
+
+test('the bill follows the order while it is being paid, and is the same object until then', async () => {
+  const { payable } = await pay()
+  const before = payable.bill()
+  expect(payable.bill()).toBe(before)
+  const heard = vi.fn()
+  const end = payable.watch(heard)
+  useCartStore.getState().setItemPrice(useCartStore.getState().items[0]!.id, 12)
+  expect([payable.bill().total, heard.mock.calls.length]).toEqual([12, 1])
+  end()
+})
+
+test('while the ticket closes, the payment is neither left nor split', async () => {
+  const { payable } = await pay()
+  screen.setState({ closingTicket: true })
+  payable.onClose()
+  payable.onSplit?.()
+  expect(screen.getState().showPayment).toBe(true)
+  screen.setState({ closingTicket: false })
+  payable.onClose()
+  expect([screen.getState().showPayment, useCartStore.getState().orderId]).toEqual([false, order])
+})

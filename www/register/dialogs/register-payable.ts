@@ -1,0 +1,81 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import type { Payable, PayableBill } from '../../payment/payable'
+import { currentBill, type RegisterBill } from '../bill'
+import { type CartLine, useCartStore } from '../cart'
+import { lastAnswer } from '../catalogue'
+import { closeTicket } from '../close-ticket'
+import { registerFlags } from '../flags'
+import { leftToPay } from '../left-to-pay'
+import { openSplit } from '../order'
+import { usePosScreenStore } from '../screen'
+import { asksCardType } from '../settings'
+import { addPrepaidLine } from './prepaid-lines'
+
+const screen = usePosScreenStore
+
+const billOf = lastAnswer(
+  (
+    { bill, mealCap }: RegisterBill,
+    lines: CartLine[],
+    prepaid: PaymentLine[],
+    roundingStep: number,
+    busy: boolean,
+    lotteryOn: boolean,
+    askCardType: boolean,
+  ): PayableBill => ({
+    total: leftToPay(bill, roundingStep),
+    mealCap,
+    prepaid,
+    roundingStep,
+    busy,
+    lotteryOn,
+    askCardType,
+    items: lines.map((line) => ({
+      id: line.id,
+      name: line.product_name,
+      qty: line.qty,
+      total: r2(lineNet(line)),
+    })),
+  }),
+)
+
+/** The order in the register, to be paid. */
+export function registerPayable(): Payable {
+  const { paymentPreset } = screen.getState()
+  const unlessClosing = (step: () => unknown) => () => {
+    if (!screen.getState().closingTicket) step()
+  }
+  return {
+    orderId: useCartStore.getState().orderId,
+    bill() {
+      const { items } = useCartStore.getState()
+      const { prepaidLines, cashRounding, closingTicket, rtOn, askCardType } = screen.getState()
+      const asks = asksCardType({ askCardType })
+      return billOf(currentBill(), items, prepaidLines, cashRounding, closingTicket, rtOn, asks)
+    },
+    watch(changed) {
+      const ends = [useCartStore.subscribe(changed), screen.subscribe(changed)]
+      return () => {
+        for (const end of ends) end()
+      }
+    },
+    presetMediaLabel: paymentPreset,
+
+    onClose: unlessClosing(() => screen.setState({ showPayment: false })),
+    onPaid: closeTicket,
+    onPrepaidLine: addPrepaidLine,
+    onSplit: registerFlags().tablesOn
+      ? unlessClosing(() => {
+          screen.setState({ showPayment: false })
+          void openSplit()
+        })
+      : undefined,
+    onGiftCard: () => screen.setState({ giftScanCode: null, redeemingGiftCard: true }),
+    onScanVoucher: async () => {
+      throw new Error('not built: vouchers in the payment')
+    },
+    onCashShown: (cdCash) => screen.setState({ cdCash }),
+  }
+}

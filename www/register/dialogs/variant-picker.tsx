@@ -1,0 +1,113 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { translatedName } from '@zoltpos/pos-core/translations'
+import { ArrowLeft } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { Badge } from '../../ui/badge'
+import { Button } from '../../ui/button'
+import { Dialog } from '../../ui/dialog'
+import { swallowSecondTap, useSingleTaps } from '../../ui/second-tap'
+import { isOutOfStock, variantPrice } from '../line-rules'
+import type { Product, Variant } from '../screen'
+import { DialogTitle } from './dialog-title'
+import { axesOf, fewLeft } from './variants'
+
+interface VariantPickerProps {
+  product: Product
+  variants: Variant[]
+  priceList: number
+  onClose: () => void
+  onPick: (variant: Variant) => void
+}
+
+/** Which variant of an article is sold. */
+export function VariantPicker({ product, variants, priceList, onClose, onPick }: VariantPickerProps) {
+  const { t, i18n } = useTranslation()
+  useSingleTaps()
+  const [chosen, choose] = useState<string | null>(null)
+  const base = grossPriceFor(product, priceList)
+  const { first, second, values } = axesOf(variants, base)
+  const value = values?.find((one) => one.value === chosen)
+  const kicker = (value ? second : first) || t('pos.variant_label')
+  const detail = value
+    ? [first, value.value].filter(Boolean).join(' : ')
+    : `${t('pos.variant_base_price')} ${formatMoney(base)}`
+
+  return (
+    <Dialog
+      width="md"
+      title={
+        <DialogTitle
+          kicker={kicker}
+          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+          detail={detail}
+        />
+      }
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={
+        value && (
+          <Button variant="secondary" size="lg" onClick={() => choose(null)}>
+            <ArrowLeft className="size-4" />
+            {t('pos.variant_back')}
+          </Button>
+        )
+      }
+    >
+      <div className="grid grid-cols-2 gap-3">
+        {values && !value
+          ? values.map(({ value, from }) => (
+              <Tile
+                key={value}
+                name={value}
+                price={from}
+                soldOut={from === null}
+                onClick={() => {
+                  swallowSecondTap()
+                  choose(value)
+                }}
+              />
+            ))
+          : (value?.variants ?? variants).map((variant) => (
+              <Tile
+                key={variant.id}
+                name={(value && variant.axis2_value) || variant.name}
+                price={variantPrice(variant, base)}
+                soldOut={isOutOfStock(variant)}
+                left={fewLeft(variant)}
+                onClick={() => onPick(variant)}
+              />
+            ))}
+      </div>
+    </Dialog>
+  )
+}
+
+interface TileProps {
+  name: string
+  price: number | null
+  soldOut: boolean
+  left?: number | null
+  onClick: () => void
+}
+
+function Tile({ name, price, soldOut, left, onClick }: TileProps) {
+  const { t } = useTranslation()
+  return (
+    <Button
+      size="lg"
+      variant="outline"
+      disabled={soldOut}
+      onClick={onClick}
+      className="h-auto min-h-20 flex-col items-start justify-between gap-1.5 whitespace-normal p-4 text-left text-base"
+    >
+      <span className="w-full break-words font-semibold">{name}</span>
+      <span className="flex w-full items-center justify-between gap-2 text-sm tabular-nums text-muted-foreground">
+        {price !== null && <span>{formatMoney(price)}</span>}
+        {soldOut && <span>{t('pos.sold_out')}</span>}
+        {left && <Badge>{t('pos.variant_stock_left', { n: left })}</Badge>}
+      </span>
+    </Button>
+  )
+}

@@ -1,0 +1,106 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { r2 } from '@zoltpos/pos-core/money'
+import { translatedName } from '@zoltpos/pos-core/translations'
+import { Delete, Scale } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
+import { Button } from '../../ui/button'
+import { Dialog } from '../../ui/dialog'
+import { NumpadKey } from '../../ui/numpad'
+import { useSingleTaps } from '../../ui/second-tap'
+import type { Product } from '../screen'
+import { DialogTitle } from './dialog-title'
+import { eraseWeight, readScale, typeWeight } from './weighing'
+
+interface WeighingDialogProps {
+  product: Product
+  priceList: number
+  onClose: () => void
+  onConfirm: (weight: number) => void
+}
+
+/** How much of an article is sold, typed or read from the scale. */
+export function WeighingDialog({ product, priceList, onClose, onConfirm }: WeighingDialogProps) {
+  const { t, i18n } = useTranslation()
+  useSingleTaps()
+  const [thousandths, setWeight] = useState(0)
+  const [reading, setReading] = useState(false)
+  const price = grossPriceFor(product, priceList)
+  const unit = product.weight_unit || 'kg'
+  const weight = thousandths / 1000
+  const total = r2(weight * price)
+  const read = async () => {
+    setReading(true)
+    const found = await readScale()
+    setReading(false)
+    // Whoever typed meanwhile didn't wait for the scale.
+    if (found !== null) setWeight((now) => (now === thousandths ? found : now))
+  }
+  const digit = (key: string) => (
+    <NumpadKey key={key} label={key} onClick={() => setWeight((now) => typeWeight(now, key))} />
+  )
+
+  return (
+    <Dialog
+      title={
+        <DialogTitle
+          kicker={t('pos.weigh_title')}
+          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+          detail={t('pos.price_per_unit', { price: formatMoney(price), unit })}
+        />
+      }
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      footer={
+        <>
+          <Button size="lg" variant="secondary" className="h-14 text-base" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button
+            size="lg"
+            variant="success"
+            className="h-14 text-base"
+            disabled={!thousandths}
+            onClick={() => onConfirm(weight)}
+          >
+            {t('common.add')}
+            {total > 0 && ` · ${formatMoney(total)}`}
+          </Button>
+        </>
+      }
+    >
+      <div className="mb-3 flex items-end justify-between gap-4 rounded-xl bg-muted px-4 py-3 tabular-nums">
+        <p className="text-4xl font-bold">
+          {weight.toFixed(3)} <span className="text-xl font-medium">{unit}</span>
+        </p>
+        <p className="text-right text-xl font-semibold">
+          <span className="block text-xs font-medium text-muted-foreground">{t('common.total')}</span>
+          {formatMoney(total)}
+        </p>
+      </div>
+      <div className="grid grid-cols-3 gap-2.5">
+        {['7', '8', '9', '4', '5', '6', '1', '2', '3'].map(digit)}
+        <NumpadKey label="C" disabled={!thousandths} onClick={() => setWeight(0)} />
+        {digit('0')}
+        <NumpadKey
+          label={<Delete className="size-6" />}
+          name={t('common.delete')}
+          disabled={!thousandths}
+          onClick={() => setWeight(eraseWeight)}
+        />
+      </div>
+      <Button
+        size="lg"
+        variant="outline"
+        className="mt-3 h-12 w-full"
+        disabled={reading}
+        onClick={() => void read()}
+      >
+        <Scale className="size-4" />
+        {t('pos.weigh_read_scale')}
+      </Button>
+      <p className="mt-1.5 text-center text-xs text-muted-foreground">{t('pos.weigh_manual_hint')}</p>
+    </Dialog>
+  )
+}
