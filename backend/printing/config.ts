@@ -20,7 +20,7 @@ export function loadPrinterConfig(settings: Settings): PrinterConfig {
   if (config.type === 'k3f') {
     return config.k3f && pitch ? { ...config, k3f: { pitch, ...config.k3f } } : config
   }
-  const isSet = config.type !== 'none' && (config.escpos || config.opos)
+  const isSet = config.type !== 'none' && (stored?.escpos || stored?.opos)
   return (isSet ? null : fiscalPrinter(settings, pitch)) ?? config
 }
 

@@ -3,7 +3,8 @@ import { scanCandidates, scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { PrinterStation } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { startPrinter } from '../../tools/devices/printer'
 import { printingChannels } from './channels'
 import { loadPrinterConfig } from './config'
 import { createPrinterService } from './service'
@@ -31,7 +32,7 @@ test.each([
   expect(loadPrinterConfig(settings)).toEqual(config)
 })
 
-test('a till without a printer says so; one whose printer can’t be driven yet never says it printed', async () => {
+test('a till without a printer says so, and prints on the one that it is given', async () => {
   const till = testTill(openTestStore())
   till.printer = createPrinterService(till)
   const channels = printingChannels(till)
@@ -40,9 +41,13 @@ test('a till without a printer says so; one whose printer can’t be driven yet 
   expect(await channels['printer:reset']()).toEqual(none)
   expect(channels['printer:health:get']()).toEqual([])
 
-  channels['printer:save-config'](escpos)
-  expect(channels['printer:get-config']()).toEqual(escpos)
-  await expect(channels['printer:test']()).rejects.toThrow('not built: EscPosAdapter')
+  const device = await startPrinter()
+  onTestFinished(() => device.close())
+  const config = { type: 'escpos', escpos: { interface: 'tcp', address: device.address } } as const
+  channels['printer:save-config'](config)
+  expect(channels['printer:get-config']()).toEqual(config)
+  expect(await channels['printer:open-drawer']({ context: 'sale' })).toEqual({ ok: true })
+  await vi.waitFor(() => expect(device.drawer).toBe(1))
 })
 
 test('the first station with a printer serves its target; damaged ones are left out', () => {

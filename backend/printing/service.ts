@@ -1,64 +1,49 @@
-import type { PrintAnswer, PrinterConfig, PrinterDoor } from '@zoltpos/till/printer'
-import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { PrinterTools } from '@zoltpos/escpos/adapter'
+import { addressOf, makeAdapterFor } from '@zoltpos/escpos/families'
+import { logoMaker } from '@zoltpos/escpos/logo'
+import { createPrinterMonitor, printerTargets } from '@zoltpos/escpos/monitor'
+import { type Programs, systemPrograms } from '@zoltpos/escpos/program'
+import type { Stop } from '@zoltpos/runtime/clock'
+import { startLoop } from '@zoltpos/runtime/loop'
+import type { PrinterDoor, StationTarget } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { loadPrinterConfig, loadPrinterStations, pickStationConfig } from './config'
 
-/** One kind of printer. Its failures are answers. */
-interface PrinterAdapter {
-  print(lines: TicketLine[]): Promise<PrintAnswer>
-  openDrawer(): Promise<PrintAnswer>
-  reset(): Promise<PrintAnswer>
+const CHECK_MS = 20_000
+
+export interface PrinterService extends PrinterDoor {
+  /** From now on the till knows how its network printers are, before somebody prints. */
+  watch(): Stop
 }
-
-const absent = async () => ({ ok: false, reason: 'no_printer_configured' }) as const
-const noPrinter: PrinterAdapter = { print: absent, openDrawer: absent, reset: absent }
-
-function notBuilt(name: string): PrinterAdapter {
-  const fail = async () => {
-    throw new Error(`not built: ${name}`)
-  }
-  return { print: fail, openDrawer: fail, reset: fail }
-}
-
-function makeAdapterFor({ type, escpos, opos, k3f }: PrinterConfig): PrinterAdapter {
-  if (type === 'escpos' && escpos) return notBuilt('EscPosAdapter')
-  if (type === 'opos' && opos) return notBuilt('OposAdapter')
-  if (type === 'k3f' && k3f) return notBuilt('K3fAdapter')
-  return noPrinter
-}
-
-/** Names the printer in the log. */
-const addressOf = ({ escpos, opos, k3f }: PrinterConfig) =>
-  escpos?.address || opos?.deviceName || (k3f ? `k3f://${k3f.host}` : '—')
 
 /** The till's printer and its stations, as they are stored. */
-export function createPrinterService({ settings, log }: Pick<Till, 'settings' | 'log'>): PrinterDoor {
+export function createPrinterService(
+  { settings, clock, events, log }: Pick<Till, 'settings' | 'clock' | 'events' | 'log'>,
+  programs: Programs = systemPrograms,
+): PrinterService {
+  const network = createPrinterMonitor({ clock, emit: (list) => events.emit('printer:health', list) })
+  const tools: PrinterTools = { clock, log, network, programs, logo: logoMaker(log) }
   let config = loadPrinterConfig(settings)
-  let adapter = makeAdapterFor(config)
+  let adapter = makeAdapterFor(config, tools)
+  let isWatching = false
 
-  const station = (target: Parameters<typeof pickStationConfig>[1]) =>
-    pickStationConfig(loadPrinterStations(settings), target)
+  const station = (target: StationTarget) => pickStationConfig(loadPrinterStations(settings), target)
 
-  // Nothing on the network, nothing to watch.
-  function health() {
-    const watched = [config, ...loadPrinterStations(settings).map((each) => each.config)]
-    if (watched.some(({ type, escpos }) => type === 'escpos' && escpos?.interface === 'tcp')) {
-      throw new Error('not built: PrinterMonitor')
-    }
-    return []
+  function followPrinters() {
+    if (isWatching) network.configure(printerTargets(config, loadPrinterStations(settings)))
   }
 
-  const door: PrinterDoor = {
+  const door: PrinterService = {
     async print(lines) {
-      const model = config.escpos?.model || '—'
+      const model = (config.type === 'escpos' && config.escpos?.model) || '—'
       const size = `lines=${lines.length}`
       log.info(`[print] printReceipt type=${config.type} model=${model} iface=${addressOf(config)} ${size}`)
-      const answer = await adapter.print(lines)
+      const answer = await adapter.printReceipt(lines)
       if (answer.ok) log.info('[print] printReceipt OK')
       else log.error(`[print] printReceipt FAILED reason=${answer.reason} msg=${answer.message ?? ''}`)
       return answer
     },
-    printOn: (other, lines) => makeAdapterFor(other).print(lines),
+    printOn: (other, lines) => makeAdapterFor(other, tools).printReceipt(lines),
     async printAt(target, lines) {
       const other = station(target)
       return other ? door.printOn(other, lines) : door.print(lines)
@@ -70,10 +55,27 @@ export function createPrinterService({ settings, log }: Pick<Till, 'settings' | 
     reload() {
       // A ticket that is being printed ends on the printer it began on.
       config = loadPrinterConfig(settings)
-      adapter = makeAdapterFor(config)
+      adapter = makeAdapterFor(config, tools)
+      followPrinters()
     },
-    health,
-    checkHealth: async () => health(),
+    health: () => network.list(),
+    async checkHealth() {
+      await network.checkNow()
+      return network.list()
+    },
+    watch() {
+      isWatching = true
+      followPrinters()
+      const step = () => network.checkNow()
+      const stop = startLoop(
+        { name: 'printer health', firstMs: CHECK_MS, everyMs: CHECK_MS, step },
+        { clock, log },
+      )
+      return () => {
+        stop()
+        network.stop()
+      }
+    },
   }
   return door
 }

@@ -3,6 +3,7 @@ import type { Till } from '@zoltpos/till/till'
 import type { PerfProbe } from '../device/perf'
 import type { DeviceStatus } from '../device/status'
 import type { Registry } from '../ipc/registry'
+import type { PrinterService } from '../printing/service'
 import type { ResetActs } from '../settings/reset-local'
 import type { Host } from '../shell/host'
 import type { Run } from '../shell/run'
@@ -24,6 +25,7 @@ export interface Boot {
 /** A till whose database is open: what the steps of the start work on. */
 export interface Running extends Boot, Till {
   mode: DeviceMode
+  printer: PrinterService
   /** Full screen, unless the shop chose a window. */
   kiosk: boolean
   customerDisplay: CustomerDisplay

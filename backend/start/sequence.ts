@@ -121,7 +121,7 @@ function assemble(start: Start, db: Store): Running {
     clock,
     cloud,
     fiscal: fiscalDevices(db),
-    printer: createPrinterService({ settings, log: start.log }),
+    printer: createPrinterService({ settings, clock, events, log }),
     peers: noPeers,
     mode: readDeviceMode(settings),
     kiosk,

@@ -111,7 +111,11 @@ export const steps: Step[] = [
   loop('integrity', undefined, 20 * SECOND, 5 * MINUTE, integrityTick),
   loop('performance', undefined, PERF_FIRST_MS, PERF_SAMPLE_MS, ({ perf }) => perf.sample()),
   loop("booking service's work times", 'zoltbookTimeclock', 0, 5 * MINUTE, zoltbookPullTimeclock),
-  later('printer monitor', 'printerMonitor'),
+  {
+    name: 'printer monitor',
+    job: 'printerMonitor',
+    run: ({ host, printer }) => host.beforeQuit(printer.watch()),
+  },
   { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   later('remote print jobs', 'remotePrintJobs'),

@@ -1,6 +1,9 @@
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
+import type { PrinterMonitor } from './monitor'
+import type { Programs } from './program'
+import type { Logo } from './ticket'
 
 /** One printer, whatever it speaks. It never throws: a printer that fails answers why. */
 export interface PrinterAdapter {
@@ -12,8 +15,15 @@ export interface PrinterAdapter {
   reset(): Promise<PrintAnswer>
 }
 
+/** What the adapters share; connections that outlive a ticket are kept here. */
+export interface PrinterTools extends Pick<Till, 'clock' | 'log'> {
+  network: PrinterMonitor
+  programs: Programs
+  logo: Logo
+}
+
 /** Makes the adapter of one family. It is made anew for every ticket at a station, so it holds no connection. */
-export type PrinterFamily<Config> = (config: Config, till: Pick<Till, 'clock' | 'log'>) => PrinterAdapter
+export type PrinterFamily<Config> = (config: Config, tools: PrinterTools) => PrinterAdapter
 
 const absent = async () => ({ ok: false, reason: 'no_printer_configured' }) as const
 

@@ -21,12 +21,12 @@ export interface PrinterDoor {
   checkHealth(): Promise<PrinterHealth[]>
 }
 
-export interface PrinterConfig {
-  type: 'none' | 'escpos' | 'opos' | 'k3f'
-  escpos?: EscPosConfig
-  opos?: { deviceClass: string; deviceName: string }
-  k3f?: { host: string; port?: number; pitch?: string }
-}
+/** One member for each family. A stored one may lack its section; it then prints nowhere. */
+export type PrinterConfig =
+  | { type: 'none' }
+  | { type: 'escpos'; escpos?: EscPosConfig }
+  | { type: 'opos'; opos?: OposConfig }
+  | { type: 'k3f'; k3f?: K3fConfig }
 
 export interface EscPosConfig {
   interface: 'tcp' | 'usb' | 'serial' | 'printer'
@@ -38,6 +38,19 @@ export interface EscPosConfig {
   drawerPin?: number
   /** Keeps a permanent connection; only one till should use such a printer. */
   dedicated?: boolean
+}
+
+/** A device of Windows, driven by its maker's own software. */
+export interface OposConfig {
+  deviceClass: string
+  deviceName: string
+}
+
+/** A fiscal printer that also prints what isn't fiscal. */
+export interface K3fConfig {
+  host: string
+  port?: number
+  pitch?: string
 }
 
 export interface PrinterStation {

@@ -9,7 +9,7 @@ export type TicketLine =
   | { kind: 'image'; base64: string }
   /** `link` marks the ticket's own address, which is only known once the ticket is online. */
   | { kind: 'qrcode'; data: string; size?: number; link?: 'ticket' }
-  | { kind: 'barcode'; data: string; type?: 'CODE128' }
+  | { kind: 'barcode'; data: string; type?: 'CODE128' | 'EAN13' }
   | { kind: 'cut' }
 
 export interface TextLine {

@@ -44,10 +44,9 @@ test("the kitchen's printer is the device's printer, and keeps what the kitchen 
   } as const
   const kitchen = kdsPrinterFromConfig(device)
   expect(kitchen).toEqual({ interface: 'usb', address: '/dev/lp0', width: 42, dedicated: false })
-  expect(printerConfigFromKds(kitchen, device).escpos).toMatchObject({
-    model: 'STAR',
-    drawerPin: 5,
-    width: 42,
+  expect(printerConfigFromKds(kitchen, device)).toMatchObject({
+    type: 'escpos',
+    escpos: { model: 'STAR', drawerPin: 5, width: 42 },
   })
   expect(printerConfigFromKds(null, device)).toEqual({ type: 'none' })
 })

@@ -81,10 +81,10 @@ export const kdsConfigToWire = ({ stations, auto_print, printer, sound }: KdsCon
 })
 
 /** The device has one printer: the kitchen's. */
-export function kdsPrinterFromConfig({ type, escpos }: PrinterConfig): KdsPrinter | null {
-  if (type !== 'escpos' || !escpos) return null
-  const { width } = escpos
-  return normalizePrinter({ ...escpos, width: width === 32 || width === 48 ? width : 42 })
+export function kdsPrinterFromConfig(config: PrinterConfig): KdsPrinter | null {
+  if (config.type !== 'escpos' || !config.escpos) return null
+  const { width } = config.escpos
+  return normalizePrinter({ ...config.escpos, width: width === 32 || width === 48 ? width : 42 })
 }
 
 export function printerConfigFromKds(printer: KdsPrinter | null, current: PrinterConfig): PrinterConfig {

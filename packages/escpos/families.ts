@@ -1,0 +1,43 @@
+import type { PrinterConfig } from '@zoltpos/till/printer'
+import { noPrinter, type PrinterAdapter, type PrinterTools } from './adapter'
+import { escposPrinter } from './escpos-printer'
+import { oposPrinter } from './opos/opos-printer'
+
+interface Family<Config> {
+  adapter(config: Config, tools: PrinterTools): PrinterAdapter
+  /** Names the printer in the log. */
+  address(config: Config): string | undefined
+}
+
+/** Every kind of printer; the compiler finds the one that is forgotten here. */
+const FAMILIES = {
+  none: { adapter: () => noPrinter, address: () => undefined },
+  escpos: {
+    adapter: ({ escpos }, tools) => (escpos ? escposPrinter(escpos, tools) : noPrinter),
+    address: ({ escpos }) => escpos?.address,
+  },
+  opos: {
+    adapter: ({ opos }, tools) => (opos ? oposPrinter(opos, tools) : noPrinter),
+    address: ({ opos }) => opos?.deviceName,
+  },
+  k3f: {
+    adapter: ({ k3f }) => (k3f ? notBuilt('K3fAdapter') : noPrinter),
+    address: ({ k3f }) => k3f && `k3f://${k3f.host}`,
+  },
+} satisfies { [Type in PrinterConfig['type']]: Family<Extract<PrinterConfig, { type: Type }>> }
+
+/** What is stored may name a family that this version doesn't know. */
+const familyOf = ({ type }: PrinterConfig): Family<PrinterConfig> =>
+  (Object.hasOwn(FAMILIES, type) ? FAMILIES[type] : FAMILIES.none) as Family<PrinterConfig>
+
+export const makeAdapterFor = (config: PrinterConfig, tools: PrinterTools): PrinterAdapter =>
+  familyOf(config).adapter(config, tools)
+
+export const addressOf = (config: PrinterConfig): string => familyOf(config).address(config) || '—'
+
+function notBuilt(name: string): PrinterAdapter {
+  const fail = async () => {
+    throw new Error(`not built: ${name}`)
+  }
+  return { status: fail, printRaw: fail, printReceipt: fail, openDrawer: fail, reset: fail }
+}

@@ -1,0 +1,67 @@
+import { memoryLog } from '@zoltpos/runtime/log'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
+import { PNG } from 'pngjs'
+import { expect, test } from 'vitest'
+import { logoMaker } from './logo'
+import { ticketBytes } from './ticket'
+
+const CUT = '1b6404 1b6404 1d5600 1b40'
+const PAGE = '1b7412'
+const hex = (text: string) => Buffer.from(text, 'latin1').toString('hex')
+const bytesOf = (lines: TicketLine[], paper = {}) => ticketBytes(lines, paper, () => null).toString('hex')
+
+test.each<[string, TicketLine, string, object?]>([
+  ['plain text', { kind: 'text', text: 'Tè' }, `1b6100 1b2100 1b7410 ${hex('Tè')} 0a`],
+  [
+    'the size before what it would take back',
+    { kind: 'text', text: 'A', align: 'C', bold: true, underline: true, size: 'xlarge' },
+    `1b6101 1b2130 1b4501 1b2d01 41 0a 1b4500 1b2d00 1b2100`,
+  ],
+  ['a letter that no page has', { kind: 'text', text: 'ṡ→?' }, `1b6100 1b2100 ${hex('s ?')} 0a`],
+  ['no commands from names', { kind: 'text', text: 'a\u001b@\u0010b' }, `1b6100 1b2100 ${hex('a@b')} 0a`],
+  ['a line of another letter', { kind: 'separator', char: '=' }, `${hex('='.repeat(32))} 0a`, { width: 32 }],
+  ['three lines fed', { kind: 'feed', lines: 3 }, '0a0a0a'],
+  ['one line fed', { kind: 'feed', lines: 0 }, '0a'],
+  [
+    'two columns that don’t fit',
+    { kind: 'two-col', left: 'Tagliatelle', right: '12,00' },
+    `1b6100 ${hex('Tagliatelle')} 0a ${hex('      12,00')} 0a`,
+    { width: 11 },
+  ],
+  [
+    'words kept whole',
+    { kind: 'text', text: 'Tagliatelle al ragù' },
+    `1b6100 1b2100 ${hex('Tagliatelle al')} 0a 1b7410 ${hex('ragù')} 0a`,
+    { width: 14 },
+  ],
+  [
+    'a QR code',
+    { kind: 'qrcode', data: 'é' },
+    '1b6101 1d286b0400314132 00 1d286b030031 4306 1d286b03003145 31 1d286b0500315030 c3a9 1d286b0300315130',
+  ],
+  ['a barcode', { kind: 'barcode', data: 'A{1' }, `1b6101 1d4800 1d7703 1d68a2 1d6b4906 ${hex('{BA{{1')}`],
+  ['no barcode that would turn into commands', { kind: 'barcode', data: 'A\u001b@' }, ''],
+  ['no barcode on a printer without any', { kind: 'barcode', data: '1' }, '', { model: 'TANCA' }],
+])('%s', (_name, line, bytes, paper) => {
+  expect(bytesOf([line], paper)).toBe(`${PAGE}${bytes}${CUT}`.replaceAll(' ', ''))
+})
+
+test('a ticket is cut once at the end, and speaks the same code page after a cut', () => {
+  const text: TicketLine = { kind: 'text', text: 'é' }
+  const cut: TicketLine = { kind: 'cut' }
+  const printed = '1b6100 1b2100'
+  expect(bytesOf([text, cut, text, cut])).toBe(
+    `${PAGE} ${printed} 82 0a ${CUT} ${printed} ${PAGE} 82 0a ${CUT}`.replaceAll(' ', ''),
+  )
+})
+
+test('a logo is drawn in black dots; one that can’t be read costs no ticket', () => {
+  const log = memoryLog()
+  const picture = new PNG({ width: 2, height: 1 })
+  picture.data.set([0, 0, 0, 255, 0, 0, 0, 0])
+  const logo = logoMaker(log)
+  const raster = logo(`data:image/png;base64,${PNG.sync.write(picture).toString('base64')}`, 16)
+  expect(Buffer.from(raster!).toString('hex')).toBe(`1d76300002000800${'ff00'.repeat(8)}`)
+  expect([logo('AAAA', 16), logo('', 16)]).toEqual([null, null])
+  expect(log.lines).toEqual(Array(2).fill('[printer] logo: format image non décodable'))
+})
