@@ -2,10 +2,12 @@ import type { Db } from '@zoltpos/local-db/store'
 import type { KitchenLine } from '../orders/answers'
 import { routeComboRows } from './combos'
 
-// The product names the station of a line; "inherit" leaves it to its category. Menus take their components'.
+// The product names the station of a line; "inherit" leaves it to its category. Menus take their components'. Nobody
+// cooks a gift card, a credit note or what was given back.
 
 const LINES = `
-  SELECT i.*, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS printer_target
+  SELECT i.*, CASE WHEN i.gift_card_code IS NOT NULL OR i.unit_price < 0 THEN 'none'
+    ELSE COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) END AS printer_target
   FROM order_items i
   LEFT JOIN products p ON p.id = i.product_id
   LEFT JOIN categories c ON c.id = p.category_id`

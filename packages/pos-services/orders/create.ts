@@ -65,6 +65,8 @@ export function duplicateOrder(
   const lines = db
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(source.id)
+    // Each gift card is sold once.
+    .filter((line) => !line.gift_card_code)
   if (!lines.length) return { ok: false, reason: 'empty_order' }
 
   const id = randomUUID()
@@ -88,12 +90,13 @@ export function duplicateOrder(
     )
     const copy = tx.prepare(
       `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
-         variant_id, variant_name, discount_value, discount_type)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+         variant_id, variant_name, discount_value, discount_type, combo_id, parent_item_id)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
     )
+    const copies = new Map(lines.map((line) => [line.id, randomUUID()]))
     for (const line of lines) {
       copy.run(
-        randomUUID(),
+        copies.get(line.id),
         id,
         line.product_id,
         line.product_name,
@@ -106,6 +109,8 @@ export function duplicateOrder(
         line.variant_name,
         line.discount_value,
         line.discount_type,
+        line.combo_id,
+        copies.get(line.parent_item_id ?? ''),
       )
     }
     recalcOrderTotal(tx, id)
