@@ -122,28 +122,28 @@ function order(due: number, points: number) {
 }
 const redeem = (points: number) => call['db:loyalty:redeem']({ order_id: 'o', points })
 
-test('points pay no more than is due', () => {
+test('points pay no more than is due', async () => {
   order(10, 500)
-  expect(redeem(600)).toEqual({ ok: false, reason: 'insufficient' })
-  expect(redeem(300)).toEqual({ ok: true, debited: 200, euros: 10, capped: true })
+  expect(await redeem(600)).toEqual({ ok: false, reason: 'insufficient' })
+  expect(await redeem(300)).toEqual({ ok: true, debited: 200, euros: 10, capped: true })
   expect(customer('ada')).toMatchObject({ loyalty_points: 300, pending_push: 1 })
   expect(till.db.prepare('SELECT total, prepaid_total, loyalty_redeemed FROM orders').get()).toEqual({
     total: 0,
     prepaid_total: 10,
     loyalty_redeemed: 200,
   })
-  expect(redeem(1)).toEqual({ ok: false, reason: 'nothing_due' })
-  expect(redeem(Number.NaN)).toEqual({ ok: false, reason: 'insufficient' })
-  expect(call['db:loyalty:redeem']({ order_id: 'x', points: 1 })).toEqual({
+  expect(await redeem(1)).toEqual({ ok: false, reason: 'nothing_due' })
+  expect(await redeem(Number.NaN)).toEqual({ ok: false, reason: 'insufficient' })
+  expect(await call['db:loyalty:redeem']({ order_id: 'x', points: 1 })).toEqual({
     ok: false,
     reason: 'no_customer',
   })
 })
 
-test('what a promotion takes off is not due', () => {
+test('what a promotion takes off is not due', async () => {
   order(10, 500)
   run("INSERT INTO promotions (id, name, type, value) VALUES ('p', 'Half', 'percent', 50)")
-  expect(redeem(500)).toMatchObject({ debited: 100, euros: 5 })
+  expect(await redeem(500)).toMatchObject({ debited: 100, euros: 5 })
 })
 
 test.each([

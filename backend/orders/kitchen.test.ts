@@ -5,15 +5,15 @@ import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
 
-const line = (shop: Shop, order_id: string, data: object) =>
-  shop.orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10, ...data }).id
+const line = async (shop: Shop, order_id: string, data: object) =>
+  (await shop.add({ order_id, product_name: 'Pizza', unit_price: 10, ...data })).id
 
 const statuses = (shop: Shop, id: string) => shop.orders['db:order-items:list'](id).map((item) => item.status)
 
 test('a course goes to the kitchen once; an order in service keeps its version', async () => {
   const shop = openShop()
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  for (const course of [1, 2, 3]) line(shop, id, { course })
+  for (const course of [1, 2, 3]) await line(shop, id, { course })
   const before = shop.version(id) ?? 0
   expect(await shop.orders['db:orders:fire-course'](id, 2, { upTo: true, staffId: 'ada' })).toEqual({
     ok: true,
@@ -38,7 +38,7 @@ test('lines wait for the fiscal signature, and stay when it is refused', async (
   const { printer, papers } = openPrinters('kitchen')
   const shop = openShop({ fiscal, printer })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  line(shop, id, {})
+  await line(shop, id, {})
 
   const refused = shop.orders['db:orders:fire-all'](id)
   answer(false)
@@ -46,20 +46,24 @@ test('lines wait for the fiscal signature, and stay when it is refused', async (
   expect([statuses(shop, id), papers]).toEqual([['pending'], []])
 
   const fired = shop.orders['db:orders:fire-all'](id)
-  line(shop, id, { product_name: 'Late pizza' })
+  const late = line(shop, id, { product_name: 'Late pizza' })
   answer(true)
-  expect(await fired).toEqual({ ok: true, fired: 2 })
+  expect(await fired).toEqual({ ok: true, fired: 1 })
+  await late
+  expect(statuses(shop, id)).toEqual(['sent', 'pending'])
 })
 
 test('each station prints its own lines: add-ons with their dish, menus with what they consist of', async () => {
   const { printer, papers } = openPrinters('kitchen', 'bar')
   const shop = openShop({ printer })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4', staff_id: 'ada', customer_name: 'Cem' })
-  const pizza = line(shop, id, { product_id: 'pizza', notes: 'no onions • well done' })
-  line(shop, id, { product_id: 'beer', product_name: 'Beer sauce', parent_item_id: pizza })
-  line(shop, id, { product_id: 'beer', product_name: 'Beer', course: 0 })
-  line(shop, id, { product_id: 'bag', product_name: 'Bag' })
-  line(shop, id, { combo_id: 'lunch', product_name: 'Lunch', qty: 2, course: 2 })
+  const pizza = await line(shop, id, { product_id: 'pizza', notes: 'no onions • well done' })
+  await line(shop, id, { product_id: 'beer', product_name: 'Beer sauce', parent_item_id: pizza })
+  await line(shop, id, { product_id: 'beer', product_name: 'Beer', course: 0 })
+  await line(shop, id, { product_id: 'bag', product_name: 'Bag' })
+  await line(shop, id, { product_name: 'Gift card', gift_card_code: '123456' })
+  await line(shop, id, { product_name: 'BON À AVOIR A1B2', unit_price: -5 })
+  await line(shop, id, { combo_id: 'lunch', product_name: 'Lunch', qty: 2, course: 2 })
   await shop.orders['db:orders:fire-all'](id)
   const time = new Date(shop.till.clock.now()).toTimeString().slice(0, 5)
   const header = `Table 4 - Cem - Ada - ${time}`
@@ -85,7 +89,7 @@ test('each station prints its own lines: add-ons with their dish, menus with wha
 
   // Fired later, an add-on still goes where its dish is made.
   papers.length = 0
-  line(shop, id, { product_id: 'beer', product_name: 'More sauce', parent_item_id: pizza })
+  await line(shop, id, { product_id: 'beer', product_name: 'More sauce', parent_item_id: pizza })
   await shop.orders['db:orders:fire-all'](id)
   expect(papers).toMatchObject([{ target: 'kitchen' }])
 })
@@ -94,7 +98,7 @@ test('without a station nothing is printed, unless the shop wants it on the main
   const { printer, papers } = openPrinters()
   const shop = openShop({ printer })
   const { id } = shop.orders['db:orders:create']({})
-  line(shop, id, { product_id: 'pizza' })
+  await line(shop, id, { product_id: 'pizza' })
   await shop.orders['db:orders:fire-all'](id)
   expect(papers).toEqual([])
   shop.till.settings.set('comanda_print', '1')
@@ -106,11 +110,11 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   const cloud = testCloud()
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4', staff_id: 'ada' })
-  const pizza = line(shop, id, { product_id: 'pizza', notes: 'hot' })
-  line(shop, id, { combo_id: 'lunch', product_name: 'Lunch' })
+  const pizza = await line(shop, id, { product_id: 'pizza', notes: 'hot' })
+  await line(shop, id, { combo_id: 'lunch', product_name: 'Lunch' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.till.clock.advance(500)
-  shop.orders['db:order-items:update'](pizza, { qty: 3 })
+  await shop.orders['db:order-items:update'](pizza, { qty: 3 })
   await shop.till.clock.advance(899)
   expect(cloud.asked).toEqual([])
   await shop.till.clock.advance(1)
@@ -132,7 +136,7 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
       },
     },
   ])
-  shop.orders['db:order-items:update'](pizza, { notes: 'cold' })
+  await shop.orders['db:order-items:update'](pizza, { notes: 'cold' })
   await shop.till.clock.advance(1000)
   expect(cloud.asked.length).toBe(1)
 })
@@ -141,8 +145,8 @@ test('an add-on is listed where its dish is made, and its loss is told there', a
   const cloud = testCloud()
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  const beer = line(shop, id, { product_id: 'beer', product_name: 'Beer' })
-  const ice = line(shop, id, { product_name: 'Ice', parent_item_id: beer })
+  const beer = await line(shop, id, { product_id: 'beer', product_name: 'Beer' })
+  const ice = await line(shop, id, { product_name: 'Ice', parent_item_id: beer })
   await shop.orders['db:orders:fire-all'](id)
   await shop.till.clock.advance(900)
   const item = { qty: 1, note: undefined, station: 'bar' }
@@ -155,7 +159,7 @@ test('an add-on is listed where its dish is made, and its loss is told there', a
       ],
     },
   ])
-  shop.orders['db:order-items:remove'](ice)
+  await shop.orders['db:order-items:remove'](ice)
   await shop.till.clock.advance(900)
   expect(cloud.asked.length).toBe(2)
 })
@@ -165,8 +169,8 @@ test('tickets on the kitchen list end with their lines', async () => {
   const cloud = testCloud(() => accepted({ tickets }))
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  const pizza = line(shop, id, { product_id: 'pizza' })
-  const beer = line(shop, id, { product_id: 'beer' })
+  const pizza = await line(shop, id, { product_id: 'pizza' })
+  const beer = await line(shop, id, { product_id: 'beer' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.till.clock.advance(900)
   tickets.push(
@@ -176,8 +180,8 @@ test('tickets on the kitchen list end with their lines', async () => {
     { id: 'other', local_ref: `${id}:barbecue`, status: 'new' },
   )
   cloud.asked.length = 0
-  shop.orders['db:order-items:update'](pizza, { status: 'ready' })
-  shop.orders['db:order-items:remove'](beer)
+  await shop.orders['db:order-items:update'](pizza, { status: 'ready' })
+  await shop.orders['db:order-items:remove'](beer)
   await shop.till.clock.advance(900)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toEqual([
     ['/api/pos/kds/list', undefined],
@@ -191,7 +195,7 @@ test('an order that is cancelled before its ticket was listed is not cooked', as
   const cloud = testCloud()
   const shop = openShop({ cloud })
   const { id } = shop.orders['db:orders:create']({})
-  line(shop, id, { product_id: 'pizza' })
+  await line(shop, id, { product_id: 'pizza' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.orders['db:orders:delete'](id)
   await shop.till.clock.advance(900)

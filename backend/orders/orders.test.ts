@@ -1,4 +1,3 @@
-import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { localDateISO } from '@zoltpos/pos-core/time'
 import { expect, test } from 'vitest'
 import { openShop } from './testing'
@@ -24,20 +23,22 @@ test('an unknown order has no fields but an empty list of lines', () => {
   expect(openShop().orders['db:orders:get']('none')).toEqual({ items: [] })
 })
 
-test('every accepted update raises the version by one, even one that names nothing known', () => {
+test('every accepted update raises the version by one, even one that names nothing known', async () => {
   const { orders, version } = openShop()
   const { id } = orders['db:orders:create']({ table_id: 't4' })
-  orders['db:orders:update'](id, { guests: 3 })
-  orders['db:orders:update'](id, { colour: 'red' } as object)
-  expect(orders['db:orders:update'](id, { notes: 'x', expected_version: 3 })).toEqual({ ok: true })
+  await orders['db:orders:update'](id, { guests: 3 })
+  await orders['db:orders:update'](id, { colour: 'red' } as object)
+  expect(await orders['db:orders:update'](id, { notes: 'x', expected_version: 3 })).toEqual({ ok: true })
   expect(version(id)).toBe(4)
 })
 
-test('a writer who knows an older version changes nothing', () => {
+test('a writer who knows an older version changes nothing', async () => {
   const { orders, version, row } = openShop()
   const { id } = orders['db:orders:create']({})
-  orders['db:orders:update'](id, { notes: 'newer' })
-  expect(orders['db:orders:update'](id, { status: 'closed', notes: 'older', expected_version: 1 })).toEqual({
+  await orders['db:orders:update'](id, { notes: 'newer' })
+  expect(
+    await orders['db:orders:update'](id, { status: 'closed', notes: 'older', expected_version: 1 }),
+  ).toEqual({
     ok: false,
     reason: 'version conflict',
     currentVersion: 2,
@@ -46,11 +47,10 @@ test('a writer who knows an older version changes nothing', () => {
   expect(row('SELECT status, notes FROM orders')).toEqual({ status: 'open', notes: 'newer' })
 })
 
-test('closing tells the other tills which order ended, and clears its kitchen tickets', () => {
-  const cloud = testCloud()
-  const { orders, told, row } = openShop({ cloud })
+test('closing tells the other tills which order ended', async () => {
+  const { orders, told, row } = openShop()
   const { id } = orders['db:orders:create']({ table_id: 't4' })
-  orders['db:orders:update'](id, { status: 'closed' })
+  await orders['db:orders:update'](id, { status: 'closed' })
   expect(told.at(-1)).toMatchObject({
     event: {
       event_type: 'table.changed',
@@ -64,31 +64,34 @@ test('closing tells the other tills which order ended, and clears its kitchen ti
     },
     state: { entity_type: 'table', entity_id: 't4', payload: null },
   })
-  expect(cloud.asked).toMatchObject([{ path: '/api/pos/kds/close-by-ref', body: { ref: id } }])
   expect(row<{ closed_at: string }>('SELECT closed_at FROM orders')?.closed_at).toBe(
     '2027-01-04T09:00:00.000Z',
   )
 })
 
-test('a change of service gives the lines its VAT rate and back', () => {
+test('a change of service gives the lines its VAT rate and back', async () => {
   const { orders } = openShop()
   const { id } = orders['db:orders:create']({})
-  const rateAfter = (patch: object) => {
-    orders['db:orders:update'](id, patch)
+  const rateAfter = async (patch: object) => {
+    await orders['db:orders:update'](id, patch)
     return orders['db:order-items:list'](id).map((line) => line.vat_rate)
   }
-  orders['db:order-items:add']({ ...pizza, order_id: id })
-  orders['db:order-items:add']({ order_id: id, product_name: 'Corkage', unit_price: 5, vat_rate: 21 })
-  expect(rateAfter({ type: 'takeaway' })).toEqual([6, 21])
-  expect(rateAfter({ type: 'dine-in' })).toEqual([12, 21])
-  expect(rateAfter({ price_list: 3 })).toEqual([6, 21])
+  await orders['db:order-items:add']({ ...pizza, order_id: id })
+  await orders['db:order-items:add']({ order_id: id, product_name: 'Corkage', unit_price: 5, vat_rate: 21 })
+  expect(await rateAfter({ type: 'takeaway' })).toEqual([6, 21])
+  expect(await rateAfter({ type: 'dine-in' })).toEqual([12, 21])
+  expect(await rateAfter({ price_list: 3 })).toEqual([6, 21])
 })
 
-test('a copy is a counter order with the same goods, nothing sent, nothing paid', () => {
-  const { orders, told } = openShop()
+test('a copy is a counter order with the same goods, nothing sent, nothing paid', async () => {
+  const { orders, add, told } = openShop()
   const { id } = orders['db:orders:create']({ table_id: 't4', guests: 4, prepaid_total: 5 })
-  const line = orders['db:order-items:add']({ ...pizza, order_id: id, qty: 2, course: 2 })
-  orders['db:order-items:update'](line.id, { status: 'served', discount_type: 'percent', discount_value: 50 })
+  const line = await add({ ...pizza, order_id: id, qty: 2, course: 2 })
+  await orders['db:order-items:update'](line.id, {
+    status: 'served',
+    discount_type: 'percent',
+    discount_value: 50,
+  })
   const before = told.length
   const copy = orders['db:orders:duplicate']({ source_order_id: id, staff_id: 'ada' })
   expect(orders['db:orders:get'](copy.ok ? copy.id : '')).toMatchObject({
@@ -108,14 +111,30 @@ test('a copy is a counter order with the same goods, nothing sent, nothing paid'
   })
 })
 
-test('lists keep active orders, a status, a type or a local day, newest first', () => {
+test('a copy has its menus and add-ons, but sells no gift card again', async () => {
+  const { orders, add } = openShop()
+  const { id } = orders['db:orders:create']({})
+  const card = { order_id: id, product_name: 'Card', unit_price: 50, gift_card_code: '123456' }
+  await add(card)
+  expect(orders['db:orders:duplicate']({ source_order_id: id })).toEqual({ ok: false, reason: 'empty_order' })
+  const menu = await add({ order_id: id, product_name: 'Lunch', unit_price: 12, combo_id: 'lunch' })
+  await add({ order_id: id, product_name: '+ Ice', unit_price: 1, parent_item_id: menu.id })
+  const copy = orders['db:orders:duplicate']({ source_order_id: id })
+  const items = orders['db:order-items:list'](copy.ok ? copy.id : '')
+  expect(items).toMatchObject([
+    { combo_id: 'lunch', combo_components: ['Pizza', 'Beer'] },
+    { product_name: '+ Ice', parent_item_id: items[0]?.id },
+  ])
+})
+
+test('lists keep active orders, a status, a type or a local day, newest first', async () => {
   const { orders, run } = openShop()
   const stamps = { old: '2027-01-02 22:59:59', night: '2027-01-03 23:30:00', day: '2027-01-04 12:00:00' }
   for (const [id, at] of Object.entries(stamps)) {
     run(`INSERT INTO orders (id, type, status, created_at) VALUES (?, 'takeaway', 'open', ?)`, id, at)
   }
-  orders['db:orders:update']('day', { status: 'closed' })
-  orders['db:orders:update']('old', { type: 'counter' })
+  await orders['db:orders:update']('day', { status: 'closed' })
+  await orders['db:orders:update']('old', { type: 'counter' })
   const ids = (filter: object) => orders['db:orders:list'](filter).map((order) => order.id)
   expect(ids({})).toEqual(['day', 'night', 'old'])
   expect(ids({ active: true, status: 'closed' })).toEqual(['night', 'old'])

@@ -16,22 +16,22 @@ const pizza = { id: 'line', product_id: 'pizza', product_name: 'Pizza', qty: 2, 
 /** What the other tills were told last about a table, as their screens send it back. */
 const announced = (shop: Shop) => JSON.parse(JSON.stringify(shop.told.at(-1)?.state?.payload)) as PeerOrder
 
-test('an order travels to another till and back with all it carries', () => {
+test('an order travels to another till and back with all it carries', async () => {
   const [here, there] = [openShop(), openShop()]
   const { id } = here.orders['db:orders:create']({ table_id: 't4', guests: 3 })
-  here.orders['db:order-items:add']({
+  await here.orders['db:order-items:add']({
     order_id: id,
     product_name: 'Lunch',
     unit_price: 12,
     combo_id: 'lunch',
   })
-  here.orders['db:order-items:add']({
+  await here.orders['db:order-items:add']({
     order_id: id,
     product_name: 'Card',
     unit_price: 50,
     gift_card_code: '123456',
   })
-  expect(adopt(there, { ...announced(here), table_id: 't4' })).toEqual({ ok: true, order_id: id })
+  expect(await adopt(there, { ...announced(here), table_id: 't4' })).toEqual({ ok: true, order_id: id })
   expect(there.orders['db:orders:get'](id)).toMatchObject({
     status: 'in-progress',
     table_id: 't4',
@@ -42,11 +42,11 @@ test('an order travels to another till and back with all it carries', () => {
   expect(there.told).toEqual([])
 })
 
-test('what only this till knows of a line survives, the rest is the other till’s', () => {
+test('what only this till knows of a line survives, the rest is the other till’s', async () => {
   const shop = openShop()
-  adopt(shop, { order_id: 'o', items: [{ ...pizza, combo_id: 'lunch', discount_value: 5 }] })
+  await adopt(shop, { order_id: 'o', items: [{ ...pizza, combo_id: 'lunch', discount_value: 5 }] })
   shop.run(`UPDATE order_items SET sent_at = '2027-01-04 08:00:00', variant_stock_taken = 1`)
-  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 3, status: 'served', discount_value: null }] })
+  await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 3, status: 'served', discount_value: null }] })
   expect(shop.orders['db:order-items:list']('o')).toMatchObject([
     {
       id: 'line',
@@ -60,27 +60,32 @@ test('what only this till knows of a line survives, the rest is the other till�
   ])
 })
 
-test('a deleted line stays deleted, whichever till deleted it, and gives its stock back', () => {
+test('a deleted line stays deleted, whichever till deleted it, and gives its stock back', async () => {
   const shop = openShop()
   const other = { ...pizza, id: undefined, product_id: 'gone', product_name: 'Soup' }
   const shirt = { ...pizza, id: 'shirt', variant_id: 'shirt-l' }
-  adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
+  await adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
   shop.run(`UPDATE order_items SET variant_stock_taken = 2 WHERE id = 'shirt'`)
-  shop.orders['db:order-items:remove']('line')
-  adopt(shop, { order_id: 'o', items: [pizza, shirt, other], deleted_ids: ['shirt'] })
-  adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
+  await shop.orders['db:order-items:remove']('line')
+  await adopt(shop, { order_id: 'o', items: [pizza, shirt, other], deleted_ids: ['shirt'] })
+  await adopt(shop, { order_id: 'o', items: [pizza, shirt, other] })
   expect(shop.orders['db:order-items:list']('o')).toMatchObject([{ product_name: 'Soup', product_id: null }])
   expect(shop.row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 12 })
 })
 
-test('payments on other tills count, this till’s own ones once', () => {
+test('payments on other tills count, this till’s own ones once', async () => {
   const shop = openShop()
-  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })
+  await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })
   shop.run(
     `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown, split_mode, split_lines)
      VALUES ('r', 'o', 1, 'cash', 10, '{}', 'items', '[{"order_item_id":"line","qty":1}]')`,
   )
-  adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }], paid_amount: 30, paid_qty: { line: 3, x: 0 } })
+  await adopt(shop, {
+    order_id: 'o',
+    items: [{ ...pizza, qty: 5 }],
+    paid_amount: 30,
+    paid_qty: { line: 3, x: 0 },
+  })
   expect(shop.row('SELECT peer_paid_amount, peer_paid_qty, paid_amount FROM orders')).toEqual({
     peer_paid_amount: 20,
     peer_paid_qty: '{"line":2}',
@@ -89,35 +94,35 @@ test('payments on other tills count, this till’s own ones once', () => {
   expect(shop.orders['db:orders:split-state']('o')).toMatchObject({ paid_amount: 30, paid_qty: { line: 3 } })
 })
 
-test('lines that another till merged into this order leave the one they stood in', () => {
+test('lines that another till merged into this order leave the one they stood in', async () => {
   const shop = openShop()
-  adopt(shop, { order_id: 'merged', items: [pizza] })
-  adopt(shop, { order_id: 'kept', items: [{ ...pizza, id: 'beer' }, pizza] })
+  await adopt(shop, { order_id: 'merged', items: [pizza] })
+  await adopt(shop, { order_id: 'kept', items: [{ ...pizza, id: 'beer' }, pizza] })
   expect(shop.orders['db:order-items:list']('kept').length).toBe(2)
   // Its table is free here too, and an older copy of it changes nothing any more.
-  adopt(shop, { order_id: 'merged', items: [pizza] })
+  await adopt(shop, { order_id: 'merged', items: [pizza] })
   expect(shop.orders['db:orders:get']('merged')).toMatchObject({ items: [], total: 0, status: 'cancelled' })
   expect(shop.orders['db:order-items:list']('kept').length).toBe(2)
 })
 
-test('an order that ended here is not taken over, and a payload without an order is refused', () => {
+test('an order that ended here is not taken over, and a payload without an order is refused', async () => {
   const shop = openShop()
-  adopt(shop, { order_id: 'o', items: [pizza] })
-  shop.orders['db:orders:update']('o', { status: 'closed' })
+  await adopt(shop, { order_id: 'o', items: [pizza] })
+  await shop.orders['db:orders:update']('o', { status: 'closed', give_up_rest: true })
   const version = shop.version('o')
-  expect(adopt(shop, { order_id: 'o', items: [] })).toEqual({ ok: true, order_id: 'o' })
+  expect(await adopt(shop, { order_id: 'o', items: [] })).toEqual({ ok: true, order_id: 'o' })
   expect(shop.orders['db:order-items:list']('o').length).toBe(1)
   expect(shop.version('o')).toBe(version)
-  expect(adopt(shop, {} as PeerOrder)).toEqual({ ok: false })
+  expect(await adopt(shop, {} as PeerOrder)).toEqual({ ok: false })
 })
 
-test('an order opened here and filled on another till can be cashed here, however long its copy stood empty', () => {
+test('an order opened here and filled on another till can be cashed here, however long its copy stood empty', async () => {
   const shop = openShop()
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  shop.orders['db:orders:update'](id, { status: 'cancelled' })
-  adopt(shop, { order_id: id, items: [] })
+  await shop.orders['db:orders:update'](id, { status: 'cancelled' })
+  await adopt(shop, { order_id: id, items: [] })
   expect(shop.orders['db:orders:get'](id).status).toBe('cancelled')
-  adopt(shop, { order_id: id, items: [pizza] })
+  await adopt(shop, { order_id: id, items: [pizza] })
   expect(shop.orders['db:orders:open-for-table']('t4')).toMatchObject({
     id,
     status: 'in-progress',
@@ -125,20 +130,22 @@ test('an order opened here and filled on another till can be cashed here, howeve
   })
 })
 
-test('a bad line undoes the whole adoption', () => {
+test('a bad line undoes the whole adoption', async () => {
   const shop = openShop()
-  adopt(shop, { order_id: 'o', items: [pizza] })
-  expect(() => adopt(shop, { order_id: 'o', items: [{ ...pizza, status: 'burnt' as 'sent' }] })).toThrow()
+  await adopt(shop, { order_id: 'o', items: [pizza] })
+  await expect(
+    adopt(shop, { order_id: 'o', items: [{ ...pizza, status: 'burnt' as 'sent' }] }),
+  ).rejects.toThrow()
   expect(shop.orders['db:order-items:list']('o')).toMatchObject([{ id: 'line', status: 'pending' }])
 })
 
-test('an order cashed on another till is closed here and stays so', () => {
+test('an order cashed on another till is closed here and stays so', async () => {
   const shop = openShop()
   const [paid, gone] = [1, 2].map(() => shop.orders['db:orders:create']({ table_id: 't4' }).id) as [
     string,
     string,
   ]
-  shop.orders['db:orders:update'](gone, { status: 'cancelled' })
+  await shop.orders['db:orders:update'](gone, { status: 'cancelled' })
   const ended = endedOrdersFromEvents([
     { event_type: 'table.changed', payload: { ended_order_id: paid, ended_status: 'closed' } },
     { event_type: 'order.ended', payload: { order_id: gone, status: 'closed' } },
@@ -146,11 +153,11 @@ test('an order cashed on another till is closed here and stays so', () => {
   ])
   expect(closePeerEndedOrders(shop.till, ended)).toEqual([{ order_id: paid, table_id: 't4' }])
   expect(shop.version(paid)).toBe(2)
-  expect(shop.orders['db:orders:update'](paid, { status: 'ready' })).toEqual({
+  expect(await shop.orders['db:orders:update'](paid, { status: 'ready' })).toEqual({
     ok: false,
     reason: 'paid_elsewhere',
   })
-  expect(shop.orders['db:orders:update'](paid, { notes: 'paid at the bar' })).toEqual({ ok: true })
+  expect(await shop.orders['db:orders:update'](paid, { notes: 'paid at the bar' })).toEqual({ ok: true })
   expect(shop.orders['db:orders:get'](gone).status).toBe('cancelled')
 })
 

@@ -20,10 +20,10 @@ function openVoidPrinter() {
 }
 
 /** A closed order of three pizzas, cashed with two receipts. */
-function openClosedOrder(fiscal = noFiscalDevices) {
+async function openClosedOrder(fiscal = noFiscalDevices) {
   const shop = openShop({ fiscal })
   const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  shop.orders['db:order-items:add']({
+  await shop.orders['db:order-items:add']({
     order_id: id,
     product_id: 'pizza',
     product_name: 'Pizza',
@@ -44,7 +44,7 @@ function openClosedOrder(fiscal = noFiscalDevices) {
        inventory_applied_lines = '{"pizza":3}' WHERE id = ?`,
     id,
   )
-  shop.orders['db:orders:update'](id, { status: 'closed' })
+  await shop.orders['db:orders:update'](id, { status: 'closed' })
   const voided = () =>
     shop.till.db
       .prepare<{ id: string }>('SELECT id FROM receipts WHERE voided = 1 ORDER BY id')
@@ -53,8 +53,10 @@ function openClosedOrder(fiscal = noFiscalDevices) {
   return { ...shop, id, voided }
 }
 
+type Shop = Awaited<ReturnType<typeof openClosedOrder>>
+
 test('a reopened order is in service again, with nothing paid and its stock back', async () => {
-  const { orders, id, voided, version, row, told } = openClosedOrder()
+  const { orders, id, voided, version, row, told } = await openClosedOrder()
   const before = version(id) ?? 0
   expect(await orders['db:orders:reopen'](id, 'ada')).toEqual({ ok: true })
   expect(orders['db:orders:get'](id)).toMatchObject({
@@ -75,7 +77,7 @@ test('a reopened order is in service again, with nothing paid and its stock back
 
 test('a refusal of the fiscal printer stops there; the next call goes on with the rest', async () => {
   const printer = openVoidPrinter()
-  const { till, orders, id, voided } = openClosedOrder(printer.fiscal)
+  const { till, orders, id, voided } = await openClosedOrder(printer.fiscal)
   const refused = orders['db:orders:reopen'](id, 'ada', { z: 7, doc: 12 })
   expect(await orders['db:orders:reopen'](id)).toEqual({ ok: false, reason: 'reopen_in_progress' })
   printer.answer({ ok: true })
@@ -98,7 +100,7 @@ test('a refusal of the fiscal printer stops there; the next call goes on with th
 test.each([
   [
     'has_refunds',
-    (shop: ReturnType<typeof openClosedOrder>) =>
+    (shop: Shop) =>
       shop.run(
         `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown, refund_of)
          VALUES ('refund', ?, 3, 'cash', -10, '{}', 'second')`,
@@ -107,14 +109,14 @@ test.each([
   ],
   [
     'paid_elsewhere',
-    (shop: ReturnType<typeof openClosedOrder>) => {
+    (shop: Shop) => {
       shop.run(`UPDATE orders SET status = 'in-progress'`)
       closePeerEndedOrders(shop.till, [{ order_id: shop.id, status: 'closed' }])
     },
   ],
   [
     'fdm_use_refund',
-    (shop: ReturnType<typeof openClosedOrder>) =>
+    (shop: Shop) =>
       shop.run(
         `INSERT INTO fdm_events (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time,
            booking_date, booking_period_id, employee_id, fdm_id, fdm_date_time, event_counter, total_counter, input,
@@ -124,7 +126,7 @@ test.each([
   ],
 ])('%s: nothing is voided', async (reason, happens) => {
   const printer = openVoidPrinter()
-  const shop = openClosedOrder(printer.fiscal)
+  const shop = await openClosedOrder(printer.fiscal)
   happens(shop)
   expect(await shop.orders['db:orders:reopen'](shop.id)).toMatchObject({ ok: false, reason })
   expect([printer.asked, shop.voided(), shop.orders['db:orders:get'](shop.id).status]).toEqual([

@@ -1,4 +1,5 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
+import type { NewLine } from '@zoltpos/pos-services/orders/answers'
 import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import { noPeers } from '@zoltpos/till/peers'
 import { closedPrinter } from '@zoltpos/till/printer'
@@ -41,9 +42,16 @@ export function openShop(doors: Partial<Till> = {}) {
   const till = testTill(db, { peers, ...doors })
   const row = <R = Record<string, unknown>>(sql: string, ...values: string[]) =>
     db.prepare<R>(sql).get(...values)
+  const orders = orderChannels(till)
   return {
     till,
-    orders: orderChannels(till),
+    orders,
+    /** Adds a line that nobody refuses. */
+    async add(line: NewLine) {
+      const added = await orders['db:order-items:add'](line)
+      if (added.ok === false) throw new Error(`line refused: ${added.reason}`)
+      return added
+    },
     /** What the other tills heard. */
     told,
     row,

@@ -161,7 +161,7 @@ test('receipts are found by number and local day, newest first, never more than 
   await pay(order('o2'), 10)
   const history = receipts['db:receipts:history']
   expect(history().map((receipt) => receipt.receipt_number)).toEqual([2, 1])
-  expect(history({ date: '2027-01-04' })).toMatchObject([{ id, item_count: 2, order_status: 'open' }])
+  expect(history({ date: '2027-01-04' })).toMatchObject([{ id, item_count: 2, order_status: 'closed' }])
   expect(history({ number: 2 })).toHaveLength(1)
   expect(history({ limit: -5 })).toHaveLength(1)
   expect(receipts['db:receipts:list']({ date: '2027-01-05' })).toHaveLength(1)

@@ -13,6 +13,7 @@ import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
+import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
 import { tillChannels } from '../channels'
@@ -86,6 +87,7 @@ export const steps: Step[] = [
   later('remote assistance', 'rdp'),
   { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
+  { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   later('fiscal tests', 'fiscalTest'),
   later('phone orders', 'phoneOrders'),

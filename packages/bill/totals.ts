@@ -49,11 +49,15 @@ export function computeBillMath(
   }
 }
 
-/** The bill of a stored order with the promotions valid at a given time; zeros when there is no such order. */
+/**
+ * The bill of a stored order with the promotions valid at a given time, or with what they took off already; zeros when
+ * there is no such order.
+ */
 export function computeBillTotals(
   db: Db,
   orderId: string,
   at: Instant,
+  promotion?: number,
 ): BillFigures & { lines: (BillLine & { line_total: number })[] } {
   const lines = db
     .prepare<BillLine>(
@@ -70,7 +74,7 @@ export function computeBillTotals(
   const { lineTotals, ...figures } = computeBillMath(
     lines,
     order ?? {},
-    promoTotalFor(db, lines, orderId, at),
+    promotion ?? promoTotalFor(db, lines, orderId, at),
   )
   return { ...figures, lines: lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! })) }
 }

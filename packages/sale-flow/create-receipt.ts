@@ -6,7 +6,9 @@ import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { hasEnded, orderById } from '@zoltpos/pos-services/orders/order'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { fdmFailure } from '@zoltpos/till/fiscal'
@@ -29,7 +31,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const sale = checkSale(request)
   if (!sale.ok) return sale
   const { db, clock } = till
-  const early = orderRefusal(db, sale) ?? answerOfRepeat(db, sale, clock.now())
+  const early = orderRefusal(db, sale) ?? answerOfRepeat(db, sale, clock.now()) ?? endedRefusal(db, sale)
   if (early) return early
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
@@ -45,7 +47,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   }
 
   // Another till may have closed the order while the price list was fetched.
-  const late = orderRefusal(db, sale)
+  const late = orderRefusal(db, sale) ?? endedRefusal(db, sale)
   if (late) return late
   const signed = await sign(till, sale, gate.verdict)
   if (!signed.ok) return signed
@@ -53,6 +55,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const written = writeSale(till, { sale, verdict: gate.verdict, signed })
   if (written.hasGiftHolds) till.cloud.flush('giftHolds')
   if (written.earnedPoints) scheduleCustomersPush(till)
+  if (written.paid) reportPaid(till, written.paid)
   if (!written.training && till.cloud.token()) await uploadSale(till, written.answer.id, sale.request)
   return written.answer
 }
@@ -61,6 +64,12 @@ function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
   const exists = order_id && db.prepare('SELECT 1 FROM orders WHERE id = ?').get(order_id)
   if (!exists) return { ok: false, reason: 'order_not_found' }
   return isClosedByPeer(db, order_id) ? { ok: false, reason: 'paid_elsewhere' } : null
+}
+
+/** Nobody would ever see the goods of an order that was cancelled, nor look for its receipt. */
+function endedRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
+  const order = orderById(db, order_id)
+  return order && hasEnded(order.status) ? { ok: false, reason: 'order_ended' } : null
 }
 
 async function sign(till: Till, sale: CheckedSale, verdict: GateVerdict | null) {

@@ -10,6 +10,7 @@ import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -36,7 +37,7 @@ export async function reopenOrder(
   orders.add(orderId)
   for (const sale of sales) refunds.add(sale)
   try {
-    return await reopen(till, orderId, staffId ?? null, paper ?? {})
+    return await inTurnOfOrders(till, [orderId], () => reopen(till, orderId, staffId ?? null, paper ?? {}))
   } finally {
     orders.delete(orderId)
     for (const sale of sales) refunds.delete(sale)

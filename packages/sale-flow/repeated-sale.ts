@@ -1,4 +1,3 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
 import { findDocumentByReceipt } from '@zoltpos/fiscal-engine/documents'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
@@ -6,6 +5,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { languageOf } from '@zoltpos/pos-core/languages'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
 import type { CheckedSale } from './checked-sale'
@@ -38,11 +38,7 @@ function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): bo
   // The parts of a split bill are counted, so that two equal ones are told apart.
   const part = numberOf(request.split_paid_slices)
   if (part > 0) return part <= order.split_paid_slices
-  const bill = computeBillTotals(db, order_id, now)
-  // An order from a delivery platform is charged without the shop's promotions.
-  const charged = request.promo_total === 0 ? bill.total + bill.promoTotal : bill.total
-  const owed = toCents(charged) - toCents(order.paid_amount)
-  return owed <= toCents(Math.max(0, numberOf(readSetting(db, 'cash_rounding'))))
+  return stillDue(db, order_id, now, request.promo_total) === 0
 }
 
 interface PaidLine {

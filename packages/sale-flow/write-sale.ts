@@ -14,6 +14,9 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { closeWhenPaid } from '@zoltpos/pos-services/orders/due'
+import { spendPayments } from '@zoltpos/pos-services/orders/money-taken'
+import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
@@ -31,6 +34,8 @@ export interface WrittenSale {
   training: boolean
   hasGiftHolds: boolean
   earnedPoints: boolean
+  /** The order, when this was the last that it owed. */
+  paid: Order | null
 }
 
 /**
@@ -103,6 +108,10 @@ function write(
     applyOrderInventory(tx, order_id)
   }
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
+  const order = orderById(tx, order_id)!
+  // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
+  const paid = closeWhenPaid(tx, order, now, sale.request.promo_total)
+  if (!paid) spendPayments(tx, order, sale.request.payments ?? [])
   logActivity(till, {
     action: 'receipt.create',
     entity: 'receipt',
@@ -111,7 +120,13 @@ function write(
   })
   if (salesAreSigned(tx)) forgetSignedSale(tx, order_id)
   const { fdm, rt } = signed
-  return { answer: { id, receipt_number, ...document, fdm, rt }, training, hasGiftHolds, earnedPoints }
+  return {
+    answer: { id, receipt_number, ...document, fdm, rt },
+    training,
+    hasGiftHolds,
+    earnedPoints,
+    paid: paid ? order : null,
+  }
 }
 
 function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {

@@ -27,9 +27,8 @@ export type KitchenListAnswer =
 
 const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const
 
-export async function kdsPush({ cloud }: Cloud, ticket: KitchenTicket) {
-  if (cloud.token()) await cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket })
-}
+export const kdsPush = ({ cloud }: Cloud, ticket: KitchenTicket) =>
+  cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket })
 
 export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: TicketStatus) {
   if (!cloud.token()) return notActivated
@@ -37,11 +36,9 @@ export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: T
   return cloud.request({ method: 'POST', path, body: { status } })
 }
 
-/** The order has ended: its tickets leave the list. Nobody waits for it. */
-export function kdsCloseByRef({ cloud }: Cloud, orderId: string) {
-  if (!cloud.token()) return
-  cloud.request({ method: 'POST', path: '/api/pos/kds/close-by-ref', body: { ref: orderId } }).catch(() => {})
-}
+/** All tickets of an order leave the list. */
+export const kdsCloseByRef = ({ cloud }: Cloud, orderId: string) =>
+  cloud.request({ method: 'POST', path: '/api/pos/kds/close-by-ref', body: { ref: orderId } })
 
 export async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
   if (!cloud.token()) return notActivated
@@ -72,6 +69,9 @@ export async function kdsConfigSave({ cloud }: Cloud, config: unknown) {
 
 /** The open tickets as the back office sends them; an empty list on any failure. */
 export async function kdsList(till: Cloud): Promise<unknown[]> {
-  const answer = await kdsGet(till, '/api/pos/kds/list')
-  return answer.ok && Array.isArray(answer.data.tickets) ? answer.data.tickets : []
+  const answer = await kdsListFor(till)
+  return answer.ok ? ticketsOf(answer.data) : []
 }
+
+export const ticketsOf = ({ tickets }: Record<string, unknown>): unknown[] =>
+  Array.isArray(tickets) ? tickets : []

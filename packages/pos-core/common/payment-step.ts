@@ -96,6 +96,13 @@ function cashStep(input: PaymentStepInput, rest: number, cashPart: number): Paym
   }
 }
 
+/**
+ * What receipts leave to pay. A bill that was paid in cash may lack a cent or two that no coin pays: that is all that
+ * may be missing.
+ */
+export const leftToPay = ({ paid, due }: { paid: number; due: number }, smallestCoin: number): number =>
+  paid > 0 && roundToCashStep(due, smallestCoin) === 0 ? 0 : due
+
 export type ChargedTotal =
   | { ok: false; shown: number; real: number }
   /** `vatBase` is the bill itself; only what is paid in cash is rounded to coins. */

@@ -52,6 +52,8 @@ export type Media = keyof typeof PAYMENT_MEDIA
 export const EXTRA_MEDIA = ['meal_voucher', 'check', 'gift_card', 'avoir', 'vidange', 'other'] as const
 
 export interface PaymentLine {
+  /** Names a payment that waits on its order, so that it counts once. */
+  id?: string
   media: Media
   /** Euros that stay with the shop; on a change line, what went back to the customer. */
   amount: number

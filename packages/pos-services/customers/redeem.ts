@@ -3,10 +3,11 @@ import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
-import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { orderById } from '../orders/order'
+import { addCredit } from '../orders/credits'
+import { hasEnded, orderById } from '../orders/order'
 import { recalcOrderTotal } from '../orders/totals'
+import { inTurnOfOrders } from '../orders/turn'
 import { pointsOf } from './customers'
 
 export interface Redemption {
@@ -20,11 +21,16 @@ export type RedemptionAnswer =
   | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' }
 
 /** Pays a part of the order with its customer's points, never more than is due. */
-export function redeemPoints(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
+export const redeemPoints = (till: Till, redemption: Redemption): Promise<RedemptionAnswer> =>
+  inTurnOfOrders(till, [redemption.order_id], async () => redeem(till, redemption))
+
+function redeem(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
   const requested = Math.floor(Number(points))
   const rate = till.settings.number('loyalty_euro_per_point', 0.05) || 0.05
   const redeemed = till.db.write((tx) => {
-    const customerId = orderById(tx, order_id)?.customer_id
+    const order = orderById(tx, order_id)
+    if (order && hasEnded(order.status)) return { ok: false, reason: 'nothing_due' } as const
+    const customerId = order?.customer_id
     if (!customerId) return { ok: false, reason: 'no_customer' } as const
     const held = pointsOf(tx, customerId)
     if (!(requested > 0 && requested <= held)) return { ok: false, reason: 'insufficient' } as const
@@ -32,10 +38,7 @@ export function redeemPoints(till: Till, { order_id, points, staff_id }: Redempt
     recalcOrderTotal(tx, order_id)
     const taken = cappedRedemption(requested, held, rate, amountDue(till, order_id))
     if (!taken.points) return { ok: false, reason: 'nothing_due' } as const
-    tx.prepare(
-      `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?, loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ?,
-         updated_at = ? WHERE id = ?`,
-    ).run(taken.euros, taken.points, utcStamp(till.clock.now()), order_id)
+    addCredit(tx, order_id, { kind: 'points', owner: customerId, ...taken })
     tx.prepare('UPDATE customers SET loyalty_points = loyalty_points - ?, pending_push = 1 WHERE id = ?').run(
       taken.points,
       customerId,

@@ -1,11 +1,14 @@
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from '../orders/announce'
 import type { Fired, FireOptions, Resent } from '../orders/answers'
+import { hasEnded, orderById } from '../orders/order'
+import { inTurnOfOrders } from '../orders/turn'
 import { printComandaTickets } from './print'
 import { scheduleKdsPush } from './push'
+import { noteUndelivered } from './undelivered'
 
 // Nothing reaches the kitchen before the fiscal module has signed it, and what it refuses stays as it was.
 
@@ -36,12 +39,16 @@ export async function fireAll(till: Till, orderId: string, staffId: string | nul
   return answer
 }
 
-async function firePending(
+const firePending = (till: Till, orderId: string, staffId: string | null, courses: Courses): Promise<Fired> =>
+  inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, courses))
+
+async function signAndFire(
   till: Till,
   orderId: string,
   staffId: string | null,
   courses: Courses,
 ): Promise<Fired> {
+  if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
   try {
     await till.fiscal.belgian.syncOrder(orderId, staffId)
   } catch (error) {
@@ -50,6 +57,8 @@ async function firePending(
   const sent = till.db.write((tx) => {
     const lineIds = markSent(tx, orderId, 'waiting', courses)
     if (lineIds.length) {
+      // With the lines, or a till that ends now would take them for told.
+      if (till.cloud.token()) noteUndelivered(tx, orderId)
       // An order that is being served already keeps its version.
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
@@ -63,12 +72,21 @@ async function firePending(
 }
 
 /** Sends lines again that the kitchen already had; without a course, all of them. */
-export async function resendKitchen(
+export const resendKitchen = (
   till: Till,
   orderId: string,
   course: number | null = null,
   options?: FireOptions | null,
+): Promise<Resent> => inTurnOfOrders(till, [orderId], () => signAndResend(till, orderId, course, options))
+
+async function signAndResend(
+  till: Till,
+  orderId: string,
+  course: number | null,
+  options?: FireOptions | null,
 ): Promise<Resent> {
+  const order = orderById(till.db, orderId)
+  if (order?.status === 'cancelled') return { ok: true, resent: 0 }
   const upTo = Boolean(options?.upTo)
   const staffId = options?.staffId ?? null
   try {
@@ -82,7 +100,7 @@ export async function resendKitchen(
     if (lineIds.length) {
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
-         WHERE id = ? AND status <> 'closed'`,
+         WHERE id = ? AND status IN ('open', 'in-progress', 'ready')`,
       ).run(orderId)
     }
     return lineIds
@@ -90,6 +108,12 @@ export async function resendKitchen(
   if (sent.length) trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
   tellKitchen(till, orderId, sent)
   return { ok: true, resent: sent.length }
+}
+
+/** Nobody may cook for an order that was paid or given up. */
+function isActive(db: Db, orderId: string): boolean {
+  const order = orderById(db, orderId)
+  return order !== undefined && !hasEnded(order.status)
 }
 
 /** Lines that still wait, or those that the kitchen had before. */

@@ -1,71 +1,131 @@
+import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
 import {
+  kdsCloseByRef,
   kdsList,
+  kdsListFor,
   kdsPush,
   kdsSetStatus,
   STATIONS,
   type Station,
   type TicketStatus,
+  ticketsOf,
 } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
-import { perTill } from '@zoltpos/runtime/memory'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
-import type { LineStatus } from '../orders/order'
+import type { LineStatus, OrderStatus } from '../orders/order'
 import { linesOfOrder, stationFinder } from './lines'
+import { noteDelivered, noteUndelivered, undelivered } from './undelivered'
 
 const PUSH_AFTER_MS = 900
+const RETRY_MS = 10_000
 
-/** Pushes that wait, by order, with the stations that lost a line since the last one. */
-const waiting = perTill(() => new Map<string, { stop: Stop; lost: Set<string> }>())
+/** When each order's tickets are sent next. */
+const timers = perTill(() => new Map<string, Stop>())
 
 /** Brings the order's tickets on the shop's kitchen list up to date once a burst of changes is over. */
 export function scheduleKdsPush(till: Till, orderId: string, lostAt?: string) {
-  const pushes = waiting(till)
-  const before = pushes.get(orderId)
-  before?.stop()
-  const lost = before?.lost ?? new Set<string>()
-  if (lostAt) lost.add(lostAt)
-  const stop = till.clock.after(PUSH_AFTER_MS, () => {
-    pushes.delete(orderId)
-    // The next change of the order pushes its state again.
-    pushTickets(till, orderId, lost).catch(() => {})
-  })
-  pushes.set(orderId, { stop, lost })
+  if (!till.cloud.token()) return
+  till.db.write((tx) => noteUndelivered(tx, orderId, lostAt))
+  pushAfter(till, orderId, PUSH_AFTER_MS)
 }
+
+/** Nobody will eat it: the order's tickets leave the list, now. */
+export function closeTickets(till: Till, orderId: string) {
+  if (!till.cloud.token()) return
+  till.db.write((tx) => noteUndelivered(tx, orderId))
+  timers(till).get(orderId)?.()
+  void push(till, orderId)
+}
+
+/** For the start of the till: what the kitchen wasn't told before it ended. */
+export function resumeKdsPushes(till: Till) {
+  for (const { order_id } of undelivered(till.db)) pushAfter(till, order_id, PUSH_AFTER_MS)
+}
+
+function pushAfter(till: Till, orderId: string, ms: number) {
+  const waiting = timers(till)
+  waiting.get(orderId)?.()
+  const stop = till.clock.after(ms, () => void push(till, orderId))
+  waiting.set(orderId, stop)
+}
+
+/** One push of an order after the other, or an older state could win. */
+const push = (till: Till, orderId: string) =>
+  inTurn(till, `kitchen:${orderId}`, async () => {
+    const change = undelivered(till.db).find(({ order_id }) => order_id === orderId)
+    if (!change) return
+    const delivered = await pushTickets(till, orderId, new Set(change.lost)).catch((error) => {
+      till.log.error('[kds] push failed:', error)
+      return false
+    })
+    if (delivered) till.db.write((tx) => noteDelivered(tx, change))
+    else pushAfter(till, orderId, RETRY_MS)
+  })
 
 interface Heading {
   type: string | null
+  status: OrderStatus
   customer_name: string | null
   table_name: string | null
   cashier: string | null
 }
 
-async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string>) {
+/** False when the list has to be told again. */
+async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string>): Promise<boolean> {
   const order = till.db
     .prepare<Heading>(
-      `SELECT o.type, o.customer_name, t.name AS table_name, s.cashier_code AS cashier FROM orders o
-       LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id
-       WHERE o.id = ? AND o.status <> 'cancelled'`,
+      `SELECT o.type, o.status, o.customer_name, t.name AS table_name, s.cashier_code AS cashier FROM orders o
+       LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
     )
     .get(orderId)
-  // Nobody may cook what was cancelled while this push waited.
-  if (!order) return
+  if (!order) return true
+  if (order.status === 'cancelled') return isDone(await kdsCloseByRef(till, orderId))
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
-  let listed: Promise<unknown[]> | undefined
+  let done = true
+  let listed: ReturnType<typeof kdsListFor> | undefined
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
     const action = kdsStationAction(
       lines.map((line) => line.status),
       lost.has(station),
     )
-    if (action.kind === 'push') await kdsPush(till, ticketOf(order, orderId, station, lines))
-    if (action.kind !== 'status') continue
-    listed ??= kdsList(till)
-    for (const ticket of kdsTicketsFor(await listed, orderId, station)) {
-      if (kdsNeedsStatus(ticket.status, action.status)) await kdsSetStatus(till, ticket.id, action.status)
+    if (action.kind === 'push') {
+      done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines))) && done
+    } else if (action.kind === 'status') {
+      listed ??= kdsListFor(till)
+      const list = await listed
+      if (!list.ok) return false
+      const tickets = kdsTicketsFor(ticketsOf(list.data), orderId, station)
+      done = (await setTickets(till, tickets, action.status)) && done
+    }
+  }
+  return done
+}
+
+/** Sending again what is refused for good would never help. */
+const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)
+
+async function setTickets(till: Till, tickets: { id: string; status: string }[], status: TicketStatus) {
+  let done = true
+  for (const ticket of tickets) {
+    if (!kdsNeedsStatus(ticket.status, status)) continue
+    done = isDone(await kdsSetStatus(till, ticket.id, status)) && done
+  }
+  return done
+}
+
+/** The guests have paid. What is ready is theirs; what still has to be cooked stays on the list. */
+export async function closeServedTickets(till: Till, orderId: string) {
+  const list = till.cloud.token() ? await kdsList(till) : []
+  for (const station of STATIONS) {
+    for (const { id, status } of kdsTicketsFor(list, orderId, station)) {
+      if (status === 'ready') await kdsSetStatus(till, id, 'served')
     }
   }
 }

@@ -1,4 +1,5 @@
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
+import type { CancelRefusal } from './cancel'
 import type { Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
 
 // What the order channels take and answer.
@@ -70,10 +71,14 @@ export type OrderPatch = Partial<Pick<Order, (typeof ORDER_FIELDS)[number]>> & {
   suite_mode?: boolean | 0 | 1
   /** The version that the writer knows; another one refuses the update. */
   expected_version?: number
+  /** Closes the order although something is due: that amount will never be collected. */
+  give_up_rest?: boolean
 }
 
 export type OrderUpdated =
   | { ok: true }
+  | { ok: false; reason: 'still_due'; due: number; currentVersion?: undefined }
+  | (CancelRefusal & { currentVersion?: undefined })
   | { ok: false; reason: 'paid_elsewhere'; currentVersion?: undefined }
   | { ok: false; reason: 'version conflict'; currentVersion: number }
 
@@ -115,6 +120,12 @@ export interface NewLine {
   gift_card_code?: string | null
   origin?: OrderOrigin | null
 }
+
+export type LineAdded =
+  | { ok?: undefined; id: string; vat_rate: number }
+  | { ok: false; reason: 'order_not_found' | 'order_ended'; id?: undefined; vat_rate?: undefined }
+
+export type LineChanged = { ok: true } | { ok: false; reason: 'order_ended' }
 
 /** What of an order line a patch may change. */
 export const LINE_FIELDS = [

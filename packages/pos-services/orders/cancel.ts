@@ -1,47 +1,69 @@
-import { kdsCloseByRef } from '@zoltpos/cloud-sync/orders/kitchen-list'
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
-import {
-  flushGiftHoldOutbox,
-  holdIdsOf,
-  queueGiftHoldReleases,
-  takeOrderGiftHolds,
-} from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
+import { wasMerged } from './merged'
+import { giveBackHeld, moneyTaken, reportGivenBack } from './money-taken'
 import { type ActiveStatus, type Order, orderById } from './order'
-import { hasValidReceipt } from './paid'
-import { releaseOrderVariants } from './stock'
+import { inTurnOfOrders } from './turn'
+
+export type CancelRefusal =
+  /** It was paid meanwhile. */
+  | { ok: false; reason: 'order_ended' }
+  /** Somebody has paid a part, and has to get it back first. */
+  | { ok: false; reason: 'has_payments'; amount: number }
 
 /** Cancels an order once the fiscal module has signed that its lines are taken back. */
-export async function cancelOrder(
+export const cancelOrder = (
   till: Till,
   orderId: string,
   staffId?: string | null,
-): Promise<{ ok: true } | FiscalFailure> {
+): Promise<{ ok: true } | CancelRefusal | FiscalFailure> =>
+  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null))
+
+async function signAndCancel(till: Till, orderId: string, staffId: string | null) {
+  const refusal = cancelRefusal(till.db, orderById(till.db, orderId))
+  if (refusal) return refusal
   try {
-    await till.fiscal.belgian.cancelOrder(orderId, staffId ?? null)
+    await till.fiscal.belgian.cancelOrder(orderId, staffId)
   } catch (error) {
     return fdmFailure(error)
   }
-  const order = till.db.write((tx) => {
-    const cancelled = orderById(tx, orderId)
-    if (!cancelled) return undefined
+  const outcome = till.db.write((tx) => {
+    const order = orderById(tx, orderId)
+    // Another till may have cashed it while the device signed.
+    const late = cancelRefusal(tx, order)
+    if (late || !order) return { late, order, given: null }
     tx.prepare(`UPDATE orders SET status = 'cancelled', updated_at = ? WHERE id = ?`).run(
       isoStamp(till.clock.now()),
       orderId,
     )
-    return { ...cancelled, given: giveBackHeld(till, tx, cancelled) }
+    return { late, order, given: giveBackHeld(till, tx, order) }
   })
-  if (order) reportGivenBack(till, order.id, order.given)
+  if (outcome.late) {
+    till.log.warn('[orders] cancellation signed, but no longer possible:', outcome.late.reason)
+    return outcome.late
+  }
+  if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
-  kdsCloseByRef(till, orderId)
-  bcastTable(till, order?.table_id)
-  return { ok: true }
+  closeTickets(till, orderId)
+  bcastTable(till, outcome.order?.table_id)
+  return { ok: true } as const
+}
+
+/** What was sold stays sold, and nobody's money disappears with an order. */
+export function cancelRefusal(db: Db, order: Order | undefined): CancelRefusal | null {
+  if (order?.status === 'closed' || order?.status === 'refunded') return { ok: false, reason: 'order_ended' }
+  const amount = order && order.status !== 'cancelled' ? amountPaid(db, order) : 0
+  return amount > 0 ? { ok: false, reason: 'has_payments', amount } : null
+}
+
+function amountPaid(db: Db, { id }: Order): number {
+  const { receipts = 0, toHandBack = 0 } = moneyTaken(db, id) ?? {}
+  return receipts + toHandBack
 }
 
 /** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
@@ -56,6 +78,7 @@ export function cancelAbandonedOrders(till: Till) {
     )
     .all(now)
   for (const order of abandoned) {
+    if (cancelRefusal(till.db, order)) continue
     const given = till.db.write((tx) => {
       tx.prepare(`UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?`).run(
         now,
@@ -71,63 +94,17 @@ export function cancelAbandonedOrders(till: Till) {
 
 /**
  * A screen or another till may still have an order open that was cancelled here while it was empty. Its first line
- * brings it back; in a cancelled order nobody would ever see it, nor the bill.
+ * brings it back; in a cancelled order nobody would ever see it, nor the bill. One that was merged away stays so: its
+ * dishes are on another bill.
  */
-export const reviveEmptyOrder = (tx: Tx, orderId: string, status: ActiveStatus): boolean =>
-  tx
-    .prepare(
-      `UPDATE orders SET status = ?, closed_at = NULL WHERE id = ? AND status = 'cancelled'
-         AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
-    )
-    .run(status, orderId).changes > 0
-
-export interface GivenBack {
-  giftHolds: number
-  loyalty: { customerId: string; points: number } | null
-}
-
-/**
- * What an order holds of others goes back when it is cancelled, whoever cancels it, and only once: the reserved part
- * of gift cards, redeemed points, variant stock. `order` is the order as it was before.
- */
-export function giveBackHeld({ log }: Pick<Till, 'log'>, tx: Tx, order: Order): GivenBack {
-  const gift = tx.attempt(() => releaseGiftHolds(tx, order))
-  if (!gift.ok) log.error('[gift] release on cancel', gift.error)
-  const giftHolds = gift.ok ? gift.value : 0
-
-  // What was sold stays sold.
-  if (hasValidReceipt(tx, order.id)) return { giftHolds, loyalty: null }
-  const loyalty = restorePoints(tx, order)
-  releaseOrderVariants(tx, order.id)
-  return { giftHolds, loyalty }
-}
-
-function releaseGiftHolds(tx: Tx, order: Order): number {
-  // The prepaid lines stay on the order, so only its first cancellation may release theirs.
-  const prepaid = order.status === 'cancelled' ? [] : storedList(order.prepaid_lines)
-  return queueGiftHoldReleases(tx, holdIdsOf([...prepaid, ...takeOrderGiftHolds(tx, order.id)]))
-}
-
-function restorePoints(tx: Tx, { id, customer_id: customerId, loyalty_redeemed: points }: Order) {
-  if (!customerId || !(points > 0)) return null
-  tx.prepare(
-    'UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?, pending_push = 1 WHERE id = ?',
-  ).run(points, customerId)
-  tx.prepare('UPDATE orders SET loyalty_redeemed = 0 WHERE id = ?').run(id)
-  return { customerId, points }
-}
-
-/** Sends on what was given back; nobody waits for it. */
-export function reportGivenBack(till: Till, orderId: string, { giftHolds, loyalty }: GivenBack) {
-  if (giftHolds) {
-    flushGiftHoldOutbox(till).catch((error) => till.log.error('[gift] release on cancel', error))
-  }
-  if (!loyalty) return
-  logActivity(till, {
-    action: 'loyalty.restore',
-    entity: 'customer',
-    entity_id: loyalty.customerId,
-    details: { order_id: orderId, points: loyalty.points },
-  })
-  scheduleCustomersPush(till)
+export function reviveEmptyOrder(tx: Tx, order: Order, status: ActiveStatus): boolean {
+  if (order.status !== 'cancelled' || wasMerged(order)) return false
+  return (
+    tx
+      .prepare(
+        `UPDATE orders SET status = ?, closed_at = NULL
+         WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
+      )
+      .run(status, order.id).changes > 0
+  )
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -9,28 +9,62 @@ import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import { bcastTableForOrder } from './announce'
-import { LINE_FIELDS, type LinePatch, type NewLine } from './answers'
+import { LINE_FIELDS, type LineAdded, type LineChanged, type LinePatch, type NewLine } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
+import { closeWhenPaid } from './due'
+import { reportPaid } from './ended'
 import { giftCardCode } from './line-fields'
-import type { OrderLine } from './order'
+import { hasEnded, type Order, type OrderLine, orderById } from './order'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './stock'
 import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
+import { inTurnOfLine, inTurnOfOrders } from './turn'
 
 const DEFAULT_VAT_RATE = 10
 
-export function addOrderItem(till: Till, line: NewLine): { id: string; vat_rate: number } {
+/** A line joins its order, unless that has ended: there it would be cooked and never paid. */
+export const addOrderItem = (till: Till, line: NewLine): Promise<LineAdded> =>
+  inTurnOfOrders(till, [line.order_id], async () => addLine(till, line))
+
+function addLine(till: Till, line: NewLine): LineAdded {
   const present = line.id && lineById(till.db, line.id)
   if (present) return { id: present.id, vat_rate: present.vat_rate }
   const id = line.id ?? randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
-  till.db.write((tx) => {
-    reviveEmptyOrder(tx, line.order_id, 'open')
-    tx.prepare(
+  const refused = till.db.write((tx): Refused | null => {
+    const order = orderById(tx, line.order_id)
+    if (!order) return { reason: 'order_not_found' }
+    const paid = closeWhenPaid(tx, order, till.clock.now())
+    if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
+      return { reason: 'order_ended', paid: paid ? order : undefined }
+    }
+    insertLine(tx, id, line, vatRate)
+    if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
+    recalcOrderTotal(tx, line.order_id)
+    return null
+  })
+  if (refused) {
+    if (refused.paid) reportPaid(till, refused.paid)
+    return { ok: false, reason: refused.reason }
+  }
+  bcastTableForOrder(till, line.order_id)
+  return { id, vat_rate: vatRate }
+}
+
+interface Refused {
+  reason: 'order_not_found' | 'order_ended'
+  /** The order that nobody had closed after its payment. */
+  paid?: Order
+}
+
+const insertLine = (tx: Tx, id: string, line: NewLine, vatRate: number) =>
+  tx
+    .prepare(
       `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
          variant_id, variant_name, parent_item_id, combo_id, gift_card_code, origin_device)
        VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    ).run(
+    )
+    .run(
       id,
       line.order_id,
       line.product_id,
@@ -47,12 +81,6 @@ export function addOrderItem(till: Till, line: NewLine): { id: string; vat_rate:
       giftCardCode(line.gift_card_code),
       originFromRenderer(line.origin),
     )
-    if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
-    recalcOrderTotal(tx, line.order_id)
-  })
-  bcastTableForOrder(till, line.order_id)
-  return { id, vat_rate: vatRate }
-}
 
 /** Only for products with a rate of their own for takeaway; the screen's rate holds for all others. */
 function serviceVatRate(db: Db, { order_id, product_id }: NewLine): number | null {
@@ -65,11 +93,18 @@ function serviceVatRate(db: Db, { order_id, product_id }: NewLine): number | nul
 const lineById = (db: Db, lineId: string) =>
   db.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(lineId)
 
-export function updateOrderItem(till: Till, lineId: string, patch: LinePatch): { ok: true } {
+const ENDED = { ok: false, reason: 'order_ended' } as const
+
+export const updateOrderItem = (till: Till, lineId: string, patch: LinePatch): Promise<LineChanged> =>
+  inTurnOfLine(till, lineId, () => changeLine(till, lineId, patch))
+
+function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
   const { qty, status } = patch
-  const orderId = till.db.write((tx) => {
+  const line = till.db.write((tx) => {
     const line = lineById(tx, lineId)
     if (!line) return null
+    // The kitchen may still be cooking what is paid already. Its price and quantity are history.
+    if (isSold(tx, line) && Object.keys(patch).some((field) => field !== 'status')) return ENDED
     const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
     if (update) tx.prepare(update.sql).run(...update.params)
     if (status === 'sent')
@@ -78,10 +113,12 @@ export function updateOrderItem(till: Till, lineId: string, patch: LinePatch): {
       followLineQty(tx, { ...line, variant_id: line.variant_id }, Number(qty))
     }
     recalcOrderTotal(tx, line.order_id)
-    return line.order_id
+    return line
   })
-  if (!orderId) return { ok: true }
+  if (!line) return { ok: true }
+  if ('ok' in line) return line
 
+  const orderId = line.order_id
   const kitchenMoved = status !== undefined && status !== 'pending'
   if (kitchenMoved || (qty !== undefined && kdsSentStatus(till.db, lineId))) scheduleKdsPush(till, orderId)
   if (status === 'sent') printComandaTickets(till, orderId, [lineId])
@@ -89,32 +126,62 @@ export function updateOrderItem(till: Till, lineId: string, patch: LinePatch): {
   return { ok: true }
 }
 
+const isSold = (db: Db, { order_id }: OrderLine) => {
+  const order = orderById(db, order_id)
+  return order !== undefined && hasEnded(order.status)
+}
+
 const HIGH_VOID = 10
 
-export function removeOrderItem(till: Till, lineId: string, staffId?: string | null): { ok: true } {
+/** Takes a line off its order, and with a dish its add-ons. */
+export const removeOrderItem = (till: Till, lineId: string, staffId?: string | null): Promise<LineChanged> =>
+  inTurnOfLine(till, lineId, () => removeLine(till, lineId, staffId))
+
+function removeLine(till: Till, lineId: string, staffId?: string | null): LineChanged {
   const removed = till.db.write((tx) => {
     const line = lineById(tx, lineId)
-    if (!line) return null
-    const station = kdsSentStatus(tx, lineId) ? kdsItemStation(tx, lineId) : null
-    tx.prepare('DELETE FROM order_items WHERE id = ?').run(lineId)
-    moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
-    tombstoneItem(tx, line.order_id, lineId)
+    if (!line) return []
+    if (isSold(tx, line)) return ENDED
+    const lines = withAddOns(tx, line).map((line) => ({
+      line,
+      station: kdsSentStatus(tx, line.id) ? kdsItemStation(tx, line.id) : null,
+    }))
+    for (const { line } of lines) {
+      tx.prepare('DELETE FROM order_items WHERE id = ?').run(line.id)
+      moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
+      tombstoneItem(tx, line.order_id, line.id)
+    }
     recalcOrderTotal(tx, line.order_id)
-    return { line, station }
+    return lines
   })
-  if (!removed) return { ok: true }
+  if ('ok' in removed) return removed
 
-  const { line, station } = removed
-  const { order_id: orderId, product_name, qty, unit_price } = line
-  const amount = r2(qty * unit_price)
-  logActivity(till, {
-    staff_id: staffId,
-    action: 'cart.item_void',
-    entity: 'order',
-    entity_id: orderId,
-    details: { product_name, qty, amount, high: amount >= HIGH_VOID },
-  })
-  if (station) scheduleKdsPush(till, orderId, station)
-  bcastTableForOrder(till, orderId)
+  for (const { line, station } of removed) {
+    const { order_id: orderId, product_name, qty, unit_price } = line
+    const amount = r2(qty * unit_price)
+    logActivity(till, {
+      staff_id: staffId,
+      action: 'cart.item_void',
+      entity: 'order',
+      entity_id: orderId,
+      details: { product_name, qty, amount, high: amount >= HIGH_VOID },
+    })
+    if (station) scheduleKdsPush(till, orderId, station)
+  }
+  const [first] = removed
+  if (first) bcastTableForOrder(till, first.line.order_id)
   return { ok: true }
+}
+
+function withAddOns(db: Db, line: OrderLine): OrderLine[] {
+  const lines = [line]
+  for (const dish of lines) {
+    const addOns = db
+      .prepare<OrderLine>(
+        'SELECT * FROM order_items WHERE order_id = ? AND parent_item_id = ? ORDER BY rowid',
+      )
+      .all(line.order_id, dish.id)
+    lines.push(...addOns.filter(({ id }) => !lines.some((known) => known.id === id)))
+  }
+  return lines
 }

@@ -5,7 +5,7 @@ import type { Order } from './order'
 
 const MERGED_INTO = '[merged into '
 
-export const wasMerged = ({ notes }: Order): boolean => Boolean(notes?.includes(MERGED_INTO))
+export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
 
 /** Ends an order whose lines are on another one now. What it holds of gift cards goes with them. */
 export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: number) {

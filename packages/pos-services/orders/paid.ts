@@ -21,6 +21,14 @@ export const ownPaidAmount = (db: Db, orderId: string): number =>
 export const hasValidReceipt = (db: Db, orderId: string): boolean =>
   db.prepare(`SELECT 1 FROM receipts WHERE order_id = ? AND ${VALID_SALE} LIMIT 1`).get(orderId) !== undefined
 
+export const lastValidReceipt = (db: Db, orderId: string) =>
+  db
+    .prepare<{ id: string; created_at: string }>(
+      `SELECT id, created_at FROM receipts WHERE order_id = ? AND ${VALID_SALE}
+       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(orderId)
+
 /** The only writer of `paid_amount` besides a reopening. */
 export function recomputePaidAmount(tx: Tx, orderId: string) {
   const order = tx

@@ -8,24 +8,30 @@ import type { PeerLine, PeerOrder } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
 import { giftCardCode } from './line-fields'
-import { endMergedOrder, wasMerged } from './merged'
-import { hasEnded, type Order, type OrderLine, orderById } from './order'
+import { endMergedOrder } from './merged'
+import { hasEnded, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
+import { inTurnOfOrders } from './turn'
 
 /** Takes over another till's copy of an order. The last adoption wins; an order that ended here stays as it is. */
-export function adoptPeerOrder(
-  { db, clock }: Pick<Till, 'db' | 'clock'>,
+export async function adoptPeerOrder(
+  till: Pick<Till, 'db' | 'clock'>,
   peer: PeerOrder | null | undefined,
-): { ok: true; order_id: string } | { ok: false } {
+): Promise<Adopted | { ok: false }> {
   const orderId = peer?.order_id
-  if (!orderId) return { ok: false }
+  return orderId ? inTurnOfOrders(till, [orderId], async () => adopt(till, orderId, peer)) : { ok: false }
+}
+
+type Adopted = { ok: true; order_id: string }
+
+function adopt({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string, peer: PeerOrder): Adopted {
   return db.write((tx) => {
     const local = orderById(tx, orderId)
     const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const lines = itemsToAdopt(peer.items, deleted, randomUUID)
-    if (!local || !hasEnded(local.status) || (lines.length && revive(tx, local))) {
+    if (!local || !hasEnded(local.status) || (lines.length && reviveEmptyOrder(tx, local, 'in-progress'))) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
       replaceLines(tx, orderId, lines, clock.now())
@@ -44,9 +50,6 @@ function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: Peer
      VALUES (?, ?, 'in-progress', (SELECT id FROM tables WHERE id = ?), ?, 1)`,
   ).run(orderId, type ?? 'dine-in', text(table_id), guests ?? 1)
 }
-
-/** Opened here and filled there. One that was merged away stays so: its dishes are on another bill. */
-const revive = (tx: Tx, order: Order) => !wasMerged(order) && reviveEmptyOrder(tx, order.id, 'in-progress')
 
 type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
 

@@ -1,30 +1,52 @@
-import { kdsCloseByRef } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
-import { giveBackHeld, reportGivenBack } from './cancel'
+import { cancelRefusal } from './cancel'
+import { stillDue } from './due'
+import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
-import { orderById } from './order'
+import { type GivenBack, giveBackHeld, reportGivenBack } from './money-taken'
+import { hasEnded, type Order, orderById } from './order'
 import { applyServiceVat } from './totals'
+import { inTurnOfOrders } from './turn'
 
 const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 
-/** Writes the fields that a patch names; a status of any kind is taken as it comes. */
-export function updateOrder(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
-  const { expected_version: expected, ...fields } = patch
-  const cancelling = fields.status === 'cancelled'
-  const ending = cancelling || fields.status === 'closed'
-  if (fields.status && !ending && isClosedByPeer(till.db, orderId))
-    return { ok: false, reason: 'paid_elsewhere' }
+/** Writes the fields that a patch names. An order ends only when that costs nobody money. */
+export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Promise<OrderUpdated> =>
+  inTurnOfOrders(till, [orderId], async () => update(till, orderId, patch))
+
+interface Written {
+  order: Order | undefined
+  given: GivenBack | null
+  /** What was given up with the bill. */
+  lost: number
+}
+
+function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
+  const { expected_version: expected, give_up_rest: givesUp = false, ...fields } = patch
+  const { status } = fields
+  const cancelling = status === 'cancelled'
+  const ending = cancelling || status === 'closed'
+  if (status && !ending && isClosedByPeer(till.db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
 
   const now = isoStamp(till.clock.now())
   const stamped = { ...fields, updated_at: now, ...(ending && { closed_at: now }) }
-  const outcome = till.db.write((tx) => {
+  const outcome = till.db.write((tx): OrderUpdated | Written | null => {
     const order = orderById(tx, orderId)
     if (!order) return null
-    if (typeof expected === 'number' && expected !== order.version) return { conflict: order.version }
+    if (typeof expected === 'number' && expected !== order.version) {
+      return { ok: false, reason: 'version conflict', currentVersion: order.version }
+    }
+    const refusal = cancelling && cancelRefusal(tx, order)
+    if (refusal) return refusal
+    const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
+    if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
 
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
     if (update) tx.prepare(update.sql).run(...update.params)
@@ -33,15 +55,24 @@ export function updateOrder(till: Till, orderId: string, patch: OrderPatch): Ord
       const rated = tx.attempt(() => applyServiceVat(tx, orderId))
       if (!rated.ok) till.log.error('[vat] service', rated.error)
     }
-    return { order: orderById(tx, orderId), given: cancelling ? giveBackHeld(till, tx, order) : null }
+    return {
+      order: orderById(tx, orderId),
+      given: cancelling ? giveBackHeld(till, tx, order) : null,
+      lost: due,
+    }
   })
-  if (outcome?.conflict !== undefined) {
-    return { ok: false, reason: 'version conflict', currentVersion: outcome.conflict }
-  }
+  if (outcome && 'ok' in outcome) return outcome
 
   if (outcome?.given) reportGivenBack(till, orderId, outcome.given)
-  if (ending) kdsCloseByRef(till, orderId)
-  const ended = fields.status === 'closed' ? ({ order_id: orderId, status: 'closed' } as const) : undefined
-  bcastTable(till, outcome?.order?.table_id, ended)
+  if (outcome?.lost) {
+    const details = { amount: outcome.lost }
+    logActivity(till, { action: 'order.rest_given_up', entity: 'order', entity_id: orderId, details })
+  }
+  if (cancelling) closeTickets(till, orderId)
+  if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
+  else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }
 }
+
+const dueOf = (tx: Tx, order: Order, now: number) =>
+  hasEnded(order.status) ? 0 : stillDue(tx, order.id, now)

@@ -1,4 +1,3 @@
-import { kdsCloseByRef } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
@@ -7,13 +6,15 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { scheduleKdsPush } from '../kitchen/push'
+import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { bcastTable } from '../orders/announce'
+import { moveCredits } from '../orders/credits'
 import { endMergedOrder } from '../orders/merged'
 import { activeOrderOf, type Order, orderById } from '../orders/order'
 import { addQty, hasValidReceipt } from '../orders/paid'
 import { parseApplied } from '../orders/stock'
 import { recalcOrderTotal } from '../orders/totals'
+import { inTurnOfOrders } from '../orders/turn'
 
 type MergeRefusal = 'source_has_payments' | 'source_has_discount' | 'different_customers'
 type Refusal = { ok: false; reason: 'no source order' | MergeRefusal }
@@ -80,7 +81,21 @@ interface Move {
 
 /** One move after the other, so that the device never signs one that the move before it made impossible. */
 const moveOrders = (till: Till, sources: string[], target: string, staffId?: string | null) =>
-  inTurn(till, 'tables', () => signAndMove(till, sources, target, staffId))
+  inTurn(till, 'tables', async () => {
+    for (;;) {
+      const ids = involved(till.db, sources, target)
+      const moved = await inTurnOfOrders(till, ids, async () =>
+        // Whoever was paying may have been the last to leave, and others sit there now.
+        String(involved(till.db, sources, target)) === String(ids)
+          ? signAndMove(till, sources, target, staffId)
+          : null,
+      )
+      if (moved) return moved
+    }
+  })
+
+const involved = (db: Db, sources: string[], target: string) =>
+  [...sources, target].flatMap((table) => activeOrderOf(db, table)?.id ?? [])
 
 async function signAndMove(
   till: Till,
@@ -113,7 +128,7 @@ async function signAndMove(
     till.log.warn('[tables] signed, but no longer possible:', moved.reason)
     return moved
   }
-  for (const { id } of moved.orders) if (id !== moved.into.id) kdsCloseByRef(till, id)
+  for (const { id } of moved.orders) if (id !== moved.into.id) closeTickets(till, id)
   // The kitchen must see the dishes at the table where they go now.
   scheduleKdsPush(till, moved.into.id)
   for (const table of [...sources, target]) bcastTable(till, table)
@@ -189,6 +204,7 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     stockTaken ? JSON.stringify(taken) : null,
     intoId,
   )
+  moveCredits(tx, orderId, intoId)
   endMergedOrder(tx, orderId, intoId, nowMs)
   recalcOrderTotal(tx, intoId)
 }

@@ -1,0 +1,173 @@
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
+import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import { testTill } from '@zoltpos/till/testing'
+import type { Till } from '@zoltpos/till/till'
+import { expect, test } from 'vitest'
+import { customerChannels } from '../customers/channels'
+import { openCounter, written } from '../receipts/testing'
+import { tableChannels } from '../tables/channels'
+
+function open(doors: Partial<Till> = {}) {
+  const shop = openCounter(doors)
+  const status = (id: string) => shop.row('SELECT status FROM orders WHERE id = ?', id)?.status
+  return {
+    ...shop,
+    tables: tableChannels(shop.till),
+    customers: customerChannels(shop.till),
+    status,
+    /** Pizzas on table 4. */
+    async seat(qty = 1) {
+      const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+      await shop.add({ order_id: id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10, qty })
+      return id
+    },
+  }
+}
+
+/** A fiscal module that signs sales when the test says so. */
+function slowSigning() {
+  let sign = () => {}
+  const signSale = () =>
+    new Promise<null>((done) => {
+      sign = () => done(null)
+    })
+  const fiscal = { ...noFiscalDevices, belgian: { ...noFiscalDevices.belgian, signSale } }
+  return { fiscal, sign: () => sign() }
+}
+
+test('a bill that is being paid is neither cancelled nor moved, and takes no more dishes', async () => {
+  const { fiscal, sign } = slowSigning()
+  const { orders, tables, seat, pay, status, row, till } = open({ fiscal })
+  const id = await seat()
+  const paying = pay(id, 10)
+  const others = Promise.all([
+    orders['db:orders:delete'](id),
+    tables['tables:transfer']('t4', 't5'),
+    orders['db:order-items:add']({ order_id: id, product_name: 'Late beer', unit_price: 4 }),
+  ])
+  await till.clock.advance(0)
+  sign()
+  expect(written(await paying).receipt_number).toBe(1)
+  expect(await others).toEqual([
+    { ok: false, reason: 'order_ended' },
+    { ok: false, reason: 'no source order' },
+    { ok: false, reason: 'order_ended' },
+  ])
+  expect([status(id), row('SELECT COUNT(*) AS n FROM order_items')]).toEqual(['closed', { n: 1 }])
+})
+
+test('what was cancelled or merged away before its payment had its turn is not sold', async () => {
+  const { orders, tables, order, seat, pay, row } = open()
+  const id = await seat()
+  const cancelling = orders['db:orders:delete'](id)
+  expect(await pay(id, 10)).toEqual({ ok: false, reason: 'order_ended' })
+  await cancelling
+  const merged = await seat()
+  order('other', [{}], { table_id: 't5' })
+  await tables['tables:transfer']('t4', 't5')
+  expect(await pay(merged, 10)).toEqual({ ok: false, reason: 'order_ended' })
+  const beer = { order_id: merged, product_name: 'Beer', unit_price: 4 }
+  expect(await orders['db:order-items:add'](beer)).toEqual({ ok: false, reason: 'order_ended' })
+  expect(row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 0 })
+})
+
+test('an order on which something is due is closed only by somebody who gives that up', async () => {
+  const { orders, seat, pay, row, status } = open()
+  const id = await seat(2)
+  await pay(id, 12.5)
+  const refused = { ok: false, reason: 'still_due', due: 7.5 }
+  expect(await orders['db:orders:update'](id, { status: 'closed' })).toEqual(refused)
+  expect(await orders['db:orders:update'](id, { status: 'closed', give_up_rest: true })).toEqual({ ok: true })
+  expect(status(id)).toBe('closed')
+  expect(row("SELECT details FROM activity_log WHERE action = 'order.rest_given_up'")).toEqual({
+    details: '{"amount":7.5}',
+  })
+})
+
+test('only what no coin pays may be missing from a bill', async () => {
+  const { pay, order, status, till } = open()
+  till.settings.set('cash_rounding', '0.05')
+  await pay(order('o1', [{ unit_price: 10.03 }]), 10)
+  expect(status('o1')).toBe('open')
+  expect(written(await pay('o1', 0.03)).receipt_number).toBe(2)
+  await pay(order('o2', [{ unit_price: 10.02 }]), 10)
+  expect([status('o1'), status('o2')]).toEqual(['closed', 'closed'])
+})
+
+test('a paid order that nobody closed takes in no goods, also after its happy hour', async () => {
+  const { orders, pay, order, run, status, till } = open()
+  run("INSERT INTO promotions (id, name, type, value) VALUES ('p', 'Happy hour', 'percent', 50)")
+  written(await pay(order('o1'), 5, { promo_total: 5 }))
+  run("UPDATE orders SET status = 'open', closed_at = NULL")
+  await till.clock.advance(3_600_000)
+  run("UPDATE promotions SET ends_at = '2027-01-04T09:30:00.000Z'")
+  const next = { order_id: 'o1', product_name: 'Beer', unit_price: 4 }
+  expect(await orders['db:order-items:add'](next)).toEqual({ ok: false, reason: 'order_ended' })
+  expect(status('o1')).toBe('closed')
+  expect(await orders['db:order-items:add']({ ...next, order_id: 'gone' })).toEqual({
+    ok: false,
+    reason: 'order_not_found',
+  })
+})
+
+test('points go back to whoever redeemed them, and take their discount along', async () => {
+  const { orders, customers, add, seat, run, row } = open()
+  run("INSERT INTO customers (id, name, loyalty_points) VALUES ('dan', 'Dan', 0)")
+  const id = await seat()
+  run("UPDATE orders SET customer_id = 'cem', prepaid_total = 1 WHERE id = ?", id)
+  await customers['db:loyalty:redeem']({ order_id: id, points: 20 })
+  run("UPDATE orders SET customer_id = 'dan' WHERE id = ?", id)
+  await orders['db:order-items:remove'](orders['db:order-items:list'](id)[0]!.id)
+  await orders['db:orders:delete'](id)
+  expect(row("SELECT loyalty_points FROM customers WHERE id = 'cem'")).toEqual({ loyalty_points: 20 })
+  await add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  // The euro that was paid in advance is still there.
+  expect(row('SELECT prepaid_total, loyalty_redeemed, total FROM orders WHERE id = ?', id)).toEqual({
+    prepaid_total: 1,
+    loyalty_redeemed: 0,
+    total: 4,
+  })
+})
+
+test('paying ends what is ready; what still has to be cooked stays on the kitchen list', async () => {
+  const tickets: object[] = []
+  const cloud = testCloud(({ path }) => accepted(path.endsWith('/list') ? { tickets } : {}))
+  const { orders, seat, pay, till } = open({ cloud })
+  const id = await seat()
+  await orders['db:orders:fire-all'](id)
+  tickets.push(
+    { id: 'k', local_ref: `${id}:kitchen`, status: 'new' },
+    { id: 'b', local_ref: `${id}:bar`, status: 'ready' },
+  )
+  const paying = pay(id, 10)
+  await till.clock.advance(5_000)
+  await paying
+  await till.clock.advance(1_000)
+  const told = cloud.asked.filter(({ method, path }) => method === 'POST' && path.includes('/kds/'))
+  expect(told.map(({ path }) => path)).toEqual(
+    expect.arrayContaining(['/api/pos/kds/push', '/api/pos/kds/b/status']),
+  )
+  expect(told.map(({ path }) => path)).not.toContain('/api/pos/kds/close-by-ref')
+  expect(told.some(({ path }) => path.includes('/k/'))).toBe(false)
+})
+
+test('a dish that the kitchen list could not take is sent again, also by the next start of the till', async () => {
+  const cloud = testCloud(() => unreachable)
+  const { orders, seat, till } = open({ cloud })
+  const id = await seat()
+  await orders['db:orders:fire-all'](id)
+  await till.clock.advance(1_000)
+  expect(cloud.asked).toHaveLength(1)
+  await till.clock.advance(10_000)
+  expect(cloud.asked).toHaveLength(2)
+
+  const next = testCloud()
+  const restarted = testTill(till.db, { cloud: next })
+  resumeKdsPushes(restarted)
+  await restarted.clock.advance(1_000)
+  expect(next.asked.map(({ path }) => path)).toEqual(['/api/pos/kds/push'])
+  resumeKdsPushes(restarted)
+  await restarted.clock.advance(60_000)
+  expect(next.asked).toHaveLength(1)
+})

@@ -1,0 +1,81 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import type { Order } from './order'
+
+/**
+ * What lowers an order's `prepaid_total` and goes back when the order is given up: points of a customer, a coupon.
+ * A deposit that was paid in advance is none: it stays with the order.
+ */
+export interface OrderCredit {
+  kind: 'points' | 'coupon'
+  /** The customer whose points they were, or the coupon's code. */
+  owner: string
+  /** 0 for a coupon. */
+  points: number
+  euros: number
+}
+
+export function creditsOf(db: Db, orderId: string): OrderCredit[] {
+  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'order_credits'").get()
+  if (!exists) return []
+  return db
+    .prepare<OrderCredit>(
+      'SELECT kind, owner, points, euros FROM order_credits WHERE order_id = ? ORDER BY rowid',
+    )
+    .all(orderId)
+}
+
+export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros }: OrderCredit) {
+  ensureTable(tx)
+  tx.prepare('INSERT INTO order_credits (order_id, kind, owner, points, euros) VALUES (?, ?, ?, ?, ?)').run(
+    orderId,
+    kind,
+    owner,
+    points,
+    euros,
+  )
+  tx.prepare(
+    `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?,
+       loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ? WHERE id = ?`,
+  ).run(euros, points, orderId)
+}
+
+/** Takes every credit off an order, together with what it took off the bill. */
+export function takeCredits(tx: Tx, order: Order, euroPerPoint: number): OrderCredit[] {
+  const credits = creditsOf(tx, order.id)
+  const known = credits.reduce((sum, { points }) => sum + points, 0)
+  // Redeemed by an earlier release, or on another till: nobody noted by whom.
+  const others = numberOf(order.loyalty_redeemed) - known
+  if (others > 0 && order.customer_id) {
+    const euros = r2(others * euroPerPoint)
+    credits.push({ kind: 'points', owner: order.customer_id, points: others, euros })
+  }
+  if (!credits.length) return []
+  const [points, euros] = [sum(credits, 'points'), sum(credits, 'euros')]
+  tx.prepare(
+    `UPDATE orders SET prepaid_total = MAX(0, ROUND(prepaid_total - ?, 2)),
+       loyalty_redeemed = MAX(0, loyalty_redeemed - ?) WHERE id = ?`,
+  ).run(euros, points, order.id)
+  if (known || credits.some(({ kind }) => kind === 'coupon')) {
+    tx.prepare('DELETE FROM order_credits WHERE order_id = ?').run(order.id)
+  }
+  return credits
+}
+
+const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
+  r2(credits.reduce((total, credit) => total + credit[field], 0))
+
+/** The credits of an order that joins another one. `prepaid_total` is moved by whoever moves the order. */
+export function moveCredits(tx: Tx, fromId: string, intoId: string) {
+  if (!creditsOf(tx, fromId).length) return
+  tx.prepare('UPDATE order_credits SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
+}
+
+function ensureTable(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS order_credits (
+       order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE,
+       kind TEXT NOT NULL, owner TEXT NOT NULL, points INTEGER NOT NULL DEFAULT 0, euros REAL NOT NULL)`,
+  ).run()
+  tx.prepare('CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)').run()
+}

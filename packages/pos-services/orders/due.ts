@@ -1,0 +1,39 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import { readSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
+import { salePricing } from '@zoltpos/receipt/sale-pricing'
+import { hasEnded, type Order } from './order'
+import { hasValidReceipt, lastValidReceipt } from './paid'
+
+/** What an order still owes, by the rule of the payment screen. `promotion` is what the sale in hand takes off. */
+export function stillDue(db: Db, orderId: string, now: number, promotion?: number): number {
+  const { total, paidAmount } = computeBillTotals(db, orderId, ...promotionsOf(db, orderId, now, promotion))
+  const due = Math.max(0, r2(total - paidAmount))
+  return leftToPay({ paid: paidAmount, due }, numberOf(readSetting(db, 'cash_rounding')))
+}
+
+/** A happy hour that is over since doesn't make a paid bill dearer; a delivery was sold without any promotion. */
+function promotionsOf(db: Db, orderId: string, now: number, promotion?: number): [number, number?] {
+  const receipt = promotion === undefined && lastValidReceipt(db, orderId)
+  if (!receipt) return [now, promotion]
+  const soldAt = readStamp(receipt.created_at) ?? now
+  const { promo } = salePricing(db, receipt.id, orderId, soldAt).deductions
+  return [soldAt, promo === undefined ? 0 : undefined]
+}
+
+/**
+ * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
+ * be paid. Answers whether it was closed now.
+ */
+export function closeWhenPaid(tx: Tx, order: Order, now: number, promotion?: number): boolean {
+  if (hasEnded(order.status) || !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))) return false
+  if (stillDue(tx, order.id, now, promotion) > 0) return false
+  const at = isoStamp(now)
+  tx.prepare(
+    `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,
+  ).run(at, at, order.id)
+  return true
+}

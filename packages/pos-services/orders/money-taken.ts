@@ -1,0 +1,118 @@
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
+import {
+  flushGiftHoldOutbox,
+  type GiftHold,
+  holdIdsOf,
+  orderGiftHolds,
+  queueGiftHoldReleases,
+  takeOrderGiftHolds,
+} from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { r2 } from '@zoltpos/pos-core/money'
+import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import type { Till } from '@zoltpos/till/till'
+import { creditsOf, type OrderCredit, takeCredits } from './credits'
+import { type Order, orderById } from './order'
+import { releaseOrderVariants } from './stock'
+
+/** All that was taken for an order before its last receipt. Whoever parks, cancels or splits an order asks here. */
+export interface MoneyTaken {
+  /** Earlier receipts of the order, on any till. */
+  receipts: number
+  /** Payments that wait for their receipt: a part paid by card, a gift card. */
+  payments: PaymentLine[]
+  /** What of them somebody has to hand back when nothing is sold. Gift cards get theirs back by themselves. */
+  toHandBack: number
+  /** Reserved on gift cards for credit notes in the cart. */
+  giftHolds: GiftHold[]
+  /** Redeemed points and coupons: they lower the bill. */
+  credits: OrderCredit[]
+}
+
+export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
+  const order = orderById(db, orderId)
+  if (!order) return null
+  const payments = paymentsOn(order)
+  return {
+    receipts: order.paid_amount,
+    payments,
+    toHandBack: sumPayments(payments.filter((line) => !isGiftCard(line))),
+    giftHolds: orderGiftHolds(db, orderId),
+    credits: creditsOf(db, orderId),
+  }
+}
+
+export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): PaymentLine[] =>
+  keptPayments(storedList<PaymentLine | null>(prepaid_lines).filter((line) => line !== null))
+
+/** The back office reserved or took the money, and gives it back when it is asked. */
+const isGiftCard = ({ hold_id, redeem_id }: PaymentLine) => Boolean(hold_id || redeem_id)
+
+export interface GivenBack {
+  giftCards: boolean
+  credits: OrderCredit[]
+}
+
+/**
+ * What an order holds of others goes back when it is cancelled, whoever cancels it, and only once: reserved and debited
+ * gift cards, redeemed points, variant stock. What is given back pays for nothing any more.
+ */
+export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order: Order): GivenBack {
+  const gift = tx.attempt(() => giveBackGiftCards(tx, order))
+  if (!gift.ok) till.log.error('[gift] release on cancel', gift.error)
+  const credits = takeCredits(tx, order, till.settings.number('loyalty_euro_per_point', 0.05) || 0.05)
+  for (const { kind, owner, points } of credits) {
+    if (kind !== 'points') continue
+    tx.prepare(
+      'UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?, pending_push = 1 WHERE id = ?',
+    ).run(points, owner)
+  }
+  releaseOrderVariants(tx, order.id)
+  return { giftCards: gift.ok && gift.value, credits }
+}
+
+function giveBackGiftCards(tx: Tx, order: Order): boolean {
+  const lines = paymentsOn(order)
+  const others = lines.filter((line) => !isGiftCard(line))
+  const debits = lines.flatMap(({ redeem_id }) => redeem_id ?? [])
+  if (debits.length) queueRefunds(tx, debits)
+  const released = queueGiftHoldReleases(tx, holdIdsOf([...lines, ...takeOrderGiftHolds(tx, order.id)]))
+  if (others.length < lines.length) writePayments(tx, order.id, others)
+  return released + debits.length > 0
+}
+
+export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLine[]) =>
+  tx
+    .prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?')
+    .run(lines.length ? JSON.stringify(lines) : null, orderId)
+
+/** What a receipt for a part of the bill took in doesn't wait for the next one. */
+export function spendPayments(tx: Tx, order: Order, spent: readonly { id?: string; amount: number }[]) {
+  const left = paymentsOn(order).flatMap((line) => {
+    const taken = spent.filter(({ id }) => id && id === line.id).reduce((sum, { amount }) => sum + amount, 0)
+    const amount = r2(line.amount - taken)
+    return amount > 0 ? [{ ...line, amount }] : []
+  })
+  if (spent.some(({ id }) => id)) writePayments(tx, order.id, left)
+}
+
+/** Sends on what was given back; nobody waits for it. */
+export function reportGivenBack(till: Till, orderId: string, { giftCards, credits }: GivenBack) {
+  if (giftCards) {
+    flushGiftHoldOutbox(till).catch((error) => till.log.error('[gift] release on cancel', error))
+    till.cloud.flush('giftRefunds')
+  }
+  const points = credits.filter(({ kind }) => kind === 'points')
+  for (const { owner, points: given, euros } of points) {
+    logActivity(till, {
+      action: 'loyalty.restore',
+      entity: 'customer',
+      entity_id: owner,
+      details: { order_id: orderId, points: given, euros: r2(euros) },
+    })
+  }
+  if (points.length) scheduleCustomersPush(till)
+}
