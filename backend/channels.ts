@@ -17,6 +17,7 @@ import { appChannels } from './start/channels'
 import type { Running } from './start/running'
 import { tableChannels } from './tables/channels'
 import { timeclockChannels } from './timeclock/channels'
+import { updateChannels } from './updates/channels'
 
 /** Everything that the interface may ask of a running till. */
 export const tillChannels = (till: Running) => ({
@@ -37,6 +38,7 @@ export const tillChannels = (till: Running) => ({
   ...kdsChannels(till),
   ...cloudChannels(till),
   ...peerChannels(till),
+  ...updateChannels(till.updates),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

@@ -54,6 +54,7 @@ export async function startTill(
       // Nothing listens there: a till without a back office.
       ZOLTPOS_API_URL: 'http://127.0.0.1:9',
       ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
+      ZOLT_UPDATE_API: 'https://127.0.0.1:9/api',
       ...env,
     },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -13,8 +13,11 @@ export const mainProcess: BuildOptions = {
   sourcemap: true,
   logLevel: 'warning',
   external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'systeminformation'],
-  // Keys that sign price catalogues, as JSON: they belong to the build, not to a setting that somebody could change.
-  define: { 'process.env.ZOLTPOS_CATALOG_KEYS': JSON.stringify(process.env.ZOLTPOS_CATALOG_KEYS ?? '') },
+  // Keys that sign price catalogues and releases, as JSON: they belong to the build, not to a setting that somebody could change.
+  define: {
+    'process.env.ZOLTPOS_CATALOG_KEYS': JSON.stringify(process.env.ZOLTPOS_CATALOG_KEYS ?? ''),
+    'process.env.ZOLTPOS_RELEASE_KEYS': JSON.stringify(process.env.ZOLTPOS_RELEASE_KEYS ?? ''),
+  },
   banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },
 }
 
@@ -37,7 +40,16 @@ export async function build() {
   await Promise.all([buildMain(), buildScreens()])
 }
 
+/** Tills take a release only when one of their own keys has signed it; without a key they would take anything. */
+function requireReleaseKeys() {
+  const keys = Object.values(JSON.parse(process.env.ZOLTPOS_RELEASE_KEYS || '{}'))
+  if (keys.length > 0 && keys.every((key) => Buffer.from(String(key), 'base64').length === 32)) return
+  console.error('A release needs its keys in ZOLTPOS_RELEASE_KEYS: see tools/updates/sign.ts.')
+  process.exit(1)
+}
+
 if (process.argv[1]?.endsWith('build.ts')) {
   const part = process.argv[2]
+  if (part === 'release') requireReleaseKeys()
   await (part === 'main' ? buildMain() : part === 'www' ? buildScreens() : build())
 }

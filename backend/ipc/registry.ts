@@ -1,5 +1,6 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/runtime/log'
+import { createUnderWay, type UnderWay } from './under-way'
 
 /** Who called. Only the remote-assistance host looks at it. */
 export interface CallContext {
@@ -27,6 +28,8 @@ export interface Registry {
   send(channel: string, args: unknown[], context: CallContext): void
   /** The caller of the call that runs now; read it before the first `await`. */
   caller(): CallContext | null
+  /** Calls that wait for their answer. Devices that are used without a call are noted here too. */
+  underWay: UnderWay
 }
 
 export type InvokeAnswer = { ok: true; result: unknown } | { ok: false; error: string; noHandler?: true }
@@ -37,6 +40,7 @@ export function createRegistry(log: Log): Registry {
   const handlers = new Map<string, Handler>()
   const wraps = new Map<string, (handler: Handler) => Handler>()
   const listeners = new Map<string, Listener[]>()
+  const underWay = createUnderWay(Date.now)
   let caller: CallContext | null = null
 
   // The interface may call before the start sequence has come to its channel.
@@ -87,7 +91,7 @@ export function createRegistry(log: Log): Registry {
       if (!handler) return { ok: false, error: `No handler for ${channel}`, noHandler: true }
       try {
         caller = context
-        const answer = handler(...args)
+        const answer = underWay.watch(channel, handler(...args))
         caller = null
         return { ok: true, result: await answer }
       } catch (error) {
@@ -106,6 +110,7 @@ export function createRegistry(log: Log): Registry {
       }
     },
     caller: () => caller,
+    underWay,
   }
   return registry
 }

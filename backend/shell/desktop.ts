@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { basename } from 'node:path'
 import type { Log } from '@zoltpos/runtime/log'
 import { findBrowser } from './browser'
 import type { Display, Host, HostWindow, MessageBox, Rect, WindowOptions } from './host'
@@ -158,7 +159,9 @@ export function desktopHost(options: DesktopOptions): Host {
       if (windows && !hidden)
         await showBox({ title, message: title, detail: text, buttons: ['OK'], preset: 0, cancel: 0 })
     },
-    openExternal: async (url) => /^https?:/i.test(url) && openInBrowser(url, platform),
+    openExternal: async (url) => /^https?:/i.test(url) && openWithSystem(url, platform),
+    openPath: async (file) =>
+      (await openWithSystem(file, platform)) ? '' : `no program opens ${basename(file)}`,
     async registerScheme(scheme) {
       // A test must not take the links of the till that is installed here.
       if (!hidden) await registerScheme(scheme, { run, platform, env, command: ownCommand(dataDir) })
@@ -195,12 +198,12 @@ const closedWindow: HostWindow = {
 
 const OPENED_AFTER_MS = 1500
 
-/** The opener may live as long as the browser it starts. */
-function openInBrowser(url: string, platform: NodeJS.Platform): Promise<boolean> {
+/** The opener may live as long as the program it starts. */
+function openWithSystem(what: string, platform: NodeJS.Platform): Promise<boolean> {
   const [opener, ...args] =
     platform === 'win32'
-      ? ['rundll32', 'url.dll,FileProtocolHandler', url]
-      : [platform === 'darwin' ? 'open' : 'xdg-open', url]
+      ? ['rundll32', 'url.dll,FileProtocolHandler', what]
+      : [platform === 'darwin' ? 'open' : 'xdg-open', what]
   return new Promise((done) => {
     const child = spawn(opener!, args, { detached: true, stdio: 'ignore' })
     child.on('error', () => done(false))

@@ -21,6 +21,8 @@ export interface Host {
   showError(title: string, text: string): Promise<void>
   /** Shows an address in the system's own browser; false when there is none. */
   openExternal(url: string): Promise<boolean>
+  /** Opens a file with the system's own program for it. What went wrong, or an empty text. */
+  openPath(file: string): Promise<string>
   /** Makes the system open the till for links of this scheme. */
   registerScheme(scheme: string): Promise<void>
   /** Windows only. */

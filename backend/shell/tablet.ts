@@ -8,8 +8,6 @@ import { sealingStorage } from './vault'
 type Broadcast = (channel: string, args: unknown[]) => void
 
 export interface TabletHost extends Host {
-  /** Package files go to the tablet's installer. */
-  openPath(path: string): string
   setDisplays(count: number): void
 }
 
@@ -60,7 +58,8 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     },
     registerScheme: async () => {},
     startAtLogin: async () => {},
-    openPath(path) {
+    // Only packages, which go to the tablet's installer.
+    async openPath(path) {
       if (!path.endsWith('.apk')) return ''
       broadcast('zuvo:install-apk', [insideData(resolve(path), dataDir)])
       return ''

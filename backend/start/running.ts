@@ -1,5 +1,6 @@
 import type { BackupLoop } from '@zoltpos/local-db/backup/backups'
 import type { Till } from '@zoltpos/till/till'
+import type { Updates } from '@zoltpos/updates/updates'
 import type { PerfProbe } from '../device/perf'
 import type { DeviceStatus } from '../device/status'
 import type { Registry } from '../ipc/registry'
@@ -33,6 +34,7 @@ export interface Running extends Boot, Till {
   perf: PerfProbe
   reset: ResetActs
   backups: BackupLoop
+  updates: Updates
   /** Sends everything that waits for the back office. */
   sendAll(): Promise<unknown>
 }

@@ -1,5 +1,5 @@
 import { hostname } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { createCloud } from '@zoltpos/cloud-sync/line/cloud'
 import {
   drainAllOutboxes,
@@ -21,15 +21,21 @@ import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { type Clock, systemClock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
 import type { Events } from '@zoltpos/till/events'
+import type { FiscalDoor } from '@zoltpos/till/fiscal'
 import { noPeers } from '@zoltpos/till/peers'
+import { buildChannel, PRODUCT_VARIANTS } from '@zoltpos/updates/build'
+import { RELEASE_KEYS } from '@zoltpos/updates/release'
+import { createUpdates } from '@zoltpos/updates/updates'
 import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
 import { createPerfProbe } from '../device/perf'
 import { createDeviceStatus } from '../device/status'
+import { type UnderWay, watched } from '../ipc/under-way'
 import { createPrinterService } from '../printing/service'
 import type { Host } from '../shell/host'
+import { updateMachine } from '../updates/machine'
 import { isAppUrl } from '../windows/addresses'
 import { createCustomerDisplay } from '../windows/customer-display'
-import { backupBase, primaryBase } from './addresses'
+import { backupBase, primaryBase, updateApi } from './addresses'
 import { jobRuns, readDeviceMode } from './jobs'
 import type { Boot, Running } from './running'
 import { steps } from './steps'
@@ -120,7 +126,7 @@ function assemble(start: Start, db: Store): Running {
     vault,
     clock,
     cloud,
-    fiscal: fiscalDevices(db),
+    fiscal: noted(fiscalDevices(db), start.registry.underWay),
     printer: createPrinterService({ settings, clock, events, log }),
     peers: noPeers,
     mode: readDeviceMode(settings),
@@ -138,6 +144,17 @@ function assemble(start: Start, db: Store): Running {
     deviceStatus: createDeviceStatus({ run, platform: host.platform, clock, online: () => cloud.online() }),
     perf: createPerfProbe(clock, () => host.processMetrics()),
     backups: createBackupLoop({ db, clock, log }, { dir: backupsDir, idleSeconds: () => host.idleSeconds() }),
+    updates: createUpdates(
+      { db, settings, clock, events, log },
+      {
+        platform: updateMachine({ host, env: start.env, underWay: start.registry.underWay }),
+        api: updateApi(start.env),
+        slug: start.env.ZOLT_UPDATE_SLUG || 'zoltpos',
+        channel: buildChannel(start.env, dirname(process.argv[1] ?? '')),
+        variant: PRODUCT_VARIANTS.zoltpos,
+        keys: RELEASE_KEYS,
+      },
+    ),
     sendAll: () => flushOutbound(till, true),
     reset: {
       drain: async () => ({ ...(await drainAllOutboxes(till)) }),
@@ -148,6 +165,12 @@ function assemble(start: Start, db: Store): Running {
   }
   return till
 }
+
+/** The automatic closure signs without anybody's call, and must be heard out like one. */
+const noted = ({ belgian, italian }: FiscalDoor, underWay: UnderWay): FiscalDoor => ({
+  belgian: watched(belgian, underWay),
+  italian: watched(italian, underWay),
+})
 
 /** Nothing works without the start: say why, then end. */
 export async function showFatalError(host: Boot['host'], log: Log, error: unknown) {

@@ -29,7 +29,12 @@ async function start(dataDir: string, env: NodeJS.ProcessEnv = {}, shell: Partia
   const till = await startTill({
     host,
     registry,
-    env: { ZOLTPOS_API_URL: 'http://127.0.0.1:9', ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9', ...env },
+    env: {
+      ZOLTPOS_API_URL: 'http://127.0.0.1:9',
+      ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
+      ZOLT_UPDATE_API: 'https://127.0.0.1:9/api',
+      ...env,
+    },
     run: async () => null,
     log,
     clock,
@@ -102,6 +107,7 @@ test('a kitchen display does no work of a till', async () => {
     '/api/pos/integrity/catalog',
     '/api/pos/kds/config',
     '/api/pos/kds/list',
+    '/api/pos/update/critical',
     '/api/storeserver/discover',
   ])
   expect(display.log).toContain('[kds] mode écran cuisine — travaux de caisse coupés : peerKey, localBackup')

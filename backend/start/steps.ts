@@ -16,6 +16,8 @@ import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
+import { pollCriticalVersion } from '@zoltpos/updates/critical'
+import { startUpdates } from '@zoltpos/updates/updater'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
@@ -75,7 +77,7 @@ export const steps: Step[] = [
   later('consent to remote assistance'),
   later('peer key', 'peerKey'),
   later('OPOS listeners'),
-  later('updates', 'updater'),
+  { name: 'updates', job: 'updater', run: ({ host, updates }) => host.beforeQuit(startUpdates(updates)) },
   {
     name: 'folders',
     run({ host }) {
@@ -91,7 +93,7 @@ export const steps: Step[] = [
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   later('fiscal tests', 'fiscalTest'),
   later('phone orders', 'phoneOrders'),
-  later('critical version', 'criticalVersion'),
+  loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),
   later('bridge till', 'lanBridge'),
   loop('cancellations', 'cancellations', 0, MINUTE, flushCancellations),
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),

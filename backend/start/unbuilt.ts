@@ -66,17 +66,6 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'rdphost:status': later,
     'receipt:email': later,
     'rt:test': later,
-    'update:check': later,
-    'update:config:get': later,
-    'update:config:set': later,
-    'update:get-version': () => ({
-      version: setting('update.current_version').trim() || host.version,
-      appVersion: host.version,
-    }),
-    'update:install-now': () => ({ ok: false, message: 'no_update' }),
-    'update:progress': () => ({ phase: 'idle' }),
-    // Sent at every start, for an installer that isn't there.
-    'update:splash-labels': () => ({ ok: false }),
     'viva:abort': () => false,
     'viva:config:get': () => ({
       host: setting('viva.host'),

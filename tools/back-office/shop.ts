@@ -44,6 +44,8 @@ export interface Shop {
   coupons: Record<string, number>
   /** Of the tills' databases. */
   keys: Deposited[]
+  /** The lowest version of a till that is still accepted; empty for any. */
+  criticalVersion: string
 }
 
 const MODULES =
@@ -193,6 +195,7 @@ export function demoShop(): Shop {
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],
     coupons: { CIAO10: 10 },
     keys: [],
+    criticalVersion: '',
   }
 }
 

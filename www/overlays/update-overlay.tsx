@@ -1,3 +1,4 @@
+import type { UpdateProgress } from '@zoltpos/updates/progress'
 import { CircleCheck, Download, PackageCheck, RotateCcw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,7 +10,6 @@ import {
   formatByteSize,
   formatEta,
   readDismissedUpdateVersion,
-  type UpdateProgress,
   updateErrorText,
   writeDismissedUpdateVersion,
 } from '../state/updates'

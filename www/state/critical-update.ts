@@ -97,21 +97,6 @@ export function criticalDueTime(option: CriticalSchedule, now: number): number {
   return tonight.getTime()
 }
 
-export function compareVersions(a: string, b: string): number {
-  const numbers = (version: string) => version.split('.').map((part) => Number.parseInt(part, 10) || 0)
-  const [left, right] = [numbers(a), numbers(b)]
-  for (const at of [0, 1, 2]) {
-    const difference = (left[at] ?? 0) - (right[at] ?? 0)
-    if (difference) return difference
-  }
-  return 0
-}
-
-const isVersion = (text: string) => /^\d+\.\d+\.\d+$/.test(text.trim())
-
-export const isBehindCritical = (current: string, critical: string) =>
-  isVersion(current) && isVersion(critical) && compareVersions(current.trim(), critical.trim()) < 0
-
 export function criticalUpdateView(state: {
   behind: boolean
   snoozedUntil: number | null

@@ -1,11 +1,7 @@
+import { isBehindCritical } from '@zoltpos/pos-core/versions'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
-import {
-  criticalDueTime,
-  criticalUpdateView,
-  isBehindCritical,
-  useCriticalUpdateStore,
-} from './critical-update'
+import { criticalDueTime, criticalUpdateView, useCriticalUpdateStore } from './critical-update'
 import { anyIdleHold, hasPaymentTerminalHold, holdIdle, useIdleHoldStore } from './idle-holds'
 import { type PrinterFault, subscribePrinterHealth, usePrinterHealthStore } from './printer-health'
 import { nextTicketNumber } from './status-bar'
@@ -73,14 +69,6 @@ test('a critical version asks, can be put off, and asks again for the next one',
   await store.getState().load()
   expect(view()).toBe('full')
 })
-
-test.each([
-  ['2.4.0', '2.3.10', false],
-  ['2.3.9', '2.4', false],
-  ['2.3.9', '2.3.10-beta', false],
-])('version %s is behind %s: %s', (current, critical, behind) =>
-  expect(isBehindCritical(current, critical)).toBe(behind),
-)
 
 test('tonight is 22:00, and tomorrow once that has passed', () => {
   const at = (hour: number) => new Date(criticalDueTime('tonight', new Date(2026, 4, 4, hour).getTime()))

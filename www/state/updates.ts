@@ -1,21 +1,6 @@
 import type { TextKey } from '../shell/i18n/keys'
 import { type Translate, translator } from '../shell/i18n/translator'
 
-export interface UpdateProgress {
-  phase: 'idle' | 'downloading' | 'ready' | 'installing' | 'done' | 'error'
-  version?: string
-  percent?: number
-  /** Bytes. */
-  received?: number
-  total?: number
-  speedBps?: number
-  etaSec?: number
-  /** Seconds until the till starts again. */
-  countdown?: number
-  /** The code of a failure. */
-  message?: string
-}
-
 const UPDATE_INSTALL_ERRORS = [
   'no_versions',
   'no_update',

@@ -1,10 +1,6 @@
+import { isBehindCritical } from '@zoltpos/pos-core/versions'
 import { useEffect } from 'react'
-import {
-  criticalUpdateView,
-  isBehindCritical,
-  subscribeCriticalUpdate,
-  useCriticalUpdateStore,
-} from './critical-update'
+import { criticalUpdateView, subscribeCriticalUpdate, useCriticalUpdateStore } from './critical-update'
 
 /** What the till shows of an update that should not wait: nothing, a badge, or the question. */
 export function useCriticalUpdate() {

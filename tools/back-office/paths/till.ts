@@ -9,6 +9,9 @@ export const tillPaths: Paths = {
   'GET /api/pos/peers': () => ({ json: { ok: true, states: [], events: [], max_event_id: 0 } }),
   'POST /api/pos/peers/broadcast': () => ({ json: done }),
   'POST /api/pos/display/push': () => ({ json: done }),
+  'GET /api/pos/update/critical': ({ shop }) => ({
+    json: { ok: true, critical_version: shop.criticalVersion },
+  }),
   'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
   'POST /api/pos/db-key': ({ escrow, body, headers }) =>
     escrow.answer('/api/pos/db-key', body, headers['x-pos-token']),
