@@ -1,4 +1,5 @@
 import type { Paths } from './answers'
+import { bookingPaths } from './paths/booking'
 import { cataloguePaths } from './paths/catalogue'
 import { peoplePaths } from './paths/people'
 import { salesPaths } from './paths/sales'
@@ -22,4 +23,5 @@ export const PATHS: Paths = {
   ...salesPaths,
   ...servicePaths,
   ...tenderPaths,
+  ...bookingPaths,
 }

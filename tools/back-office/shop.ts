@@ -32,6 +32,8 @@ export interface Shop {
   combos: Item[]
   customers: Item[]
   floor: { rooms: Item[]; tables: Item[]; updated_at: string }
+  /** Reservations by day. */
+  bookings: Record<string, Item[]>
   notices: Item[]
   tickets: Item[]
   /** Orders from outside, by queue: "selforder", "online", "kiosk", "delivery". */
@@ -49,7 +51,9 @@ export interface Shop {
 }
 
 const MODULES =
-  'tables kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(' ')
+  'tables zoltbook self_order kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
+    ' ',
+  )
 const BAR = new Set(['bibite', 'birre', 'vini', 'aperitivi'])
 
 export function demoShop(): Shop {
@@ -191,6 +195,7 @@ export function demoShop(): Shop {
     tickets: [],
     orders: { selforder: [], online: [], kiosk: [], delivery: [] },
     receipts: {},
+    bookings: {},
     received: {},
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],
     coupons: { CIAO10: 10 },

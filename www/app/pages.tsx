@@ -13,8 +13,12 @@ const notBuilt = (name: string) => () => <NotBuilt name={name} />
 /** The pages inside the frame. Each is a module of its own: `Screen: lazyPage(() => import('../tables/tables'))`. */
 export const PAGES: Page[] = [
   { path: 'pos', Screen: lazyPage(() => import('../register/pos-screen')) },
-  { path: 'tables', flag: 'module.tables', Screen: notBuilt('floor plan') },
-  { path: 'reservations', flag: 'module.zoltbook', Screen: notBuilt('reservations') },
+  { path: 'tables', flag: 'module.tables', Screen: lazyPage(() => import('../tables/tables')) },
+  {
+    path: 'reservations',
+    flag: 'module.zoltbook',
+    Screen: lazyPage(() => import('../reservations/reservations-page')),
+  },
   { path: 'takeaway', flag: 'module.takeaway', Screen: notBuilt('takeaway') },
   { path: 'kitchen', flag: 'module.kitchen', Screen: notBuilt('kitchen') },
   {

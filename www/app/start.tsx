@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { api } from '../shell/api'
 import { customerDisplayWindow } from '../shell/customer-display-window'
 import { installClickSound } from '../shell/i18n/sounds'
-import { subscribePeerEvents } from '../state/peer-tables'
+import { startTableSharing } from '../state/peer-tables'
 import { applyLiteFx, storedTheme } from './lite-fx'
 
 const App = lazy(() => import('./app'))
@@ -29,7 +29,7 @@ const show = (content: ReactNode) =>
 function mountInterface() {
   if (customerDisplayWindow) return show(<CustomerDisplay />)
   installClickSound()
-  subscribePeerEvents()
+  void startTableSharing()
   show(<App />)
 }
 

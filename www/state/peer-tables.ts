@@ -146,6 +146,13 @@ export function mergePeerTables(before: Known, message: PeerMessage, now: number
   return { known: { tables, source, lanSeenAt }, notice, ended: [...ended] }
 }
 
+/** A shop that doesn't share its tables sees none of the others', from the first moment on. */
+export async function startTableSharing() {
+  const shared = await api.getSetting('peer_sync_enabled').catch(() => null)
+  usePeerTablesStore.getState().setSyncEnabled(shared !== '0')
+  subscribePeerEvents()
+}
+
 let unsubscribe: (() => void) | undefined
 
 /** Once for the life of the interface. Answers the function that ends it. */

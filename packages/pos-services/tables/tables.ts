@@ -23,6 +23,8 @@ export interface Table {
   rotation: number
   /** The back office knows one shape more. */
   shape_cloud: 'rect' | 'round' | 'square' | null
+  /** The same table in the booking service. */
+  zoltbook_table_id: string | null
   active: number
 }
 

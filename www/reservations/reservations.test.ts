@@ -1,0 +1,85 @@
+import type { Reservation } from '@zoltpos/cloud-sync/shop/booking'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { createNewReservation } from './new-reservation'
+import {
+  coversOf,
+  openReservations,
+  shiftIsoDate,
+  showDate,
+  tableChoices,
+  useReservationsStore,
+} from './reservations'
+
+beforeEach(async () => {
+  shell.reset()
+  await translator.changeLanguage('en')
+})
+
+const booked = (id: string, rest: Partial<Reservation>): Reservation => ({
+  id,
+  slotTime: '19:00',
+  status: 'confirmed',
+  partySize: 4,
+  guest: { fullName: 'Ada' },
+  assignedTableId: null,
+  ...rest,
+})
+
+test("a late answer for yesterday doesn't show under today", async () => {
+  const answers: Record<string, (day: object) => void> = {}
+  shell.answers['zoltbook:sync'] = (date: string) => new Promise((done) => (answers[date] = done))
+  const leave = openReservations()
+  const first = useReservationsStore.getState().date
+  const next = shiftIsoDate(first, 1)
+  showDate(next)
+  const day = (id: string) => ({ ok: true, tables: [], reservations: [booked(id, {})] })
+  answers[next]!(day('next'))
+  await vi.waitFor(() => expect(useReservationsStore.getState().all).toHaveLength(1))
+  answers[first]!(day('first'))
+  await new Promise((done) => setTimeout(done))
+  expect(useReservationsStore.getState().all[0]?.id).toBe('next')
+  leave()
+})
+
+test('a table says what speaks against it, and only a taken one is locked', () => {
+  const tables = ['a', 'b', 'c'].map((id) => ({
+    id,
+    label: id,
+    seats: id === 'b' ? 2 : 4,
+    status: 'available',
+  }))
+  const all = [
+    booked('x', { assignedTableId: 'a' }),
+    booked('gone', { assignedTableId: 'b', status: 'cancelled' }),
+  ]
+  const choices = tableChoices(booked('y', { slotTime: '20:00' }), tables as never, all)
+  expect(choices.map(({ text, locked }) => [text, locked])).toEqual([
+    ['a · 4p — taken at 19:00 (Ada)', true],
+    ['b · 2p — too small', false],
+    ['c · 4p', false],
+  ])
+  expect(coversOf([...all, booked('w', { status: 'waitlist' })])).toBe(4)
+})
+
+test('the same booking goes out again under its key; another one gets its own', async () => {
+  const slot = { servicePeriodId: 'dinner', slotTime: '19:30', available: true }
+  let reason = 'network_error'
+  shell.answers['zoltbook:availability'] = () => ({ ok: true, slots: [slot] })
+  shell.answers['zoltbook:create-reservation'] = () => ({ ok: false, reason })
+  const booking = createNewReservation('2027-01-04', () => {})
+  await booking.loadSlots()
+  booking.choose(slot)
+  booking.write({ name: 'Ada' })
+  await booking.submit()
+  await booking.submit()
+  booking.write({ notes: 'window' })
+  reason = 'bad_email'
+  await booking.submit()
+  await booking.submit()
+  const keys = shell.called('zoltbook:create-reservation').map(([, key]) => key)
+  expect(keys[1]).toBe(keys[0])
+  expect(new Set(keys).size).toBe(3)
+  expect(booking.store.getState().error).toBe('reservations.err_email')
+})

@@ -1,0 +1,181 @@
+import type { BookingDay, BookingTable, Reservation } from '@zoltpos/cloud-sync/shop/booking'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import {
+  compareSlots,
+  compareTableLabels,
+  findTableConflict,
+  isActiveReservation,
+} from '@zoltpos/pos-core/reservation-tables'
+import { localDateISO } from '@zoltpos/pos-core/time'
+import { create } from 'zustand'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { uiError } from '../state/dialogs'
+
+const POLL_MS = 60_000
+
+interface Reservations {
+  date: string
+  loading: boolean
+  tables: BookingTable[]
+  all: Reservation[]
+  error: string | null
+  /** The reservation whose table is being changed. */
+  busyId: string | null
+  creating: boolean
+}
+
+export const todayIsoDate = () => localDateISO(new Date())
+
+/** From noon to noon, so that a change of the clocks neither skips nor repeats a day. */
+export function shiftIsoDate(date: string, days: number): string {
+  const noon = new Date(`${date}T12:00:00`)
+  noon.setDate(noon.getDate() + days)
+  return localDateISO(noon)
+}
+
+const fresh = (date: string): Reservations => ({
+  date,
+  loading: true,
+  tables: [],
+  all: [],
+  error: null,
+  busyId: null,
+  creating: false,
+})
+
+export const useReservationsStore = create<Reservations>(() => fresh(todayIsoDate()))
+
+const { getState: now, setState: set } = useReservationsStore
+
+let asked = 0
+
+/** A silent load keeps what is shown when it fails. */
+export async function loadReservations({ silent = false } = {}) {
+  const own = ++asked
+  const { date } = now()
+  if (!silent) set({ loading: true })
+  // An answer for a day that was left changes nothing.
+  const isWanted = () => own === asked && date === now().date
+  try {
+    const day = await api.invoke('zoltbook:sync', date)
+    if (!isWanted()) return
+    if (day?.ok) return set(shown(day))
+    const error = day?.reason || 'unreachable'
+    set(silent ? { error } : { error, tables: [], all: [] })
+  } catch (error) {
+    if (isWanted()) set({ error: messageOf(error) })
+  } finally {
+    if (isWanted()) set({ loading: false })
+  }
+}
+
+const shown = ({ tables, reservations, reservations_ok }: BookingDay) => ({
+  error: reservations_ok === false ? 'reservations_unavailable' : null,
+  tables: (tables ?? []).toSorted(compareTableLabels),
+  all: (reservations ?? []).toSorted(compareSlots),
+})
+
+let poll: ReturnType<typeof setInterval> | undefined
+
+function follow() {
+  clearInterval(poll)
+  poll = setInterval(() => void loadReservations({ silent: true }), POLL_MS)
+  void loadReservations()
+}
+
+/** Begins a visit to the page. Answers the function that ends it. */
+export function openReservations(): () => void {
+  set(fresh(todayIsoDate()))
+  follow()
+  return () => {
+    clearInterval(poll)
+    asked++
+  }
+}
+
+export function showDate(date: string) {
+  if (date === now().date) return
+  set({ date, tables: [], all: [], error: null })
+  follow()
+}
+
+export const listedReservations = (all: Reservation[]) =>
+  all.filter(({ status }) => status !== 'cancelled' && status !== 'no_show')
+
+export const coversOf = (all: Reservation[]) =>
+  all.filter(isActiveReservation).reduce((sum, { partySize }) => sum + (partySize || 0), 0)
+
+export interface TableChoice {
+  id: string
+  text: string
+  locked: boolean
+}
+
+/** The tables that a party could take, and what speaks against each. */
+export function tableChoices(
+  reservation: Reservation,
+  tables: BookingTable[],
+  all: Reservation[],
+): TableChoice[] {
+  const { t } = translator
+  return tables
+    .filter(({ id }) => id !== reservation.assignedTableId)
+    .map(({ id, label, seats, status }) => {
+      const other = findTableConflict(reservation, id, all)
+      const note = other
+        ? t('reservations.table_taken', {
+            time: other.slotTime.slice(0, 5),
+            name: other.guest?.fullName || '—',
+          })
+        : status === 'out_of_service'
+          ? t('reservations.out_of_service')
+          : (seats ?? 0) < reservation.partySize && t('reservations.too_small')
+      return {
+        id,
+        text: `${label} · ${seats}p${note ? ` — ${note}` : ''}`,
+        locked: !!other || status === 'out_of_service',
+      }
+    })
+}
+
+async function changeTable(
+  reservation: Reservation,
+  call: () => Promise<{ ok: boolean; reason?: string } | null>,
+) {
+  if (now().busyId) return
+  set({ busyId: reservation.id })
+  try {
+    const answer = await call()
+    if (!answer?.ok) void uiError(refusalText(answer?.reason))
+    await loadReservations({ silent: true })
+  } catch (error) {
+    console.error('[reservations] table:', error)
+  } finally {
+    set({ busyId: null })
+  }
+}
+
+function refusalText(reason?: string) {
+  const { t } = translator
+  if (reason === 'table_taken') return t('reservations.table_taken_error')
+  return `${t('reservations.assign_failed')}${reason ? ` (${reason})` : ''}`
+}
+
+export const assignTable = (reservation: Reservation, tableId: string) =>
+  changeTable(reservation, () => api.invoke('zoltbook:assign-table', tableId, reservation.id))
+
+export async function releaseTable(reservation: Reservation) {
+  const { assignedTableId, id } = reservation
+  if (assignedTableId)
+    await changeTable(reservation, () => api.invoke('zoltbook:unassign-table', assignedTableId, id))
+}
+
+export const openNewReservation = () => set({ creating: true })
+export const closeNewReservation = () => set({ creating: false })
+
+export function reservationCreated(date: string) {
+  set({ creating: false })
+  if (date === now().date) void loadReservations({ silent: true })
+  else showDate(date)
+}

@@ -1,0 +1,108 @@
+import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
+import { beforeEach, expect, test } from 'vitest'
+import { fiscalChannels } from '../../backend/fiscal/channels'
+import { openShop } from '../../backend/orders/testing'
+import { tableChannels } from '../../backend/tables/channels'
+import { useCartStore } from '../register/cart'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { useConfigStore } from '../state/config'
+import { useDialogStore } from '../state/dialogs'
+import { usePeerTablesStore } from '../state/peer-tables'
+import { syncBookingMarks, useBookingStore } from './booking-link'
+import { loadFloor, tableNow, useFloorStore } from './floor'
+import { openFreeTable, tapTable } from './opening'
+import { changeTable, deleteTable } from './plan-edits'
+
+let shop: ReturnType<typeof openShop>
+let visited: string[]
+const go = (path: string) => void visited.push(path)
+const table = (id: string): ListedTable => tableNow(id)!
+const message = () => useDialogStore.getState().dialog?.message
+const lines = () =>
+  shop.till.db.prepare('SELECT product_name, qty, unit_price, vat_rate FROM order_items').all()
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shell.reset()
+  shop = openShop()
+  visited = []
+  Object.assign(shell.answers, shop.orders, tableChannels(shop.till), fiscalChannels(shop.till))
+  usePeerTablesStore.setState(usePeerTablesStore.getInitialState())
+  useDialogStore.getState().cancel()
+  useCartStore.getState().clearOrder()
+  await loadFloor()
+})
+
+test('guests who were counted pay their cover, whoever was skipped does not', async () => {
+  shell.settings.coperto_price = '2,50'
+  await openFreeTable(go, table('t4'), 3)
+  expect(lines()).toEqual([{ product_name: 'Cover', qty: 3, unit_price: 2.5, vat_rate: expect.any(Number) }])
+  await openFreeTable(go, table('t5'), null)
+  expect(lines()).toHaveLength(1)
+  expect(shop.row('SELECT guests FROM orders WHERE table_id = ?', 't5')).toEqual({ guests: 4 })
+  expect(visited).toEqual(['/pos', '/pos'])
+  expect(useCartStore.getState()).toMatchObject({ tableId: 't5', tableName: '5' })
+})
+
+test('a table that was opened meanwhile gets no second bill', async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  await openFreeTable(go, table('t4'), 2)
+  expect(useCartStore.getState().orderId).toBe(id)
+  expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 1 })
+})
+
+test("another till's table is taken over with its bill; with a second bill of our own somebody is warned", async () => {
+  const item = { id: 'l1', product_name: 'Soup', qty: 1, unit_price: 5 }
+  const peer = { occupied: true, order_id: 'far', by: 'Bar', items: [item] }
+  usePeerTablesStore.setState({ tables: new Map([['t4', peer]]) })
+  await tapTable(go, table('t4'))
+  expect(useCartStore.getState().orderId).toBe('far')
+  expect(lines()).toMatchObject([{ product_name: 'Soup' }])
+
+  await loadFloor()
+  usePeerTablesStore.setState({ tables: new Map([['t4', { ...peer, order_id: 'third' }]]) })
+  const opening = tapTable(go, table('t4'), true)
+  expect(message()).toContain('several open bills')
+  useDialogStore.getState().submit()
+  await opening
+  expect(visited).toEqual(['/pos', '/pos?pay=1'])
+})
+
+test('a table on which somebody sits stays', async () => {
+  shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  await deleteTable(table('t4'))
+  expect(message()).toBe('Cannot delete: the table has an open order.')
+  usePeerTablesStore.setState({ tables: new Map([['t5', { occupied: true }]]) })
+  await deleteTable(table('t5'))
+  expect(message()).toContain('another till')
+  expect(useFloorStore.getState().tables).toHaveLength(2)
+})
+
+test('the booking service hears of every edit of a table that it knows, by its id before its name', async () => {
+  useConfigStore.setState({ flags: new Set(['module.zoltbook']) })
+  shop.run("UPDATE tables SET zoltbook_table_id = 'b5' WHERE id = 't5'")
+  await loadFloor()
+  const reservation = { id: 'r', slotTime: '00:00', status: 'seated', partySize: 2, assignedTableId: 'b4' }
+  shell.answers['zoltbook:sync'] = () => ({
+    ok: true,
+    tables: [
+      { id: 'b4', label: '4' },
+      { id: 'other', label: '5' },
+    ],
+    reservations: [reservation],
+  })
+  await syncBookingMarks()
+  expect(useBookingStore.getState().marks.get('b4')).toEqual({
+    guestName: '—',
+    partySize: 2,
+    slotTime: '00:00',
+  })
+  await changeTable('t4', { name: 'Garden', x: 20.4 })
+  await changeTable('t5', { shape: 'circle', seats: 2 })
+  expect(shell.called('zoltbook:patch-table')).toEqual([
+    ['b4', { label: 'Garden', posX: 20 }],
+    ['b5', { shape: 'round', seats: 2 }],
+  ])
+  expect(shop.row("SELECT name, x FROM tables WHERE id = 't4'")).toEqual({ name: 'Garden', x: 20.4 })
+})
