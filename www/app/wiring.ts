@@ -7,6 +7,7 @@ import { useAppStore } from '../state/appearance'
 import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { useDeviceModeStore } from '../state/device-mode'
+import { cancelQuestionsAtLogout } from '../state/open-questions'
 import { usePhoneEventsStore } from '../state/phone-events'
 import { loadBranding } from '../state/shop'
 
@@ -26,6 +27,7 @@ export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) 
     api.onCloudSyncApplied(() => void refreshCurrentStaff()),
     api.onFlagsChanged(() => void hydrate()),
     api.onPhoneEvent(usePhoneEventsStore.getState().apply),
+    cancelQuestionsAtLogout(),
   ]
   let ended = false
   void useDeviceModeStore

@@ -175,12 +175,12 @@ function Status({ login: { error, lock } }: { login: Login }) {
       role="alert"
       className={mergeClassNames(
         'flex h-14 items-center justify-center text-balance pb-2 text-center text-sm font-medium leading-tight',
-        error ? 'text-destructive-ink' : 'text-warning-ink',
+        lock ? 'text-warning-ink' : 'text-destructive-ink',
       )}
     >
-      {error
-        ? t(error)
-        : lock && t(lock.locked ? 'login.pin_locked' : 'login.pin_wait', { wait: formatWait(seconds) })}
+      {lock
+        ? t(lock.locked ? 'login.pin_locked' : 'login.pin_wait', { wait: formatWait(seconds) })
+        : error && t(error)}
     </p>
   )
 }

@@ -47,11 +47,16 @@ test('an unknown code says so and can be typed again; Enter looks a shorter one 
   expect(shell.called('db:staff:find-by-code')).toEqual([['999'], ['7']])
 })
 
-test('a wrong PIN is shown for a second', async () => {
-  const login = await open('101', '9999')
-  expect(login.getState()).toMatchObject({ pin: '9999', error: 'login.wrong_pin', welcome: false })
-  await vi.advanceTimersByTimeAsync(1000)
-  expect(login.getState()).toMatchObject({ pin: '', error: null, busy: false })
+test('a wrong PIN stays said until the next digit, also after the wait that it brings', async () => {
+  const login = await open('101')
+  lock = { locked: false, wait: true, retry_after_s: 2 }
+  for (const digit of '9999') login.getState().digit(digit)
+  await settle()
+  expect(login.getState()).toMatchObject({ pin: '9999', lock: { locked: false }, welcome: false })
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(login.getState()).toMatchObject({ pin: '', error: 'login.wrong_pin', lock: null, busy: false })
+  login.getState().digit('1')
+  expect(login.getState()).toMatchObject({ pin: '1', error: null })
 })
 
 test('while the main process imposes a wait no digit is taken, from the first moment on', async () => {

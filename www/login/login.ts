@@ -112,9 +112,9 @@ export const createLogin = () =>
     async function refuse(own: number, code: string) {
       set({ welcome: false })
       const lock = await readLock(code)
-      during(own, { lock, error: lock ? null : 'login.wrong_pin' })
+      during(own, { lock, error: 'login.wrong_pin' })
       await new Promise((shown) => setTimeout(shown, REFUSAL_SHOWN_MS))
-      during(own, { pin: '', error: null })
+      during(own, { pin: '' })
     }
 
     async function readLock(code: string): Promise<Lock | null> {
@@ -124,7 +124,7 @@ export const createLogin = () =>
       const waitMs = found.retryAfterS * 1000
       const lock = { until: Date.now() + waitMs, locked: found.locked }
       setTimeout(() => {
-        if (get().lock === lock) during(own, { lock: null, pin: '', error: null })
+        if (get().lock === lock) during(own, { lock: null, pin: '' })
       }, waitMs)
       return lock
     }

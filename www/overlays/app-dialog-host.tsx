@@ -1,7 +1,7 @@
 import { CircleAlert, CircleCheck, CircleHelp, Info } from 'lucide-react'
 import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { isOnButton } from '../shell/keys'
+import { endsCode, isOnButton } from '../shell/keys'
 import { type AppDialog, useDialogStore } from '../state/dialogs'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
@@ -41,8 +41,8 @@ function Question({ kind, message, title, value, input, numeric, placeholder }: 
       onKey={(event) => {
         const { key, repeat } = event
         if (key === 'Enter') {
-          // The key that opened the dialog may still be down.
-          if (repeat) return true
+          // The key that opened the dialog may still be down. A code is an answer only where one can be typed.
+          if (repeat || (!input && endsCode(event))) return true
           if (isOnButton(event)) return
           submit()
           return true

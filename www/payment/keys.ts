@@ -1,9 +1,7 @@
 import type { StoreApi } from 'zustand'
+import { createScanRecognizer } from '../shell/keys'
 import type { Payment } from './payment'
 
-const SCANNER_MS = 60
-/** Nobody gives an amount this long that fast; two quick keys in a row are a practised hand. */
-const SCANNED_KEYS = 6
 const DOUBLE_PRESS_MS = 400
 
 /**
@@ -13,20 +11,19 @@ const DOUBLE_PRESS_MS = 400
  */
 export function paymentKeys({ getState: payment, subscribe }: StoreApi<Payment>) {
   let last = { key: '', at: Number.NEGATIVE_INFINITY }
-  let fast = 0
+  const isReading = createScanRecognizer()
   const isAsking = ({ busy, naming }: Payment) => busy || naming
   subscribe((now, before) => {
     if (isAsking(before) && !isAsking(now)) last = { key: 'Enter', at: performance.now() }
   })
   return (key: string, at: number) => {
-    const pause = at - last.at
-    const again = key === last.key && pause < DOUBLE_PRESS_MS
-    fast = pause < SCANNER_MS ? fast + 1 : 0
+    const again = key === last.key && at - last.at < DOUBLE_PRESS_MS
+    const scanned = isReading(at)
     last = { key, at }
     if (/^\d$/.test(key)) payment().press(key)
     else if (key === 'Backspace') payment().erase()
     else if (key !== 'Enter' || again) return
-    else if (fast >= SCANNED_KEYS) payment().clear()
+    else if (scanned) payment().clear()
     else payment().validate()
   }
 }

@@ -10,6 +10,21 @@ interface Listener {
 
 const listeners: Listener[] = []
 
+const SCANNER_MS = 60
+/** Nobody types this many keys that fast; two quick ones in a row are a practised hand. */
+const SCANNED_KEYS = 6
+
+/** Tells a barcode reader from a person. Asked at every key, it answers whether a reader types. */
+export function createScanRecognizer() {
+  let last = Number.NEGATIVE_INFINITY
+  let fast = 0
+  return (at: number) => {
+    fast = at - last < SCANNER_MS ? fast + 1 : 0
+    last = at
+    return fast >= SCANNED_KEYS
+  }
+}
+
 /**
  * Physical keys for the whole window, from the top of the screen down, so that Enter and Escape reach only what
  * lies on top. Answers the function that stops listening.
@@ -17,6 +32,7 @@ const listeners: Listener[] = []
 export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } = {}) {
   if (listeners.length === 0) {
     window.addEventListener('keydown', dispatch, true)
+    window.addEventListener('mousedown', notePress, true)
     window.addEventListener('focusin', noteFocus)
   }
   const listener = { level, covers, handle }
@@ -28,11 +44,20 @@ export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } 
     if (at >= 0) listeners.splice(at, 1)
     if (listeners.length > 0) return
     window.removeEventListener('keydown', dispatch, true)
+    window.removeEventListener('mousedown', notePress, true)
     window.removeEventListener('focusin', noteFocus)
   }
 }
 
+const isReading = createScanRecognizer()
+let codeEnd: KeyboardEvent | null = null
+
+/** Whether this Enter ends a code that a barcode reader typed: it answers no question, and presses no button. */
+export const endsCode = (event: KeyboardEvent) => event === codeEnd
+
 function dispatch(event: KeyboardEvent) {
+  codeEnd = isReading(event.timeStamp) && event.key === 'Enter' ? event : null
+  if (codeEnd && event.target instanceof HTMLButtonElement) event.preventDefault()
   // An accent being composed, or Ctrl+C, is no command to the till.
   if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
   for (const { handle, covers } of [...listeners]) {
@@ -55,8 +80,19 @@ export function isTyping(event: KeyboardEvent) {
 }
 
 let reachedByKey: EventTarget | null = null
+let pressed = false
+
+/** The press gives the focus right after its event. */
+function notePress() {
+  pressed = true
+  setTimeout(() => {
+    pressed = false
+  })
+}
 
 function noteFocus({ target }: FocusEvent) {
+  // A tap leaves no focus behind: the Enter of a barcode reader would sell the article again.
+  if (pressed && target instanceof HTMLButtonElement && target.role !== 'combobox') target.blur()
   reachedByKey = (target as Element).matches(':focus-visible') ? target : null
 }
 

@@ -74,6 +74,12 @@ export const useAuthStore = create<Auth>()(
   ),
 )
 
+/** Asked after a wait: whether the cashier from before it is still there. */
+export function sameCashier() {
+  const { currentStaff } = useAuthStore.getState()
+  return () => useAuthStore.getState().currentStaff?.id === currentStaff?.id
+}
+
 /** Whether a gate that asks for a supervisor lets the present cashier through. */
 export const isCurrentStaffPrivileged = () => isSupervisorStaff(useAuthStore.getState().currentStaff)
 

@@ -1,5 +1,7 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { uiError } from './dialogs'
+import { updateErrorText } from './updates'
 
 export const CRITICAL_UPDATE_KEYS = {
   version: 'update.critical_version',
@@ -74,7 +76,10 @@ export const useCriticalUpdateStore = create<CriticalUpdate>((set, get) => {
     installNow() {
       void saveCriticalDecision(get().critical, 'now', null)
         .then(() => api.invoke('update:install-now'))
-        .catch(() => {})
+        .catch(() => null)
+        .then((answer: { ok?: boolean; message?: string } | null) => {
+          if (!answer?.ok) void uiError(updateErrorText(answer?.message))
+        })
     },
     reopen: () => decide('', null),
   }

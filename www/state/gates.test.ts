@@ -1,8 +1,9 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import { shell } from '../shell/testing'
 
 import { useAuthStore } from './auth'
 import { uiAlert, uiConfirm, uiPrompt, useDialogStore } from './dialogs'
+import { cancelQuestionsAtLogout } from './open-questions'
 import { probePinLock, requireSupervisor, requireSupervisorAlways, useSupervisorStore } from './supervisor'
 import { requireVoidReason, useVoidReasonStore } from './void-reasons'
 
@@ -74,6 +75,24 @@ test('a refused supervisor may try again; a displaced request is refused', async
   expect(await submit(' 100 ', '1234 ')).toBe(true)
   expect(await quitting).toBe(true)
   expect(await submit('100', '1234')).toBe(false)
+})
+
+test.each([
+  ['a logout', () => useAuthStore.getState().logout()],
+  ['the next cashier', () => useAuthStore.getState().login({ id: 'b', name: 'Ben', role: 'manager' })],
+])('%s settles every open question as cancelled, also one that was about to open', async (_, end) => {
+  onTestFinished(cancelQuestionsAtLogout())
+  const open = [
+    uiConfirm('Sure?'),
+    requireSupervisorAlways('quit_app'),
+    requireVoidReason(50, 'Soup', true).then(({ proceed }) => proceed),
+  ]
+  await new Promise((resolve) => setTimeout(resolve))
+  const coming = [requireSupervisor('refund'), requireVoidReason(50, 'Soup', true)]
+  end()
+  expect(await Promise.all(open)).toEqual([false, false, false])
+  expect(await Promise.all(coming)).toEqual([false, { proceed: false }])
+  expect([useSupervisorStore.getState().pending, useVoidReasonStore.getState().pending]).toEqual([null, null])
 })
 
 test('the lock of a cashier code, when it has one', async () => {

@@ -1,7 +1,9 @@
 import { isBehindCritical } from '@zoltpos/pos-core/versions'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { criticalDueTime, criticalUpdateView, useCriticalUpdateStore } from './critical-update'
+import { useDialogStore } from './dialogs'
 import { anyIdleHold, hasPaymentTerminalHold, holdIdle, useIdleHoldStore } from './idle-holds'
 import { type PrinterFault, subscribePrinterHealth, usePrinterHealthStore } from './printer-health'
 import { nextTicketNumber } from './status-bar'
@@ -68,6 +70,14 @@ test('a critical version asks, can be put off, and asks again for the next one',
   shell.settings['update.critical_version'] = '2.4.0'
   await store.getState().load()
   expect(view()).toBe('full')
+
+  shell.answers['update:install-now'] = () => ({ ok: false, message: 'already_installing' })
+  store.getState().installNow()
+  await vi.advanceTimersByTimeAsync(1)
+  expect(useDialogStore.getState().dialog).toMatchObject({
+    kind: 'error',
+    message: translator.t('update.install_err.already_installing'),
+  })
 })
 
 test('tonight is 22:00, and tomorrow once that has passed', () => {

@@ -1,6 +1,6 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
-import { isCurrentStaffPrivileged } from './auth'
+import { isCurrentStaffPrivileged, sameCashier } from './auth'
 
 export const SUPERVISOR_CODE_MAX_DIGITS = 10
 export const SUPERVISOR_PIN_DIGITS = 4
@@ -49,8 +49,10 @@ export const useSupervisorStore = create<Supervisor>((set, get) => {
   return {
     pending: null,
     async require(action) {
-      if (isCurrentStaffPrivileged() || !(await protectedActions()).includes(action)) return true
-      return ask(action)
+      if (isCurrentStaffPrivileged()) return true
+      const stillHere = sameCashier()
+      if (!(await protectedActions()).includes(action)) return true
+      return stillHere() && ask(action)
     },
     requireAlways: async (action) => isCurrentStaffPrivileged() || ask(action),
     requireVerified: (action, verify) => ask(action, verify),

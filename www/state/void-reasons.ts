@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { sameCashier } from './auth'
 
 export interface VoidReasonConfig {
   enabled: boolean
@@ -46,8 +47,10 @@ export const useVoidReasonStore = create<VoidReasons>((set, get) => {
   return {
     pending: null,
     async require(amount, productName, sentToKitchen = false) {
+      const stillHere = sameCashier()
       const config = await loadVoidReasonConfig()
       if (!sentToKitchen && (!config.enabled || amount < config.threshold)) return { proceed: true }
+      if (!stillHere()) return { proceed: false }
       // The newest question is the one on screen; whoever asked before must not wait for ever.
       get().cancel()
       return new Promise((resolve) =>
