@@ -1,4 +1,4 @@
-import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
+import { belgianModule } from '@zoltpos/fiscal-engine/door'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
 import { fiscalChannels } from './channels'
@@ -50,13 +50,10 @@ test('lines taken off an order are summed by name and price', () => {
   expect(removed('')).toEqual([])
 })
 
-test.each([
-  ['fdm.sce_enabled', 'fdm_refused'],
-  ['rt.enabled', 'rt_refused'],
-])('with %s on, nothing is sold past the device', async (key, reason) => {
+test('with the Belgian module on, nothing is sold past it', async () => {
   const { till, order, pay } = openCounter()
-  till.fiscal = fiscalDevices(till.db)
+  till.fiscal = { ...till.fiscal, belgian: belgianModule(till.db) }
   written(await pay(order('o1'), 10))
-  till.settings.set(key, '1')
-  expect(await pay(order('o2'), 10)).toMatchObject({ ok: false, fiscal_error: true, reason })
+  till.settings.set('fdm.sce_enabled', '1')
+  expect(await pay(order('o2'), 10)).toMatchObject({ ok: false, fiscal_error: true, reason: 'fdm_refused' })
 })

@@ -8,6 +8,8 @@ import {
   type ProfilePatch,
   saveMerchantProfile,
 } from '@zoltpos/fiscal-engine/merchant-profile'
+import { applyItConfig, type ItConfigInput, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
+import { testRt } from '@zoltpos/fiscal-printers/service'
 import { authorizeOverride, checkOrder } from '@zoltpos/integrity/gate'
 import { integrityStatus } from '@zoltpos/integrity/status'
 import { logActivity } from '@zoltpos/local-db/activity'
@@ -21,6 +23,18 @@ export const fiscalChannels = (till: Till) => ({
   'fiscal:profile:update': (patch: ProfilePatch) => updateProfile(till, patch),
   'fiscal:rules:get': (country: string) => loadCountryRules(till.db, country),
   'fiscal:document:by-receipt': (receiptId: string) => findDocumentByReceipt(till.db, receiptId) ?? null,
+
+  // The training banner asks every 15 s.
+  'fdm:config:get': () => ({
+    be: { sceEnabled: till.settings.flag('fdm.sce_enabled'), training: till.settings.flag('fdm.training') },
+    it: itConfigSnapshot(till.settings),
+  }),
+  'fdm:config:set': ({ be, it }: { be?: object; it?: ItConfigInput }) => {
+    if (be) throw new Error('not built: Belgian fiscal settings')
+    applyItConfig(till, it ?? {})
+    return { ok: true, refused: [] as string[] } as const
+  },
+  'rt:test': () => testRt(till),
 
   'fdm:order-removed': (orderId: string) => orderRemovedLines(till.db, orderId),
   // No till is the main one of others before the Belgian module is there.

@@ -1,4 +1,5 @@
 import { pushDisplayState } from '@zoltpos/cloud-sync/shop/device-requests'
+import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { isLegalPage, legalPageUrl } from '@zoltpos/pos-core/legal-pages'
 import { within } from '@zoltpos/runtime/within'
 import { restart } from '../database/channels'
@@ -23,6 +24,7 @@ export const appChannels = (till: Running) => ({
   },
   'customer-display:update': (state: unknown) => {
     till.customerDisplay.push(state)
+    pushPoleDisplay(till, state)
     return { ok: true } as const
   },
   'customer-display:status': () => till.customerDisplay.status(),

@@ -8,7 +8,8 @@ import {
   retirePosOnCloud,
 } from '@zoltpos/cloud-sync/send/outbound'
 import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
-import { fiscalDevices } from '@zoltpos/fiscal-engine/door'
+import { belgianModule } from '@zoltpos/fiscal-engine/door'
+import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
 import type { DbRecovery } from '@zoltpos/local-db/key/recovery'
@@ -126,7 +127,10 @@ function assemble(start: Start, db: Store): Running {
     vault,
     clock,
     cloud,
-    fiscal: noted(fiscalDevices(db), start.registry.underWay),
+    fiscal: noted(
+      { belgian: belgianModule(db), italian: italianPrinter({ db, settings, clock, log }) },
+      start.registry.underWay,
+    ),
     printer: createPrinterService({ settings, clock, events, log }),
     peers: noPeers,
     mode: readDeviceMode(settings),

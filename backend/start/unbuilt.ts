@@ -17,11 +17,6 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'bridge:push': () => ({ data: 0, app: 0, total: 0 }),
     'designs:get': () => null,
     'fdm:certs:import': later,
-    // The training banner asks every 15 s.
-    'fdm:config:get': () => ({
-      be: { sceEnabled: settings.flag('fdm.sce_enabled'), training: settings.flag('fdm.training') },
-    }),
-    'fdm:config:set': later,
     'fdm:export': later,
     'fdm:journal': later,
     'fdm:profile:claim': later,
@@ -65,7 +60,6 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'rdphost:inject': () => false,
     'rdphost:status': later,
     'receipt:email': later,
-    'rt:test': later,
     'viva:abort': () => false,
     'viva:config:get': () => ({
       host: setting('viva.host'),

@@ -1,0 +1,35 @@
+import { parseRtHost } from '@zoltpos/pos-core/fiscal-italy/rt-host'
+import type { PrintAnswer, PrinterConfig } from '@zoltpos/till/printer'
+import type { PrinterAdapter, PrinterFamily } from '../adapter'
+import { fontSampleLines, pitchOf, renderK3fLines } from './lines'
+import { k3fLink } from './link'
+import { openDrawer, printNonFiscal, status } from './printer'
+
+interface K3fAdapter extends PrinterAdapter {
+  printFontSample(): Promise<PrintAnswer>
+}
+
+type K3fConfig = NonNullable<PrinterConfig['k3f']>
+
+/** Prints tickets on the fiscal printer, as documents that aren't fiscal. */
+export const k3fAdapter = (config: K3fConfig, till: Parameters<PrinterFamily<K3fConfig>>[1]): K3fAdapter => {
+  const { host = config.host, port = config.port } = parseRtHost(config.host)
+  const link = k3fLink({ host, port, timeoutMs: 8000 }, till)
+  const pitch = pitchOf(config.pitch)
+
+  const answer = async (
+    work: Promise<{ ok: boolean; message?: string }>,
+    reason: string,
+  ): Promise<PrintAnswer> => {
+    const { ok, message } = await work
+    return ok ? { ok, message } : { ok, reason, message }
+  }
+  return {
+    status: () => answer(status(link), 'printer_error'),
+    printRaw: async () => ({ ok: false, reason: 'unsupported_on_k3f' }),
+    printReceipt: (ticket) => answer(printNonFiscal(link, renderK3fLines(ticket, pitch)), 'k3f_print_failed'),
+    openDrawer: () => answer(openDrawer(link), 'k3f_drawer_failed'),
+    reset: async () => ({ ok: true }),
+    printFontSample: () => answer(printNonFiscal(link, fontSampleLines()), 'k3f_print_failed'),
+  }
+}

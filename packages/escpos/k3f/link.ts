@@ -1,0 +1,166 @@
+import { createConnection } from 'node:net'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
+import type { Clock } from '@zoltpos/runtime/clock'
+import type { Log } from '@zoltpos/runtime/log'
+import { inTurn } from '@zoltpos/runtime/memory'
+import { ACK, k3fFrame, k3fParseFrame, NAK } from './frames'
+
+export interface K3fAddress {
+  host: string
+  port?: number
+  /** For the connection, and for each reply. */
+  timeoutMs?: number
+}
+
+/** Sends one command, a code and its fields, and answers what the printer said to it. */
+export type Exec = (command: string, timeoutMs?: number) => Promise<string>
+
+/**
+ * One conversation. After a lost answer its connection is gone, and all that follows fails too: who has more to say
+ * asks for a new one with `renew`, which keeps a sound one.
+ */
+export type Conversation<T> = (exec: Exec, renew: () => Promise<void>) => Promise<T>
+
+export interface K3fLink {
+  key: string
+  timeoutMs: number
+  rawSession<T>(work: Conversation<T>): Promise<T>
+  /** The same, after everything that others have to say to this printer. */
+  session<T>(work: Conversation<T>): Promise<T>
+}
+
+interface K3fConnection {
+  exec: Exec
+  isOpen(): boolean
+  close(): void
+}
+
+export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): K3fLink {
+  const { host, port = 9100, timeoutMs = 10_000 } = address
+  const key = `${host}:${port}`
+  const open = () => connect({ host, port, timeoutMs }, till)
+
+  async function rawSession<T>(work: Conversation<T>): Promise<T> {
+    let connection = await open()
+    const renew = async () => {
+      if (!connection.isOpen()) connection = await open()
+    }
+    try {
+      return await work((command, patienceMs) => connection.exec(command, patienceMs), renew)
+    } finally {
+      connection.close()
+    }
+  }
+  return {
+    key,
+    timeoutMs,
+    rawSession,
+    session: (work) => k3fQueue(key, () => rawSession(work)),
+  }
+}
+
+// Tickets, fiscal documents and the pole display reach the same printer by different ways.
+const PRINTERS = { db: {} }
+
+/** Runs the job after all that came before it for the same printer. */
+export const k3fQueue = <T>(key: string, job: () => Promise<T>): Promise<T> => inTurn(PRINTERS, key, job)
+
+const fiscal = (code: string, message: string, retryable = false) =>
+  new RtError(message, { code, kind: 'fiscal', retryable })
+
+/** What the printer's own error numbers mean to whoever stands before it. */
+const REFUSALS: Record<string, string | undefined> = {
+  '03': 'comando o parametro non valido (reparto/IVA non programmati sulla stampante?)',
+  '05': 'importo non coerente con il documento aperto',
+  '99': 'errore generico — interrogare 1015 per il dettaglio',
+  '213': 'stampante occupata (operazione telematica in corso) — riprovare',
+}
+
+function refusalIn(reply: string, code: string): RtError | null {
+  const [, number] = /ERR(\d{2,3})/.exec(reply) ?? []
+  if (!number) return null
+  const meaning = REFUSALS[number] ? ` — ${REFUSALS[number]}` : ''
+  return fiscal(`ERR_${number}`, `K3F error ERR${number} on ${code}${meaning}`, number === '213')
+}
+
+function connect(
+  { host, port, timeoutMs }: Required<K3fAddress>,
+  { clock, log }: { clock: Clock; log: Log },
+): Promise<K3fConnection> {
+  const socket = createConnection({ host, port, noDelay: true })
+  let sequence = 0
+  let isOpen = false
+  let hear = (_bytes: Buffer) => {}
+  let hangUp = () => {}
+
+  function exec(command: string, patienceMs = timeoutMs): Promise<string> {
+    const code = command.slice(0, 4)
+    const closed = () => fiscal('CONNECTION_CLOSED', `K3F connessione chiusa durante ${code}`, true)
+    if (!isOpen) return Promise.reject(closed())
+    const frame = k3fFrame(sequence, command)
+    sequence = (sequence % 99) + 1
+    return new Promise<string>((resolve, reject) => {
+      let bytes = Buffer.alloc(0)
+      let wasRefused = false
+      const end = (settle: () => void) => {
+        stopTimer()
+        hear = () => {}
+        hangUp = () => {}
+        settle()
+      }
+      const stopTimer = clock.after(patienceMs, () => {
+        // A reply that still comes would be taken for the answer to the next command.
+        isOpen = false
+        socket.destroy()
+        end(() => reject(fiscal('REPLY_TIMEOUT', `K3F timeout waiting reply to ${code}`, true)))
+      })
+      hangUp = () => end(() => reject(closed()))
+      hear = (more) => {
+        bytes = Buffer.concat([bytes, more])
+        if (bytes.includes(NAK)) {
+          if (wasRefused) return end(() => reject(fiscal('NACK', 'K3F NACK twice on same frame')))
+          wasRefused = true
+          bytes = Buffer.alloc(0)
+          socket.write(frame)
+          return
+        }
+        const reply = k3fParseFrame(bytes)
+        if (reply === null) return
+        socket.write(Buffer.of(ACK))
+        const refusal = refusalIn(reply, code)
+        end(() => (refusal ? reject(refusal) : resolve(reply)))
+      }
+      socket.write(frame)
+    })
+  }
+
+  return new Promise((resolve, reject) => {
+    const fail = (code: string, message: string, cause?: unknown) => {
+      stopTimer()
+      socket.destroy()
+      reject(new RtError(message, { code, kind: 'network', retryable: true, cause }))
+    }
+    const stopTimer = clock.after(timeoutMs, () => fail('CONNECT_TIMEOUT', 'K3F connect timeout'))
+    socket.on('error', (error) => {
+      if (isOpen) log.warn('[rt] K3F socket:', error.message)
+      else fail('CONNECT_FAILED', `K3F connect failed: ${error.message}`, error)
+    })
+    socket.on('data', (bytes) => hear(bytes))
+    socket.on('close', () => {
+      isOpen = false
+      hangUp()
+    })
+    socket.on('connect', () => {
+      stopTimer()
+      isOpen = true
+      resolve({
+        exec,
+        isOpen: () => isOpen,
+        close() {
+          isOpen = false
+          socket.destroySoon()
+        },
+      })
+    })
+  })
+}

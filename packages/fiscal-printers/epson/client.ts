@@ -1,0 +1,124 @@
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { Till } from '@zoltpos/till/till'
+import type { RtClient, RtSale, RtSignResult } from '../client'
+import { rtLog } from '../log'
+import { rtErrorFromResponse } from './errors'
+import { postXml } from './post'
+import { type EpsonReply, parseRtResponse } from './reply'
+import { fiscalReceipt, openDrawer, statusQuery, xReport, zReport } from './requests'
+
+interface Options {
+  host: string
+  port?: number
+  timeoutMs?: number
+  /** Sent as it stands in the request's header of that name. */
+  authorization?: string | null
+}
+
+const DEVICE = 'local_printer'
+
+export function epsonEndpoint(host: string, port: number | undefined, timeoutMs: number): string {
+  const hasScheme = /^https?:\/\//i.test(host)
+  const named = !hasScheme && host.includes(':') ? `[${host}]` : host
+  const base = `${hasScheme ? '' : 'http://'}${named}${port ? `:${port}` : ''}`
+  return `${base}/cgi-bin/fpmate.cgi?devid=${DEVICE}&timeout=${timeoutMs}`
+}
+
+export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>): RtClient {
+  const { host, port, timeoutMs = 8000, authorization } = options
+  const endpoint = epsonEndpoint(host, port, timeoutMs)
+  const headers = {
+    'Content-Type': 'text/xml; charset=utf-8',
+    ...(authorization && { Authorization: authorization }),
+  }
+  const log = rtLog(till)
+
+  async function post(body: string, label: string, onSent = () => {}): Promise<EpsonReply> {
+    log.info(`→ ${label}`, { endpoint, length: body.length })
+    const answer = await postXml(endpoint, { body, headers, timeoutMs, onSent }, till.clock).catch(
+      (error) => {
+        log.error(`✗ ${label} ${error.code === 'TIMEOUT' ? 'timeout' : 'network error'}`)
+        throw error
+      },
+    )
+    if (answer.status < 200 || answer.status > 299) throw httpFailure(label, answer)
+    const reply = parseRtResponse(answer.body)
+    const { code, status, fiscalReceiptNumber, zRepNumber } = reply
+    if (!reply.success) {
+      log.error(`✗ ${label} fiscal error`, { code, status })
+      throw rtErrorFromResponse(reply)
+    }
+    log.info(`← ${label} ok`, { fiscalReceiptNumber, zRepNumber })
+    return reply
+  }
+
+  function httpFailure(label: string, { status, body: raw }: { status: number; body: string }): RtError {
+    log.error(`✗ ${label} HTTP ${status}`, { body: raw.slice(0, 500) })
+    const isRefused = status === 401 || status === 403
+    return new RtError(`RT returned HTTP ${status}`, {
+      ...(isRefused ? { code: 'UNAUTHORIZED', kind: 'fiscal' } : { code: 'NETWORK_ERROR', kind: 'network' }),
+      raw,
+    })
+  }
+
+  async function signSale(sale: RtSale): Promise<RtSignResult> {
+    let wasSent = false
+    try {
+      return resultOf(await post(fiscalReceipt(sale), 'signSale', () => (wasSent = true)))
+    } catch (error) {
+      // The printer can't be asked what it printed, and whoever just tries again may print twice.
+      if (wasSent && error instanceof RtError && error.raw === undefined) throw outcomeUnknown(error)
+      throw error
+    }
+  }
+
+  const report = async (body: string, label: string) => resultOf(await post(body, label))
+  const failed = (error: unknown) => ({
+    ok: false,
+    message: error instanceof RtError ? error.frMessage : messageOf(error),
+  })
+  return {
+    testConnection: () =>
+      post(statusQuery(), 'testConnection').then(
+        ({ serial }) => ({ ok: true, message: `RT en ligne${serial ? ` (${serial})` : ''}` }),
+        failed,
+      ),
+    async status() {
+      const reply = await post(statusQuery(), 'status')
+      const { serial, zRepNumber, raw } = reply
+      const printerStatus = reply.printerStatus ?? reply.status
+      return { ok: true, online: true, printerStatus, serial, zRepNumber, raw }
+    },
+    async signSale(sale, isRefund = false) {
+      if (isRefund) throw refundUnsupported()
+      return signSale(sale)
+    },
+    printXReport: () => report(xReport(), 'printXReport'),
+    printZReport: () => report(zReport(), 'printZReport'),
+    openDrawer: () => post(openDrawer(), 'openDrawer').then(() => ({ ok: true }), failed),
+  }
+}
+
+const resultOf = (reply: EpsonReply): RtSignResult => ({
+  ok: true,
+  fiscalReceiptNumber: reply.fiscalReceiptNumber,
+  fiscalReceiptDate: reply.fiscalReceiptDate,
+  fiscalReceiptTime: reply.fiscalReceiptTime,
+  zRepNumber: reply.zRepNumber,
+  receiptType: reply.receiptType,
+  serial: reply.serial,
+  raw: reply.raw,
+})
+
+const refundUnsupported = () =>
+  new RtError('Reso non supportato dal protocollo Epson FP: emettere il documento di reso dalla stampante.', {
+    code: 'REFUND_UNSUPPORTED',
+    kind: 'fiscal',
+  })
+
+const outcomeUnknown = (cause: RtError) =>
+  new RtError(
+    `${cause.message} — esito incerto: verificare sulla stampante se il documento è stato emesso PRIMA di ri-incassare`,
+    { code: 'OUTCOME_UNKNOWN', kind: 'fiscal', cause },
+  )

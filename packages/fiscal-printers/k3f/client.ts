@@ -1,0 +1,43 @@
+import { type K3fAddress, k3fLink } from '@zoltpos/escpos/k3f/link'
+import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
+import type { Till } from '@zoltpos/till/till'
+import type { RtClient, RtSignResult } from '../client'
+import { rtLog } from '../log'
+import { type K3fPrinter, printDocument } from './document'
+import { testLink } from './test-link'
+
+interface Options extends K3fAddress {
+  /** Width of an item's description on the paper. */
+  descCols?: number
+}
+
+const DEFAULT_DESC_COLS = 18
+const SHORTEST_DESC = 8
+const LONGEST_DESC = 44
+
+const descColsOf = (asked = DEFAULT_DESC_COLS) => {
+  const columns = Math.round(asked)
+  return columns >= SHORTEST_DESC && columns <= LONGEST_DESC ? columns : DEFAULT_DESC_COLS
+}
+
+export function k3fClient(
+  { descCols, ...address }: Options,
+  till: Pick<Till, 'db' | 'clock' | 'log'>,
+): RtClient {
+  const link = k3fLink(address, till)
+  const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: rtLog(till) }
+  // A closure also prints, and may talk to the tax office.
+  const report = async (command: string, receiptType: string): Promise<RtSignResult> => {
+    await link.session((exec) => exec(command, 6 * link.timeoutMs))
+    return { ok: true, receiptType }
+  }
+  return {
+    testConnection: () => testLink(link),
+    status: () => status(link),
+    signSale: (sale, isRefund = false) => printDocument(printer, isRefund ? 'refund' : 'sale', sale),
+    signVoid: (sale) => printDocument(printer, 'void', sale),
+    printXReport: () => report('2003', 'x_report'),
+    printZReport: () => report('2002', 'z_report'),
+    openDrawer: () => openDrawer(link),
+  }
+}

@@ -1,0 +1,209 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import type { K3fFault } from '../../../tools/fiscal-printers/k3f'
+import { openK3f } from '../../../tools/fiscal-printers/testing'
+import type { RtSale } from '../client'
+import { k3fClient } from './client'
+
+async function openPrinter() {
+  const till = testTill(openTestStore())
+  const printer = await openK3f({
+    now: till.clock.now,
+    onSilence: () => void till.clock.advance(10_000),
+  })
+  const client = k3fClient({ host: printer.host, port: printer.port }, till)
+  const codes = () => printer.commands.map((command) => command.slice(0, 4))
+  return { till, printer, client, codes }
+}
+
+const sale = (more: Partial<RtSale> = {}): RtSale => ({
+  items: [
+    { name: 'Caffè', qty: 3, unitPrice: 1.5, vatRate: 10 },
+    { name: 'Spritz', qty: 1, unitPrice: 5, vatRate: 22, discount: 1 },
+  ],
+  payments: [{ type: 'cash', amount: 10, description: 'CONTANTI' }],
+  ...more,
+})
+
+test('a sale comes out with its departments, discounts and number', async () => {
+  const { printer, client } = await openPrinter()
+  expect(await client.signSale(sale({ lotteryCode: 'ABCD1234' }))).toEqual({
+    ok: true,
+    receiptType: 'sale',
+    fiscalReceiptNumber: 1,
+    fiscalReceiptDate: '2027-01-04',
+    fiscalReceiptTime: expect.stringMatching(/^\d\d:\d\d$/),
+  })
+  expect(printer.papers).toMatchObject([
+    {
+      kind: 'sale',
+      totalCents: 850,
+      lines: [
+        { text: 'Caffe', qty: 3, cents: 450, vatRate: 10 },
+        { text: 'Spritz', qty: 1, cents: 500, vatRate: 22 },
+        { text: 'Sconto', cents: -100, vatRate: 22 },
+      ],
+      payments: [{ code: '01', text: 'CONTANTI', cents: 1000 }],
+    },
+  ])
+})
+
+test('the VAT table is read once in ten minutes', async () => {
+  const { till, client, codes } = await openPrinter()
+  const readings = () => codes().filter((code) => code === '1213').length
+  await client.signSale(sale())
+  await client.signSale(sale())
+  expect(readings()).toBe(11)
+  await till.clock.advance(10 * 60_000)
+  await client.signSale(sale())
+  expect(readings()).toBe(22)
+})
+
+test('a printer that says nothing about its VAT rates costs one time-out, and the sale goes on', async () => {
+  const { printer, client, codes } = await openPrinter()
+  printer.fault({ code: '1213', reply: 'none' })
+  const at22 = sale({ items: [{ name: 'Spritz', qty: 1, unitPrice: 5, vatRate: 22 }] })
+  expect(await client.signSale(at22)).toMatchObject({ ok: true, fiscalReceiptNumber: 1 })
+  expect(codes().slice(0, 3)).toEqual(['1213', '1017', '3301'])
+  expect(printer.state.connections).toBe(2)
+})
+
+test('goods never land in a department whose rate was never read', async () => {
+  const { printer, client } = await openPrinter()
+  const fault = printer.fault({ code: '1213000003', reply: 'none' })
+  const at4 = sale({ items: [{ name: 'Latte', qty: 1, unitPrice: 1, vatRate: 4 }] })
+  await expect(client.signSale(at4)).rejects.toMatchObject({
+    code: 'VAT_NOT_PROGRAMMED',
+    message: expect.stringContaining('tabella IVA attuale: 22%, 10%'),
+  })
+  fault()
+  expect(await client.signSale(at4)).toMatchObject({ ok: true })
+})
+
+const nothingIssued = 'nessun documento fiscale emesso'
+
+/** What goes wrong, what the till says about it, and what lies on the counter. */
+const troubles: [what: string, faults: K3fFault[], answer: object, papers: string[]][] = [
+  [
+    'the answer to the end is lost, but the document came out',
+    [{ code: '3011', reply: 'none', times: 1 }],
+    { ok: true, fiscalReceiptNumber: 2 },
+    ['sale', 'sale'],
+  ],
+  [
+    'the line breaks before the end arrives',
+    [{ code: '3011', deaf: true, times: 1 }],
+    { code: 'CONNECTION_CLOSED', retryable: true, message: expect.stringContaining(nothingIssued) },
+    ['sale', 'voided'],
+  ],
+  [
+    'a payment is refused',
+    [{ code: '3007', refuse: '05', times: 1 }],
+    { code: 'ERR_05', retryable: false, message: expect.stringContaining('documento annullato') },
+    ['sale', 'voided'],
+  ],
+  [
+    'the printer is busy with the tax office',
+    [{ code: '3301', refuse: '213', times: 1 }],
+    { code: 'ERR_213', retryable: true, message: expect.stringContaining(nothingIssued) },
+    ['sale'],
+  ],
+  [
+    'an item is not answered, and the document can not be voided',
+    [
+      { code: '3003', reply: 'none', times: 1 },
+      { code: '33018', refuse: '99' },
+    ],
+    { code: 'DOCUMENT_LEFT_OPEN', retryable: false },
+    ['sale'],
+  ],
+  [
+    'the answer to the end is lost, and the printer stays silent',
+    [
+      { code: '3011', reply: 'none', times: 1 },
+      { code: '1011', reply: 'none' },
+    ],
+    { code: 'OUTCOME_UNKNOWN', retryable: false },
+    ['sale', 'sale'],
+  ],
+  [
+    'the cut is not answered',
+    [{ code: '3013', reply: 'none', times: 1 }],
+    { ok: true, fiscalReceiptNumber: 2 },
+    ['sale', 'sale'],
+  ],
+]
+
+test.each(troubles)('%s', async (_what, faults, answer, papers) => {
+  const { printer, client } = await openPrinter()
+  await client.signSale(sale())
+  for (const fault of faults) printer.fault(fault)
+  expect(await client.signSale(sale()).catch((error) => error)).toMatchObject(answer)
+  expect(printer.papers.map(({ kind }) => kind)).toEqual(papers)
+})
+
+test('an earlier document of the same amount never passes for the one whose end was lost', async () => {
+  const { till, printer, client } = await openPrinter()
+  await client.signSale(sale())
+  await till.clock.advance(120_000)
+  printer.fault({ code: '1017', refuse: '99', times: 1 })
+  // The printer forgets the document altogether.
+  printer.fault({ code: '3011', reply: 'none', times: 1 })
+  const lost = client.signSale(sale())
+  const refused = expect(lost).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  await printer.hears('3011')
+  printer.papers.pop()
+  await refused
+})
+
+const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
+
+test('a sale is given back once and voided once, by its numbers', async () => {
+  const { printer, client } = await openPrinter()
+  await client.signSale(sale())
+  const part = sale({ items: [{ name: 'Caffè', qty: 1, unitPrice: 1.5, vatRate: 10 }], refundRef: reference })
+  expect(await client.signSale(part, true)).toMatchObject({ ok: true, receiptType: 'refund' })
+  expect(await client.signVoid!(sale({ refundRef: reference }))).toMatchObject({ receiptType: 'void' })
+  expect(printer.commands).toContain('7101A001200010401278')
+  await expect(client.signVoid!(sale({ refundRef: reference }))).rejects.toMatchObject({
+    code: 'REFUND_NOT_ALLOWED',
+  })
+  await expect(client.signVoid!(sale({ refundRef: { ...reference, docNumber: 9 } }))).rejects.toMatchObject({
+    code: 'REFUND_DOC_NOT_FOUND',
+  })
+})
+
+test.each([
+  [undefined, 'MISSING_REFUND_REF'],
+  [{ ...reference, zNumber: 10_000 }, 'BAD_REFUND_REF'],
+  [{ ...reference, docNumber: 1.5 }, 'BAD_REFUND_REF'],
+  [{ ...reference, docNumber: '12R' }, 'BAD_REFUND_REF'],
+  [{ ...reference, date: '4/1/27' }, 'BAD_REFUND_REF'],
+])('the reference %j never reaches the printer', async (refundRef, code) => {
+  const { printer, client } = await openPrinter()
+  await expect(client.signVoid!(sale({ refundRef }))).rejects.toMatchObject({ code })
+  expect(printer.state.connections).toBe(0)
+})
+
+test('a department that the printer has lost is programmed anew', async () => {
+  const { printer, client } = await openPrinter()
+  await client.signSale(sale())
+  printer.device.memory.rates[1] = 0
+  expect(await client.signSale(sale())).toMatchObject({ ok: true })
+  expect(printer.commands).toContain('700902' + '09REPARTO 2' + '00000' + '10')
+})
+
+test('a lottery code that the printer refuses does not stop the sale', async () => {
+  const { till, client } = await openPrinter()
+  expect(await client.signSale(sale({ lotteryCode: 'ABCD12' }))).toMatchObject({ ok: true })
+  expect(till.log.lines.find((line) => line.includes('lotteria'))).toContain('AB****')
+})
+
+test('the link test says all that a technician asks', async () => {
+  const { printer, client } = await openPrinter()
+  printer.device.cover = true
+  expect((await client.testConnection()).message).toBe(
+    'K3F stand-in · coperchio APERTO · IVA: 01=22% 02=10% 03=4% 04=5% · RT: matricola=99MEY123456 censito=SI attivato=SI IN SERVIZIO=SI simulazione=NO demo=NO · nessun documento aperto',
+  )
+})

@@ -1,0 +1,189 @@
+import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
+import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { Till } from '@zoltpos/till/till'
+import type { RtSale, RtSignResult } from '../client'
+import type { RtLog } from '../log'
+import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
+import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
+import { type LastDocument, readLastDoc } from './last-document'
+import { type DocumentRun, type Settled, settleAfterFailure } from './settle'
+import { cachedVatTable, programDepartment } from './vat-table'
+
+export interface K3fPrinter {
+  link: K3fLink
+  descCols: number
+  till: Pick<Till, 'db' | 'clock'>
+  log: RtLog
+}
+
+/** The document as far as it is known before anybody talks to the printer. */
+interface Prepared {
+  type: 'sale' | TakesBack
+  sale: RtSale
+  opening: string | null
+  payments: string[]
+}
+
+/** Prints one fiscal document, and finds out what became of it when an answer is missing. */
+export async function printDocument(printer: K3fPrinter, type: Prepared['type'], sale: RtSale) {
+  const document = prepare(type, sale)
+  return k3fQueue(printer.link.key, () => runAndSettle(printer, document))
+}
+
+function prepare(type: Prepared['type'], sale: RtSale): Prepared {
+  const { refundRef, payments } = sale
+  if (type !== 'sale' && !refundRef) {
+    const name = type === 'void' ? 'annullo' : 'reso'
+    throw new RtError(
+      `K3F ${name} requires refundRef (Z number, document number, date of the original document)`,
+      { code: 'MISSING_REFUND_REF', kind: 'fiscal' },
+    )
+  }
+  const opening = type === 'sale' ? null : open7101(type, refundRef!)
+  return { type, sale, opening, payments: payments.map(payment3007) }
+}
+
+async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
+  const { link, log } = printer
+  const run = await runDocument(printer, document)
+  if (!('error' in run)) return answerOf(document, run.issued)
+  if (run.phase === 'pre') throw run.error
+  const settled = await settleAfterFailure(link, run, log).catch(
+    (error): Settled => ({ state: 'unknown', detail: messageOf(error) }),
+  )
+  if (settled.state === 'closed') {
+    log.warn('3011 senza risposta ma documento emesso (verificato)')
+    return answerOf(document, settled.document)
+  }
+  log.warn(`documento non completato: ${settled.state}`, settled)
+  throw failureOf(run, settled.state)
+}
+
+const answerOf = ({ type }: Prepared, issued: LastDocument | null | undefined): RtSignResult => ({
+  ok: true,
+  receiptType: type,
+  ...(issued && {
+    fiscalReceiptNumber: issued.number,
+    fiscalReceiptDate: issued.date,
+    fiscalReceiptTime: issued.time,
+  }),
+})
+
+function failureOf({ error, phase }: DocumentRun, state: Exclude<Settled['state'], 'closed'>): RtError {
+  const first = error instanceof RtError ? error : null
+  const { code = 'FISCAL_ERROR', retryable = false } = first ?? {}
+  const outcomes = {
+    none_open: { text: 'nessun documento fiscale emesso', code, retryable },
+    cancelled: {
+      text: 'documento annullato sulla stampante, nessun documento fiscale emesso',
+      code,
+      retryable,
+    },
+    still_open: {
+      text: 'documento fiscale rimasto APERTO sulla stampante: annullarlo dal tastierino prima della prossima vendita',
+      code: 'DOCUMENT_LEFT_OPEN',
+      retryable: false,
+    },
+    unknown:
+      phase === 'closing'
+        ? {
+            text: 'esito incerto: verificare sulla stampante se il documento è stato emesso PRIMA di ri-incassare',
+            code: 'OUTCOME_UNKNOWN',
+            retryable: false,
+          }
+        : {
+            text: 'stato della stampante non verificabile: controllare che nessun documento sia rimasto aperto',
+            code,
+            retryable: false,
+          },
+  }
+  const { text, ...outcome } = outcomes[state]
+  return new RtError(`${messageOf(error)} — ${text}`, { ...outcome, kind: 'fiscal', cause: error })
+}
+
+async function runDocument(printer: K3fPrinter, document: Prepared): Promise<DocumentRun> {
+  const run: DocumentRun = {
+    phase: 'pre',
+    startedAt: printer.till.clock.now(),
+    docCents: 0,
+    tolCents: 0,
+    baseline: null,
+  }
+  try {
+    await printer.link.rawSession(async (exec, renew) => {
+      const table = await cachedVatTable(exec, printer.link.key, printer.till)
+      const plans = document.sale.items.map((item, at) =>
+        buildItemLines(item, { table, isFirst: at === 0, descCols: printer.descCols }),
+      )
+      run.docCents = plans.reduce((sum, { cents }) => sum + cents, 0)
+      run.tolCents = k3fRoundingTolerance(plans)
+      await renew()
+      run.baseline = await readLastDoc(exec)
+      await renew()
+      await send(exec, run, document, plans, printer.log)
+      await exec('3013').catch(() =>
+        printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
+      )
+      run.issued = await renew().then(
+        () => readLastDoc(exec),
+        () => null,
+      )
+    })
+  } catch (error) {
+    run.error = error
+  }
+  return run
+}
+
+async function send(exec: Exec, run: DocumentRun, document: Prepared, plans: ItemPlan[], log: RtLog) {
+  run.phase = 'open'
+  if (document.opening) await openTakingBack(exec, run, document)
+  if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, log)
+  for (const plan of plans) for (const line of plan.lines) await sendLine(exec, plan, line)
+  await exec('3003')
+  for (const payment of document.payments) await exec(payment)
+  run.phase = 'closing'
+  await exec('3011')
+}
+
+async function openTakingBack(exec: Exec, run: DocumentRun, { type, opening }: Prepared) {
+  const [, verdict] = /^7101(\d)/.exec(await exec(opening!)) ?? []
+  if (verdict === '1') return
+  run.phase = 'pre'
+  if (verdict !== '2') {
+    throw new RtError('K3F: documento originale non trovato', {
+      code: 'REFUND_DOC_NOT_FOUND',
+      kind: 'fiscal',
+    })
+  }
+  const name = type === 'void' ? 'annullo' : 'reso'
+  throw new RtError(`K3F: ${name} non permesso su questo documento`, {
+    code: 'REFUND_NOT_ALLOWED',
+    kind: 'fiscal',
+  })
+}
+
+const hasCode = (error: unknown, beginning: string) =>
+  error instanceof RtError && error.code.startsWith(beginning)
+
+async function sendLotteryCode(exec: Exec, code: string, log: RtLog) {
+  try {
+    await exec(`3019${lun(k3fSanitize(code, 22))}`)
+  } catch (error) {
+    if (!hasCode(error, 'ERR_')) throw error
+    const data = { code: maskLotteryCode(code), error: messageOf(error) }
+    log.warn('codice lotteria rifiutato dal RT, vendita proseguita', data)
+  }
+}
+
+async function sendLine(exec: Exec, { autoProgrammable, dept, rate }: ItemPlan, line: string) {
+  try {
+    await exec(line)
+  } catch (error) {
+    if (!autoProgrammable || !hasCode(error, 'ERR_03')) throw error
+    await programDepartment(exec, dept, rate)
+    await exec(line)
+  }
+}

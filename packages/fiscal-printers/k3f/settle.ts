@@ -1,0 +1,92 @@
+import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
+import { localStamp } from '@zoltpos/pos-core/time'
+import type { RtLog } from '../log'
+import { line3301 } from './item-lines'
+import { type LastDocument, readLastDoc } from './last-document'
+
+/** How far a document came: nothing begun, open on the printer, or told to close. */
+type Phase = 'pre' | 'open' | 'closing'
+
+export interface DocumentRun {
+  phase: Phase
+  startedAt: number
+  /** What the items add up to, and how far the printer may round away from it. */
+  docCents: number
+  tolCents: number
+  /** The last document before this one. */
+  baseline: LastDocument | null
+  error?: unknown
+  issued?: LastDocument | null
+}
+
+/** What became of a document whose end nobody saw. */
+export type Settled =
+  | { state: 'closed'; document: LastDocument }
+  | { state: 'none_open' | 'cancelled' | 'still_open' }
+  | { state: 'unknown'; detail: string }
+
+/** Asks the printer over a new connection, and voids what it still holds open. */
+export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: RtLog): Promise<Settled> =>
+  link.rawSession(async (exec, renew) => {
+    const isOpen = await fiscalDocOpen(exec)
+    if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile' }
+    if (isOpen && !(await cancelOpenDocument(exec, renew, log))) return { state: 'still_open' }
+    if (run.phase === 'open') return { state: isOpen ? 'cancelled' : 'none_open' }
+
+    // Also after a void: a slow printer may have closed the document by itself meanwhile.
+    const last = await readLastDoc(exec)
+    if (last && isThisDocument(last, run, log)) return { state: 'closed', document: last }
+    if (isOpen || (last?.isCancelled && isNew(last, run))) return { state: 'cancelled' }
+    return {
+      state: 'unknown',
+      detail: last ? 'ultimo documento non corrispondente' : '1017 non disponibile',
+    }
+  })
+
+/** Null when the printer doesn't say. */
+async function fiscalDocOpen(exec: Exec): Promise<boolean | null> {
+  const reply = await exec('1011').catch(() => '')
+  const [, digit] = /^1011(\d)/.exec(reply) ?? []
+  return digit === undefined ? null : digit === '1'
+}
+
+async function cancelOpenDocument(exec: Exec, renew: () => Promise<void>, log: RtLog): Promise<boolean> {
+  const held = await exec('1003').catch(() => '')
+  await renew()
+  const [, amount = '000000000'] = /^1003\d{36}[+-](\d{9})/.exec(held) ?? []
+  try {
+    await exec(line3301('8', { dept: 1, text: 'ANNULLO SCONTRINO', amount }))
+    if (await fiscalDocOpen(exec)) {
+      await exec('3011').catch(() => {})
+      await exec('3013').catch(() => {})
+    }
+  } catch (error) {
+    log.warn('annullo scontrino rifiutato', { error: String(error) })
+  }
+  await renew()
+  return (await fiscalDocOpen(exec)) === false
+}
+
+const printedAt = ({ date, time }: LastDocument) => `${date} ${time}`
+
+const isNew = (last: LastDocument, { baseline, startedAt }: DocumentRun): boolean =>
+  baseline
+    ? last.number !== baseline.number || printedAt(last) !== printedAt(baseline)
+    : // With nothing to compare, an earlier document of the same amount must not pass for this one.
+      printedAt(last) >= localStamp(startedAt).slice(0, 16)
+
+function isThisDocument(last: LastDocument, run: DocumentRun, log: RtLog): boolean {
+  if (last.isCancelled || !isNew(last, run)) return false
+  const { baseline, docCents, tolCents } = run
+  const gap = Math.abs(last.totalCents - docCents)
+  if (gap === 0) return true
+  const isNext = baseline && last.number === baseline.number + 1 && printedAt(last) >= printedAt(baseline)
+  if (!isNext || gap > tolCents) return false
+  log.warn('documento emesso con scarto di arrotondamento (verificato)', {
+    expected: docCents,
+    printed: last.totalCents,
+    tolerance: tolCents,
+    number: last.number,
+  })
+  return true
+}

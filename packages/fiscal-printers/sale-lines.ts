@@ -1,0 +1,41 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
+import type { RtSaleItem } from './client'
+
+export interface SoldLine {
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  discount_value?: number | null
+  discount_type?: string | null
+}
+
+/** What a sale is made of: the lines of its part of a split bill, else those of its order. */
+export const soldLines = (db: Db, orderId: string, split: readonly Partial<SplitLine>[]): SoldLine[] =>
+  split.length > 0
+    ? split.map((line) => ({
+        product_name: String(line.product_name ?? ''),
+        qty: numberOf(line.qty ?? 1),
+        unit_price: numberOf(line.unit_price),
+        vat_rate: numberOf(line.vat_rate),
+      }))
+    : db
+        .prepare<SoldLine>(
+          `SELECT product_name, qty, unit_price, vat_rate, discount_value, discount_type
+           FROM order_items WHERE order_id = ? ORDER BY rowid`,
+        )
+        .all(orderId)
+
+/** The lines with what the whole bill takes off them, so that the document adds up to what was charged. */
+export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) {
+  const { discounts, complete } = lineDiscountCents(lines, toCents(total))
+  const items = lines.map(({ product_name, qty, unit_price, vat_rate }, at): RtSaleItem => {
+    const cents = discounts[at]!
+    const item = { name: product_name, qty, unitPrice: unit_price, vatRate: vat_rate }
+    return cents > 0 ? { ...item, discount: cents / 100 } : item
+  })
+  return { items, complete }
+}

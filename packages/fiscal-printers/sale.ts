@@ -1,0 +1,73 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import { lineGross } from '@zoltpos/pos-core/bill'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import type { RtOutcome } from '@zoltpos/till/fiscal'
+import type { RtPayment, RtSignResult } from './client'
+import { rtLog } from './log'
+import { rtPaymentsFromLines } from './payments'
+import { checkSaleConsistency, inconsistent, saleGuardMessage, tooMuchDiscount } from './sale-guard'
+import { rtLinesWithDiscounts, soldLines } from './sale-lines'
+import { itService, type RtTill } from './service'
+
+/** Prints the sale that is being closed. Null when the shop has no fiscal printer. */
+export async function rtSignSaleIfEnabled(till: RtTill, sale: SaleRequest): Promise<RtOutcome | null> {
+  if (!rtIsEnabled(till.db)) return null
+  const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
+  const lines = soldLines(till.db, sale.order_id, split)
+  const total = numberOf(sale.total)
+  const chargedCents = toCents(total)
+  const lineSumCents = lines.reduce((sum, line) => sum + toCents(lineGross(line)), 0)
+  const check = checkSaleConsistency({
+    lineSumCents,
+    chargedCents,
+    explainedCents: split.length > 0 ? 0 : explainedCents(till, sale.order_id),
+    roundingStepCents: toCents(till.settings.number('cash_rounding', 0)),
+  })
+  if (!check.ok) throw inconsistent(saleGuardMessage(check))
+
+  const { items, complete } = rtLinesWithDiscounts(lines, total)
+  if (!complete) throw tooMuchDiscount(lineSumCents - chargedCents)
+  if (chargedCents > lineSumCents) {
+    rtLog(till).error(
+      `INCOHÉRENCE: total payé ${chargedCents} > somme lignes ${lineSumCents} — le document déclarerait moins que l'encaissé`,
+    )
+  }
+  const lotteryCode = sale.lottery_code?.trim()
+  const { result, simulated } = await itService(till).signSale({
+    items,
+    payments: paymentsOf(sale, total),
+    ...(lotteryCode && { lotteryCode }),
+  })
+  return outcomeOf(result, simulated)
+}
+
+/** What the bill itself takes off its lines. */
+function explainedCents({ db, clock, log }: RtTill, orderId: string): number {
+  try {
+    const { lineDiscount, orderDiscount, promoTotal, prepaid } = computeBillTotals(db, orderId, clock.now())
+    return toCents(lineDiscount + orderDiscount + promoTotal + prepaid)
+  } catch (error) {
+    log.error('[rt] bill not computed:', error)
+    return 0
+  }
+}
+
+function paymentsOf(sale: SaleRequest, total: number): RtPayment[] {
+  const payments = rtPaymentsFromLines(sanitizePaymentLines(sale.payments, sale))
+  return payments.length > 0 ? payments : [{ type: sale.payment_method || 'cash', amount: total }]
+}
+
+function outcomeOf(result: RtSignResult, simulated: boolean): RtOutcome {
+  const { fiscalReceiptNumber, zRepNumber, serial, fiscalReceiptDate } = result
+  const isDate = /^\d{4}-\d\d-\d\d$/.test(fiscalReceiptDate ?? '')
+  return {
+    fiscalReceiptNumber,
+    zRepNumber,
+    serial,
+    ...(isDate && { fiscalReceiptDate }),
+    ...(simulated && { simulated }),
+  }
+}

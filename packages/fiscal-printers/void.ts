@@ -1,0 +1,78 @@
+import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
+import type { RtRefundRef, RtSale } from './client'
+import { parseStoredRtRef, referenceOf, refused } from './reference'
+import { rtLinesWithDiscounts, soldLines } from './sale-lines'
+import { itService, type RtTill } from './service'
+
+type Voided = Awaited<ReturnType<ItalianPrinter['voidReceipt']>>
+
+interface VoidableReceipt {
+  order_id: string
+  total: number
+  payment_method: string | null
+  created_at: string
+  split_lines: string | null
+  rt_ref: string | null
+}
+
+/** Prints the document that voids a receipt's own. */
+export async function rtVoidReceipt(
+  till: RtTill,
+  receiptId: string,
+  typed: RtReference | null,
+): Promise<Voided> {
+  if (!rtIsEnabled(till.db)) return { ok: true, skipped: true }
+  const receipt = till.db
+    .prepare<VoidableReceipt>(
+      'SELECT order_id, total, payment_method, created_at, split_lines, rt_ref FROM receipts WHERE id = ?',
+    )
+    .get(receiptId)
+  if (!receipt) {
+    return { ok: false, fiscal_error: true, reason: 'receipt_not_found', message: 'Scontrino non trovato' }
+  }
+  const stored = parseStoredRtRef(receipt.rt_ref)
+  if (stored?.isSimulated) return { ok: true, skipped: true }
+  const found = referenceOf('void', stored, typed ?? {}, receipt.created_at)
+  if (!found.ok) return found
+  return printVoid(till, receiptId, voidOf(till.db, receipt, found.refundRef))
+}
+
+function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSale {
+  const { order_id, total, payment_method, split_lines } = receipt
+  return {
+    items: rtLinesWithDiscounts(soldLines(db, order_id, storedList(split_lines)), total).items,
+    payments: [{ type: payment_method || 'cash', amount: total }],
+    refundRef,
+  }
+}
+
+async function printVoid(till: RtTill, receiptId: string, sale: RtSale): Promise<Voided> {
+  const { settings, clock } = till
+  const { docNumber: doc, zNumber: z } = sale.refundRef!
+  // Stands until the outcome is known, also when the till dies meanwhile: then a printer that won't void the document
+  // again has done it already.
+  const unknownKey = `rt.void_unknown.${receiptId}`
+  const wasUnknown = settings.get(unknownKey) !== null
+  if (!wasUnknown) settings.set(unknownKey, { at: isoStamp(clock.now()), doc, z })
+  try {
+    const { result } = await itService(till).signVoid(sale)
+    settings.remove(unknownKey)
+    const { fiscalReceiptNumber } = result
+    return fiscalReceiptNumber === undefined ? { ok: true } : { ok: true, fiscalReceiptNumber }
+  } catch (error) {
+    const code = error instanceof RtError ? error.code : undefined
+    if (wasUnknown && code === 'REFUND_NOT_ALLOWED') {
+      settings.remove(unknownKey)
+      return { ok: true, already_voided: true }
+    }
+    if (wasUnknown || code === 'OUTCOME_UNKNOWN') return refused(messageOf(error), 'VOID_OUTCOME_UNKNOWN')
+    settings.remove(unknownKey)
+    return refused(messageOf(error), code)
+  }
+}
