@@ -1,6 +1,7 @@
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import { noPrinter, type PrinterAdapter, type PrinterTools } from './adapter'
 import { escposPrinter } from './escpos-printer'
+import { k3fPrinter } from './k3f/k3f-printer'
 import { oposPrinter } from './opos/opos-printer'
 
 interface Family<Config> {
@@ -21,7 +22,7 @@ const FAMILIES = {
     address: ({ opos }) => opos?.deviceName,
   },
   k3f: {
-    adapter: ({ k3f }) => (k3f ? notBuilt('K3fAdapter') : noPrinter),
+    adapter: ({ k3f }, tools) => (k3f ? k3fPrinter(k3f, tools) : noPrinter),
     address: ({ k3f }) => k3f && `k3f://${k3f.host}`,
   },
 } satisfies { [Type in PrinterConfig['type']]: Family<Extract<PrinterConfig, { type: Type }>> }
@@ -34,10 +35,3 @@ export const makeAdapterFor = (config: PrinterConfig, tools: PrinterTools): Prin
   familyOf(config).adapter(config, tools)
 
 export const addressOf = (config: PrinterConfig): string => familyOf(config).address(config) || '—'
-
-function notBuilt(name: string): PrinterAdapter {
-  const fail = async () => {
-    throw new Error(`not built: ${name}`)
-  }
-  return { status: fail, printRaw: fail, printReceipt: fail, openDrawer: fail, reset: fail }
-}

@@ -1,8 +1,8 @@
 import { handClock } from '@zoltpos/runtime/clock'
 import { memoryLog } from '@zoltpos/runtime/log'
 import { expect, test } from 'vitest'
-import { openK3f } from '../../../tools/fiscal-printers/testing'
-import { k3fAdapter } from './adapter'
+import { openK3f } from '../../../tools/devices/fiscal/testing'
+import { k3fPrinter } from './k3f-printer'
 import { k3fLink } from './link'
 import { printNonFiscal, showDisplay, status } from './printer'
 
@@ -106,7 +106,7 @@ test('a ticket that breaks off is closed all the same, over a new connection whe
 test('a ticket reaches the paper in the width of its font', async () => {
   const { printer, till } = await connect()
   const address = `tcp://127.0.0.1:${printer.port}/`
-  const adapter = k3fAdapter({ host: address, port: 9, pitch: '5' }, till)
+  const adapter = k3fPrinter({ host: address, port: 9, pitch: '5' }, till)
   expect(
     await adapter.printReceipt([
       { kind: 'image', base64: '' },

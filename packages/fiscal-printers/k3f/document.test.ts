@@ -1,8 +1,8 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import type { K3fFault } from '../../../tools/fiscal-printers/k3f'
-import { openK3f } from '../../../tools/fiscal-printers/testing'
+import type { K3fFault } from '../../../tools/devices/fiscal/k3f'
+import { openK3f } from '../../../tools/devices/fiscal/testing'
 import type { RtSale } from '../client'
 import { k3fClient } from './client'
 

@@ -1,20 +1,18 @@
 import { parseRtHost } from '@zoltpos/pos-core/fiscal-italy/rt-host'
-import type { PrintAnswer, PrinterConfig } from '@zoltpos/till/printer'
-import type { PrinterAdapter, PrinterFamily } from '../adapter'
+import type { K3fConfig, PrintAnswer } from '@zoltpos/till/printer'
+import type { PrinterAdapter, PrinterTools } from '../adapter'
 import { fontSampleLines, pitchOf, renderK3fLines } from './lines'
 import { k3fLink } from './link'
 import { openDrawer, printNonFiscal, status } from './printer'
 
-interface K3fAdapter extends PrinterAdapter {
+interface K3fPrinter extends PrinterAdapter {
   printFontSample(): Promise<PrintAnswer>
 }
 
-type K3fConfig = NonNullable<PrinterConfig['k3f']>
-
 /** Prints tickets on the fiscal printer, as documents that aren't fiscal. */
-export const k3fAdapter = (config: K3fConfig, till: Parameters<PrinterFamily<K3fConfig>>[1]): K3fAdapter => {
+export function k3fPrinter(config: K3fConfig, tools: Pick<PrinterTools, 'clock' | 'log'>): K3fPrinter {
   const { host = config.host, port = config.port } = parseRtHost(config.host)
-  const link = k3fLink({ host, port, timeoutMs: 8000 }, till)
+  const link = k3fLink({ host, port, timeoutMs: 8000 }, tools)
   const pitch = pitchOf(config.pitch)
 
   const answer = async (
