@@ -1,4 +1,6 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { readPdf } from '@zoltpos/receipt/testing'
+import { receiptPdf } from '@zoltpos/sale-flow/receipt-pdf'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test, vi } from 'vitest'
 import { openCounter, written } from './testing'
@@ -176,6 +178,24 @@ test('receipts are found by number and local day, newest first, never more than 
        INSERT INTO receipts (id, order_id, receipt_number, payment_method, total) SELECT n, 'o1', n, 'cash', 1 FROM many`)
   expect(history({ limit: 500 })).toHaveLength(200)
   expect(history({ limit: 0 })).toHaveLength(60)
+})
+
+test('a receipt whose template fails still says the VAT of what was charged', async () => {
+  const receiptLayout = () => {
+    throw new Error('no layout')
+  }
+  const belgian = { ...noFiscalDevices.belgian, receiptLayout }
+  const { order, pay, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
+  const halfPrice = { discount_type: 'percent', discount_value: 50 }
+  order('o1', [{ unit_price: 20, vat_rate: 21, ...halfPrice }, { vat_rate: 6 }])
+  const { id } = written(await pay('o1', 20))
+  const [texts = []] = readPdf(await receiptPdf(till, id))
+  expect(texts.slice(texts.indexOf('Sous-total'), texts.indexOf('Sous-total') + 4)).toEqual([
+    'Sous-total',
+    '\x80 17.69',
+    'TVA',
+    '\x80 2.31',
+  ])
 })
 
 test('a guest gets bill and receipt as links: from the back office when it has them, else from this till', async () => {

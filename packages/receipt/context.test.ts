@@ -42,6 +42,21 @@ test('the customer reads the ticket in their own language, whatever the till spe
   })
 })
 
+test('the VAT of discounted lines is that of what they cost', () => {
+  const { receiptId } = storeSale(till.db, {
+    at: evening,
+    lines: [
+      { product_name: 'Wine', unit_price: 20, vat_rate: 21, discount_type: 'percent', discount_value: 50 },
+      { product_name: 'Soup', unit_price: 10, vat_rate: 6 },
+    ],
+    receipt: { total: 20 },
+  })
+  expect(buildReceiptTicketContext(till, receiptId)?.vat_details).toEqual([
+    { rate: 6, base: 9.43, vat: 0.57 },
+    { rate: 21, base: 8.26, vat: 1.74 },
+  ])
+})
+
 test('a part of a split bill shows its own lines', () => {
   const split_lines = JSON.stringify([{ product_id: 'soup', product_name: 'Soupe', qty: 1, unit_price: 5 }])
   const { receiptId } = storeSale(till.db, {

@@ -3,6 +3,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { readStamp } from '@zoltpos/pos-core/time'
 import { translateLineNames } from '@zoltpos/pos-core/translations'
+import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import type { Till } from '@zoltpos/till/till'
 import { merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
@@ -36,13 +37,12 @@ interface StoredReceipt {
   customer_points: number | null
 }
 
-interface SoldLine {
+interface SoldLine extends TaxedLine {
   id?: string
   product_id?: string | null
   product_name: string
   qty: number
   unit_price: number
-  vat_rate?: number | null
 }
 
 /** Everything that a stored receipt's ticket shows; null when there is no such receipt. */
@@ -119,7 +119,7 @@ function clientOf(receipt: StoredReceipt): TicketClient | null {
 const orderLines = (db: Db, orderId: string) =>
   db
     .prepare<SoldLine>(
-      `SELECT id, product_id, product_name, qty, unit_price, vat_rate FROM order_items
+      `SELECT id, product_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
        WHERE order_id = ? ORDER BY rowid`,
     )
     .all(orderId)

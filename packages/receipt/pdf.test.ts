@@ -1,21 +1,7 @@
-import { inflateSync } from 'node:zlib'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { expect, test } from 'vitest'
 import { renderPrecontoPDF, renderReceiptPDF, renderTicketPDF } from './pdf'
-
-/** The texts of each page, in the order in which they were written. */
-function readPdf(pdf: Buffer): string[][] {
-  const raw = pdf.toString('latin1')
-  return [...raw.matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g)]
-    .map(([, data = '']) => inflateSync(Buffer.from(data, 'latin1')).toString('latin1'))
-    .map((page) =>
-      [...page.matchAll(/\[(.*?)\] TJ/g)].map(([, text = '']) =>
-        [...text.matchAll(/<([\da-f]*)>/g)]
-          .map(([, hex = '']) => Buffer.from(hex, 'hex').toString('latin1'))
-          .join(''),
-      ),
-    )
-}
+import { readPdf } from './testing'
 
 const bill = {
   restaurantName: 'Da Mario',

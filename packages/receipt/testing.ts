@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { inflateSync } from 'node:zlib'
 import type { Store, Value } from '@zoltpos/local-db/store'
 import { type Instant, utcStamp } from '@zoltpos/pos-core/time'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
@@ -64,3 +65,17 @@ export const onPaper = (lines: readonly TicketLine[]): string[] =>
         return `[${line.kind}]`
     }
   })
+
+/** The texts of each page, in the order in which they were written. */
+export function readPdf(pdf: Buffer): string[][] {
+  const raw = pdf.toString('latin1')
+  return [...raw.matchAll(/stream\r?\n([\s\S]*?)\r?\nendstream/g)]
+    .map(([, data = '']) => inflateSync(Buffer.from(data, 'latin1')).toString('latin1'))
+    .map((page) =>
+      [...page.matchAll(/\[(.*?)\] TJ/g)].map(([, text = '']) =>
+        [...text.matchAll(/<([\da-f]*)>/g)]
+          .map(([, hex = '']) => Buffer.from(hex, 'hex').toString('latin1'))
+          .join(''),
+      ),
+    )
+}

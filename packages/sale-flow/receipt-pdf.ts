@@ -3,7 +3,7 @@ import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import type { VatBreakdown } from '@zoltpos/pos-core/vat'
+import { type TaxedLine, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -27,7 +27,7 @@ export async function receiptPdf(
   }
 }
 
-type PdfLine = Pick<SplitLine, 'product_name' | 'qty' | 'unit_price' | 'vat_rate'>
+type PdfLine = TaxedLine & Pick<SplitLine, 'product_name' | 'qty' | 'unit_price' | 'vat_rate'>
 
 function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
   const receipt = db
@@ -38,14 +38,17 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
     )
     .get(receiptId)!
   const items = receiptLines(db, receipt)
+  const { total } = receipt
+  const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, rate) => sum + rate.vat, 0))
   return {
     ...shopOf(settings),
     createdAt: isoStamp(readStamp(receipt.created_at) ?? clock.now()),
     tableName: receipt.table_name,
     customerName: receipt.customer_name,
     items,
-    ...computeVatFromTtc(items),
-    total: receipt.total,
+    subtotal: r2(total - vat),
+    vat,
+    total,
     receiptNumber: receipt.receipt_number,
     vatBreakdown: (storedRecord(receipt.vat_breakdown) ?? {}) as VatBreakdown,
     paymentMethod: receipt.payment_method,
@@ -69,19 +72,8 @@ function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
   if (split.length) return split
   return db
     .prepare<PdfLine>(
-      `SELECT product_name, qty, unit_price, vat_rate FROM order_items
+      `SELECT product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
        WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(receipt.order_id)
-}
-
-/** What prices with VAT contain; rounded only at the end. */
-export function computeVatFromTtc(lines: readonly Pick<PdfLine, 'qty' | 'unit_price' | 'vat_rate'>[]) {
-  let total = 0
-  let vat = 0
-  for (const { qty, unit_price, vat_rate } of lines) {
-    total += qty * unit_price
-    vat += (qty * unit_price * vat_rate) / (100 + vat_rate)
-  }
-  return { subtotal: r2(total - vat), vat: r2(vat), total: r2(total) }
 }
