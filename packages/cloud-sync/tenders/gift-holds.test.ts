@@ -66,17 +66,30 @@ test('an order keeps one hold per id, the newest last, until they are taken off'
 })
 
 test('the outbox keeps what may still succeed and drops what never will', async () => {
-  const shop = till({ 'hold-busy': 429, 'hold-gone': 404, 'hold-late': 0 })
+  const refusals = {
+    'hold-token': 401,
+    'hold-right': 403,
+    'hold-taken': 409,
+    'hold-early': 425,
+    'hold-busy': 429,
+    'hold-gone': 404,
+    'hold-late': 0,
+  }
+  const shop = till(refusals)
   shop.db.write((tx) => {
-    for (const id of ['hold-busy', 'hold-gone', 'hold-good', 'hold-late', 'hold-next']) {
+    for (const id of ['hold-good', ...Object.keys(refusals), 'hold-next']) {
       queueGiftHoldCommits(tx, [{ hold_id: id, code: 'A', amount: 5 }])
     }
   })
-  expect(await flushGiftHoldOutbox(shop)).toEqual({ tried: 5, ok: 1 })
+  expect(await flushGiftHoldOutbox(shop)).toEqual({ tried: 9, ok: 1 })
   const left = shop.db
     .prepare('SELECT hold_id, attempts, last_error FROM giftcard_hold_outbox ORDER BY rowid')
     .all()
   expect(left).toEqual([
+    { hold_id: 'hold-token', attempts: 1, last_error: 'http_401' },
+    { hold_id: 'hold-right', attempts: 1, last_error: 'http_403' },
+    { hold_id: 'hold-taken', attempts: 1, last_error: 'http_409' },
+    { hold_id: 'hold-early', attempts: 1, last_error: 'http_425' },
     { hold_id: 'hold-busy', attempts: 1, last_error: 'http_429' },
     { hold_id: 'hold-late', attempts: 0, last_error: null },
     { hold_id: 'hold-next', attempts: 0, last_error: null },

@@ -5,7 +5,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { isOutOfReach } from '../line/refusals'
+import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 /** A part of a gift card's balance that the back office keeps for one sale until the till commits or releases it. */
 export interface GiftHold {
@@ -136,7 +136,11 @@ interface QueuedHold {
   amount: number | null
 }
 
-/** Sends what is queued, oldest first, until the network is gone. */
+/**
+ * Sends what is queued until the network is gone, first what failed least. The goods are sold: a debit ends only when
+ * the back office took it or can never take it. A till without a valid token, or a balance that another sale holds, is
+ * no such case.
+ */
 export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: number; ok: number }> {
   if (!till.cloud.token()) return { tried: 0, ok: 0 }
   let ok = 0
@@ -154,16 +158,18 @@ export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: numb
         : { method: 'POST', path: '/api/pos/gift-cards/release', body: { hold_id }, timeoutMs: 15_000 },
     )
     if (isOutOfReach(answer)) break
-    const outcome = holdOutboxOutcome(answer.status)
+    const isRefused = isPermanentRejection(answer) && answer.status !== 409
     till.db.write((tx) => {
-      if (outcome === 'retry') {
-        tx.prepare(
-          'UPDATE giftcard_hold_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
-        ).run(`http_${answer.status}`, request_id)
-      } else tx.prepare('DELETE FROM giftcard_hold_outbox WHERE request_id = ?').run(request_id)
+      if (answer.ok || isRefused) {
+        tx.prepare('DELETE FROM giftcard_hold_outbox WHERE request_id = ?').run(request_id)
+        return
+      }
+      tx.prepare(
+        'UPDATE giftcard_hold_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
+      ).run(`http_${answer.status}`, request_id)
     })
-    if (outcome === 'done') ok++
-    if (outcome === 'drop') reportRefusal(till, row, answer.status, JSON.stringify(answer.json ?? ''))
+    if (answer.ok) ok++
+    if (isRefused) reportRefusal(till, row, answer.status, JSON.stringify(answer.json ?? ''))
   }
   return { tried: rows.length, ok }
 }
@@ -174,15 +180,10 @@ function queuedHolds({ db }: HoldTill): QueuedHold[] {
     return tx
       .prepare<QueuedHold>(
         `SELECT request_id, op, hold_id, code, amount FROM giftcard_hold_outbox
-         ORDER BY created_at, rowid LIMIT 50`,
+         ORDER BY attempts, created_at, rowid LIMIT 50`,
       )
       .all()
   })
-}
-
-export function holdOutboxOutcome(status: number): 'done' | 'drop' | 'retry' {
-  if (status >= 200 && status <= 299) return 'done'
-  return status >= 400 && status <= 499 && status !== 408 && status !== 429 ? 'drop' : 'retry'
 }
 
 /** The sale is long over: the back office learns of a refused hold through the activity log. */
