@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
-test('the merchant profile keeps what a change leaves out', () => {
+test('the merchant profile keeps what a change leaves out, and forgets what it clears', () => {
   const { till, run } = openCounter()
   const fiscal = fiscalChannels(till)
   fiscal['fiscal:profile:update']({ country: 'BE', vat_number: 'BE1', fiscal_config: { a: 1 } })
@@ -15,6 +15,8 @@ test('the merchant profile keeps what a change leaves out', () => {
     fiscalRequired: false,
     fiscalConfig: { a: 1 },
   })
+  fiscal['fiscal:profile:update']({ country: null, vat_number: null, fiscal_config: null })
+  expect(fiscal['fiscal:profile:get']()).toMatchObject({ country: 'BE', vatNumber: null, fiscalConfig: {} })
   run('DELETE FROM merchant_tax_profile')
   expect(fiscal['fiscal:profile:get']()).toMatchObject({
     country: 'IT',

@@ -45,7 +45,7 @@ export function loadMerchantProfile(db: Db): MerchantProfile {
   }
 }
 
-/** What the patch leaves out stays as it is. */
+/** What the patch leaves out stays as it is; null clears what a profile can be without. */
 export function saveMerchantProfile(tx: Tx, patch: ProfilePatch) {
   const current = loadMerchantProfile(tx)
   const country = patch.country ?? current.country
@@ -59,11 +59,11 @@ export function saveMerchantProfile(tx: Tx, patch: ProfilePatch) {
        fiscal_config = excluded.fiscal_config, updated_at = excluded.updated_at`,
   ).run(
     country,
-    patch.vat_number ?? current.vatNumber,
+    patch.vat_number === undefined ? current.vatNumber : patch.vat_number,
     patch.currency ?? current.currency,
-    patch.timezone ?? current.timezone,
+    patch.timezone === undefined ? current.timezone : patch.timezone,
     fiscalRequired ? 1 : 0,
-    JSON.stringify(patch.fiscal_config ?? current.fiscalConfig),
+    JSON.stringify(patch.fiscal_config === undefined ? current.fiscalConfig : (patch.fiscal_config ?? {})),
   )
   return { country, fiscal_required: fiscalRequired }
 }
