@@ -1,4 +1,5 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -28,6 +29,12 @@ export const syncMasterOnce = singleFlight(syncMaster)
 
 async function syncMaster(till: Till): Promise<MasterResult> {
   if (!till.cloud.token()) return { ok: false, applied: 0, reason: 'no_token' }
+  try {
+    await pushOwnCatalogue(till)
+  } catch (error) {
+    till.log.warn('[catalog] full push error:', error)
+    return { ok: false, applied: 0, reason: messageOf(error) }
+  }
   // An emptied till needs everything, whatever it had before.
   const known = till.db.prepare('SELECT 1 FROM products LIMIT 1').get()
     ? till.settings.text('cloud.master_rev')
@@ -144,9 +151,24 @@ export const applyMasterSnapshot = (till: Till, master: Fields): Promise<number>
     return items.length - changed.length + written
   })
 
+/**
+ * Once: what the till made before it knew its back office goes up. Whoever asks for the first master, this comes before
+ * it: an article that the master lacks is no longer sold.
+ */
+async function pushOwnCatalogue(till: Till) {
+  const { settings, log } = till
+  if (settings.flag('cloud.catalog_full_pushed')) return
+  const { categories, products } = await pushFullCatalog(till, await isInBackOffice(till))
+  settings.set('cloud.catalog_full_pushed', '1')
+  log.info(`[catalog] full reconciliation push: ${categories} cats, ${products} prods`)
+}
+
 /** Once a master was applied, an article that it lacks was taken off there and must not come back from here. */
 async function isInBackOffice(till: Till): Promise<(id: unknown) => boolean> {
-  if (till.settings.get('cloud.master_synced_at') !== null) return () => true
+  const sells = till.db.prepare(
+    'SELECT 1 FROM products WHERE active = 1 UNION ALL SELECT 1 FROM categories WHERE active = 1 LIMIT 1',
+  )
+  if (!sells.get() || till.settings.get('cloud.master_synced_at') !== null) return () => true
   const master = await pullMasterSnapshot(till, '')
   if (master.ok !== true) throw new Error(textOf(master.reason) || 'pull_failed')
   const items = [...(itemsOf(master.categories) ?? []), ...(itemsOf(master.products) ?? [])]
@@ -154,18 +176,9 @@ async function isInBackOffice(till: Till): Promise<(id: unknown) => boolean> {
   return (id) => known.has(textOf(id))
 }
 
-/** Once, 3 s after start: what the till made before it knew its back office goes up, then the master comes down. */
+/** Once, 3 s after start: what waits goes up, then the master comes down. */
 export async function syncCatalogueAtStart(till: Till): Promise<void> {
-  const { settings, cloud, log } = till
-  try {
-    if (!settings.flag('cloud.catalog_full_pushed') && cloud.token()) {
-      const { categories, products } = await pushFullCatalog(till, await isInBackOffice(till))
-      settings.set('cloud.catalog_full_pushed', '1')
-      log.info(`[catalog] full reconciliation push: ${categories} cats, ${products} prods`)
-    }
-  } catch (error) {
-    log.warn('[catalog] full push error:', error)
-  }
+  const { log } = till
   await retryCatalogOutbox(till).catch(() => {})
   try {
     const result = await syncMasterOnce(till)

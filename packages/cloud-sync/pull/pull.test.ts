@@ -3,7 +3,7 @@ import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
 import { startConnected } from '../../../tools/back-office/testing'
-import { syncCatalogueAtStart } from './master'
+import { ensureMasterFresh, syncCatalogueAtStart } from './master'
 import { isPullDue, sinceWithOverlap, startPulls, syncOnce } from './pull'
 
 let office: BackOffice
@@ -97,4 +97,14 @@ test('what was made before the till was connected goes up; what the back office 
   const priceOf = (id: unknown) => office.shop.products.find((product) => product.id === id)?.price
   expect([priceOf('own'), priceOf(office.shop.products[0]!.id)]).toEqual([3, 7])
   expect(till.db.prepare("SELECT active FROM products WHERE id = 'own'").get()).toEqual({ active: 1 })
+})
+
+test('whoever asks for the first list, the articles of a till that is being connected go up before it', async () => {
+  till.db.write((tx) => tx.prepare("INSERT INTO products (id, name, price) VALUES ('own', 'Own', 3)").run())
+  expect(await ensureMasterFresh(till)).toBe(true)
+  expect(office.shop.products.find(({ id }) => id === 'own')).toMatchObject({ price: 3 })
+  expect([till.db.prepare("SELECT active FROM products WHERE id = 'own'").get(), count('products')]).toEqual([
+    { active: 1 },
+    61,
+  ])
 })
