@@ -1,5 +1,7 @@
 import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { ensureCustomerOnCloud, pushLocalCustomers } from '@zoltpos/cloud-sync/people/customers'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import type { Customer } from '@zoltpos/pos-services/customers/customers'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
@@ -66,6 +68,25 @@ test('a burst of edits is pushed once, and a change made on the way is pushed ag
   call['db:customers:update'](id, { email: 'a@b.c' })
   await till.clock.advance(2000)
   expect(customer(id).pending_push).toBe(0)
+})
+
+test('a customer whose older copy is still on its way is sent after it', async () => {
+  const { id } = call['db:customers:create']({ name: 'Ada', phone: 'old' })
+  const office: Record<string, unknown> = {}
+  let arrive = () => {}
+  const slowly = new Promise<void>((done) => (arrive = done))
+  cloud.reply = async ({ body }) => {
+    if ((body as Customer).phone === 'old') await slowly
+    Object.assign(office, body)
+    return accepted()
+  }
+  const older = pushLocalCustomers(till)
+  call['db:customers:update'](id, { phone: 'new' })
+  const newer = ensureCustomerOnCloud(till, id)
+  await till.clock.advance(0)
+  arrive()
+  await Promise.all([older, newer])
+  expect([office.phone, customer(id).pending_push]).toEqual(['new', 0])
 })
 
 test('points edited by hand reach the back office as a difference', () => {

@@ -1,6 +1,6 @@
 import type { Db, Row } from '@zoltpos/local-db/store'
 import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
-import { afterLast, singleFlight } from '@zoltpos/runtime/memory'
+import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { isOutOfReach } from '../line/refusals'
@@ -36,8 +36,18 @@ const customerBody = (row: Row) => ({
   receipt_pref: row.receipt_pref ?? '',
 })
 
-/** Sends a customer who was changed here, and forgets the mark unless they were changed again meanwhile. */
-async function pushOneCustomer({ db, cloud }: CustomerTill, customer: Row): Promise<CloudAnswer> {
+/**
+ * Sends a customer who was changed here, after what is already on its way for them: an older copy that arrives last
+ * would undo the newer one. Null when nothing is left to send.
+ */
+const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | null> =>
+  inTurn(till, `customer ${id}`, async () => {
+    const customer = customerById(till.db, id)
+    return customer?.pending_push === 1 ? push(till, customer) : null
+  })
+
+/** Forgets the mark unless the customer was changed again meanwhile. */
+async function push({ db, cloud }: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const body = customerBody(customer)
   const answer = await cloud.request({
     method: 'POST',
@@ -59,10 +69,13 @@ const customerById = (db: Db, id: string) => db.prepare('SELECT * FROM customers
 /** One push at a time: a call while one runs gets that one's answer. */
 export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   if (!till.cloud.token()) return { ok: false, pushed: 0 }
-  const waiting = till.db.prepare('SELECT * FROM customers WHERE pending_push = 1 LIMIT 200').all()
+  const waiting = till.db
+    .prepare<{ id: string }>('SELECT id FROM customers WHERE pending_push = 1 LIMIT 200')
+    .all()
   let pushed = 0
-  for (const customer of waiting) {
-    const answer = await pushOneCustomer(till, customer)
+  for (const { id } of waiting) {
+    const answer = await pushOneCustomer(till, id)
+    if (!answer) continue
     if (answer.ok) pushed++
     else if (isOutOfReach(answer)) break
   }
@@ -76,8 +89,7 @@ export const scheduleCustomersPush = afterLast(2000, (till: CustomerTill) => {
 
 /** A receipt or a point of loyalty may only name a customer whom the back office knows. */
 export async function ensureCustomerOnCloud(till: CustomerTill, customerId: string | null | undefined) {
-  const customer = customerId ? customerById(till.db, customerId) : undefined
-  if (customer?.pending_push === 1 && till.cloud.token()) await pushOneCustomer(till, customer)
+  if (customerId && till.cloud.token()) await pushOneCustomer(till, customerId)
 }
 
 type Pulled = { ok: true; count: number } | { ok: false; reason: string }
