@@ -110,6 +110,14 @@ test('the drawer should hold what was put in, less what was taken out, and the c
   expect(await add('in', 1_000_000)).toEqual({ ok: true })
 })
 
+test('money in the drawer is recorded with its message to the back office, or not at all', async () => {
+  const { receipts, run, rows } = openCounter()
+  run("CREATE TRIGGER full BEFORE INSERT ON cancellation_outbox BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  await expect(receipts['db:cash:add']({ type: 'in', amount: 5 })).rejects.toThrow('disk full')
+  expect(rows('SELECT id FROM cash_movements')).toEqual([])
+  expect(rows('SELECT action FROM activity_log')).toEqual([{ action: 'cash.write_failed' }])
+})
+
 const customer = { name: 'Ada Spa', vat: '01234567890', address: 'Via Po', cap: '10100', city: 'Torino' }
 
 test('a paid receipt becomes one invoice, numbered by the year', async () => {

@@ -15,7 +15,7 @@ import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startLoop } from '@zoltpos/runtime/loop'
-import { finishSignedSales } from '@zoltpos/sale-flow/create-receipt'
+import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { tillChannels } from '../channels'
@@ -70,7 +70,7 @@ export const steps: Step[] = [
     },
   },
   { name: 'secure storage', run: protectStaffNumbers },
-  { name: 'sales cut short', run: finishSignedSales },
+  { name: 'sales cut short', run: finishWhatWasSigned },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
-import { recordCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
+import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { type SignedChange, signThenWrite } from './signed-changes'
 
 const TYPES = ['opening', 'in', 'out'] as const
 export type MovementType = (typeof TYPES)[number]
@@ -39,32 +40,42 @@ export async function addCashMovement(
   if (!checked.ok) return checked
   const { type, amount } = checked
   const { reason = null, staffId = null } = movement
-  let signed: FdmOutcome | null
-  try {
-    signed = await till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId })
-  } catch (error) {
-    return fdmFailure(error)
-  }
-
-  const id = randomUUID()
-  const training = signed?.training === true || till.settings.flag('fdm.training')
-  till.db.write((tx) =>
-    tx
-      .prepare(
-        `INSERT INTO cash_movements (id, type, amount, reason, staff_id, training, created_at)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(id, type, amount, reason, staffId, training ? 1 : 0, utcStamp(till.clock.now())),
-  )
-  if (!training) recordCashMovement(till, { id, type, amount, reason, staffId })
-  logActivity(till, {
-    staff_id: staffId,
-    action: `cash.${type}`,
-    entity: 'cash',
-    details: { amount, reason },
+  const asked = { id: randomUUID(), type, amount, reason, staffId }
+  const done = await signThenWrite(till, CASH_MOVEMENT, { id: asked.id, asked }, async () => {
+    try {
+      const signed = await till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId })
+      return { ok: true, signed }
+    } catch (error) {
+      return fdmFailure(error)
+    }
   })
+  if (!done.ok) return done
+  till.cloud.flush('cancellations')
   return { ok: true }
 }
+
+export const CASH_MOVEMENT: SignedChange<CashMovement, FdmOutcome | null, void> = {
+  kind: 'cash movement',
+  write(till, tx, movement, signed) {
+    const { id, type, amount, reason, staffId } = movement
+    const training = signed?.training === true || till.settings.flag('fdm.training')
+    const now = till.clock.now()
+    tx.prepare(
+      `INSERT INTO cash_movements (id, type, amount, reason, staff_id, training, created_at)
+       VALUES (?, ?, ?, ?, ?, ?, ?)`,
+    ).run(id, type, amount, reason, staffId, training ? 1 : 0, utcStamp(now))
+    if (!training) queueCashMovement(tx, movement, now)
+    logActivity(till, movementTrace(movement, `cash.${type}`))
+  },
+  trace: (movement) => movementTrace(movement, 'cash.write_failed'),
+}
+
+const movementTrace = ({ amount, reason, staffId }: CashMovement, action: string) => ({
+  staff_id: staffId,
+  action,
+  entity: 'cash',
+  details: { amount, reason },
+})
 
 export interface CashSummary {
   date: string

@@ -11,8 +11,9 @@ import {
 } from '@zoltpos/pos-core/payments'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
-import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { type SignedChange, signThenWrite } from './signed-changes'
 import { writePayments } from './write-receipt'
 
 export interface PaymentCorrection {
@@ -60,22 +61,40 @@ async function correct(
   }
   if (keyOf(before) === keyOf(after)) return { ok: false, reason: 'no_change' }
 
-  try {
-    const named = (lines: readonly Pick<PaymentLine, 'media' | 'label' | 'amount'>[]) =>
-      lines.map(({ media, label, amount }) => ({ media, name: label ?? '', amount }))
-    await till.fiscal.belgian.signPaymentCorrection({
-      receiptId,
-      before: named(before),
-      after: named(after),
-      staffId,
-    })
-  } catch (error) {
-    return fdmFailure(error)
-  }
+  const asked = { receiptId, before, after, staffId }
+  const done = await signThenWrite(till, PAYMENT_CORRECTION, { id: receiptId, asked }, async () => {
+    try {
+      const signed = await till.fiscal.belgian.signPaymentCorrection({
+        receiptId,
+        before: before.map(named),
+        after: after.map(named),
+        staffId,
+      })
+      return { ok: true, signed }
+    } catch (error) {
+      return fdmFailure(error)
+    }
+  })
+  return done.ok ? { ok: true, correction_id: done.written } : done
+}
 
-  const correction_id = randomUUID()
-  const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(after)
-  db.write((tx) => {
+type Payment = Pick<PaymentLine, 'media' | 'amount'> & { label?: string | null }
+
+const named = ({ media, label, amount }: Payment) => ({ media, name: label ?? '', amount })
+
+interface AskedCorrection {
+  receiptId: string
+  before: Payment[]
+  after: PaymentLine[]
+  staffId: string | null
+}
+
+export const PAYMENT_CORRECTION: SignedChange<AskedCorrection, FdmOutcome | null, string> = {
+  kind: 'payment correction',
+  write(till, tx, asked) {
+    const { receiptId, before, after, staffId } = asked
+    const id = randomUUID()
+    const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(after)
     tx.prepare('DELETE FROM receipt_payments WHERE receipt_id = ?').run(receiptId)
     writePayments(tx, receiptId, after)
     tx.prepare(
@@ -84,17 +103,20 @@ async function correct(
     tx.prepare(
       `INSERT INTO receipt_payment_corrections (id, receipt_id, before_json, after_json, staff_id)
        VALUES (?, ?, ?, ?, ?)`,
-    ).run(correction_id, receiptId, JSON.stringify(before), JSON.stringify(after), staffId)
-  })
-  logActivity(till, {
-    staff_id: staffId,
-    action: 'receipt.payment_correction',
-    entity: 'receipt',
-    entity_id: receiptId,
-    details: { before, after },
-  })
-  return { ok: true, correction_id }
+    ).run(id, receiptId, JSON.stringify(before), JSON.stringify(after), staffId)
+    logActivity(till, correctionTrace(asked, 'receipt.payment_correction'))
+    return id
+  },
+  trace: (asked) => correctionTrace(asked, 'receipt.write_failed'),
 }
+
+const correctionTrace = ({ receiptId, before, after, staffId }: AskedCorrection, action: string) => ({
+  staff_id: staffId,
+  action,
+  entity: 'receipt',
+  entity_id: receiptId,
+  details: { before, after },
+})
 
 const keyOf = (lines: readonly Pick<PaymentLine, 'media' | 'amount'>[]) =>
   lines

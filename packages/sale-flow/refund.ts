@@ -1,30 +1,17 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
-import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
-import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
-import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
-import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
-import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { comandaPrinter } from '@zoltpos/pos-services/kitchen/paper'
-import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FdmOutcome, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { linkFdmEvent } from './fiscal-links'
-import {
-  findSale,
-  type PreparedRefund,
-  prepareRefund,
-  type RefundRequest,
-  refundedTotal,
-  soldItems,
-} from './prepare-refund'
+import { findSale, prepareRefund, type RefundRequest, refundedTotal, soldItems } from './prepare-refund'
 import { refundSlip } from './refund-slip'
-import { putBack, type RefundedLine, refundedQtyByItem } from './refund-stock'
-import { type WrittenReceipt, writeReceipt } from './write-receipt'
+import { refundedQtyByItem } from './refund-stock'
+import { lateChange, signThenWrite } from './signed-changes'
+import type { WrittenReceipt } from './write-receipt'
+import { type AskedRefund, REFUND } from './write-refund'
 
 export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?: number }) {
   const receipt = findSale(db, asked, clock.now())
@@ -62,33 +49,41 @@ export function previewRefund({ db, clock }: Till, request?: RefundRequest | nul
 }
 
 const METHODS = ['cash', 'card', 'mixed', 'voucher'] as const
-type Method = (typeof METHODS)[number]
 
 /** Source receipts whose refund is at a fiscal device now. */
 export const refundsInProgress = perTill(() => new Set<string>())
 
 export async function refundReceipt(till: Till, request: RefundRequest) {
+  const late = lateRefund(till, request)
+  if (late) return answerOf(till, late)
   const refund = prepareRefund(till.db, request, till.clock.now())
   if (!refund.ok) return refund
   const method = METHODS.find((known) => known === request.method)
   if (!method) return { ok: false, reason: 'invalid_method' } as const
+  const { id } = refund.source
   const running = refundsInProgress(till)
-  if (running.has(refund.source.id)) return { ok: false, reason: 'refund_in_progress' } as const
-  running.add(refund.source.id)
+  if (running.has(id)) return { ok: false, reason: 'refund_in_progress' } as const
+  running.add(id)
   try {
-    return await performRefund(till, refund, { ...request, method })
+    const asked = { refund, request: { ...request, method } }
+    const done = await signThenWrite(till, REFUND, { id, asked }, () => sign(till, asked))
+    return done.ok ? answerOf(till, { ...done, asked }) : done
   } finally {
-    running.delete(refund.source.id)
+    running.delete(id)
   }
 }
 
-type Asked = RefundRequest & { method: Method }
+/** The same refund, asked again because it was signed but could not be written. */
+function lateRefund(till: Till, request: RefundRequest) {
+  const source = findSale(till.db, request, till.clock.now())
+  const late = source && lateChange(till, REFUND, source.id)
+  return late && JSON.stringify(late.asked.request) === JSON.stringify(request) ? late : null
+}
 
-async function performRefund(till: Till, refund: PreparedRefund, request: Asked) {
-  const { source, lines, total } = refund
+async function sign({ fiscal }: Till, { refund: { source, lines, total }, request }: AskedRefund) {
   const { staffId = null, method } = request
   const soldAt = readStamp(source.created_at)
-  const printed = await till.fiscal.italian.refund({
+  const printed = await fiscal.italian.refund({
     rtRef: source.rt_ref,
     createdAt: soldAt === null ? '' : localDateISO(soldAt),
     rtZ: request.rtZ ?? null,
@@ -104,9 +99,8 @@ async function performRefund(till: Till, refund: PreparedRefund, request: Asked)
   })
   if (!printed.ok) return printed
 
-  let fdm: FdmOutcome | null
   try {
-    fdm = await till.fiscal.belgian.signRefund({
+    const signed = await fiscal.belgian.signRefund({
       originalReceiptId: source.id,
       lines: lines.map(({ src, qty, unitEff }) => ({
         productId: src.product_id,
@@ -119,116 +113,29 @@ async function performRefund(till: Till, refund: PreparedRefund, request: Asked)
       full: Math.abs(total - source.total) <= 0.005,
       staffId,
     })
+    return { ok: true, signed } as const
   } catch (error) {
     return fdmFailure(error)
   }
+}
 
-  const written = write(till, refund, request, fdm)
+interface WrittenRefund {
+  asked: AskedRefund
+  signed: FdmOutcome | null
+  written: WrittenReceipt
+}
+
+/** What follows a refund that stands, and what the cashier is told. */
+function answerOf(till: Till, { asked: { refund, request }, signed, written }: WrittenRefund) {
   till.cloud.flush('loyalty')
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
-  const footer = fdm?.footer ?? []
-  comandaPrinter(till, refundSlip(refund, written, method, footer), 'receipt')
+  const footer = signed?.footer ?? []
+  comandaPrinter(till, refundSlip(refund, written, request.method, footer), 'receipt')
   return {
     ok: true,
     ...written,
-    total: -total,
-    fdm: fdm && { footer, qr: fdm.qr, messages: fdm.messages },
+    total: -refund.total,
+    fdm: signed && { footer, qr: signed.qr, messages: signed.messages },
   } as const
-}
-
-function write(till: Till, refund: PreparedRefund, request: Asked, fdm: FdmOutcome | null): WrittenReceipt {
-  const { source, total } = refund
-  const { method, reason, staffId } = request
-  const now = till.clock.now()
-  const fiscal_footer = fdm?.footer ?? []
-  try {
-    return till.db.write((tx) => {
-      const written = writeReceipt(
-        tx,
-        {
-          order_id: source.order_id,
-          payment_method: method,
-          amount_cash: method === 'cash' ? -total : 0,
-          amount_card: method === 'card' ? -total : 0,
-          amount_change: 0,
-          total: -total,
-          vat_breakdown: vatGivenBack(refund),
-          notes: `RESO scontrino ${source.receipt_number}/${source.receipt_year}${reason ? ` — ${reason}` : ''}`,
-          fiscal_footer,
-          rt_ref: null,
-          lottery_code: null,
-          refund_of: source.id,
-          split_lines: putBack(tx, source.order_id, storedLines(refund)),
-          split_mode: 'refund',
-          training: false,
-          cloud_status: 'pending',
-        },
-        [{ media: method === 'cash' ? 'cash' : 'card', amount: -total }],
-        { now, log: till.log },
-      )
-      linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
-      takeLoyaltyBack(tx, till, source, written.id, total)
-      logActivity(till, {
-        staff_id: staffId,
-        action: 'receipt.refund',
-        entity: 'receipt',
-        entity_id: written.id,
-        details: {
-          refund_of: source.id,
-          original_number: source.receipt_number,
-          total: -total,
-          method,
-          reason,
-        },
-      })
-      return written
-    })
-  } catch (error) {
-    logActivity(till, {
-      staff_id: staffId,
-      action: 'receipt.write_failed',
-      entity: 'order',
-      entity_id: source.order_id,
-      details: { total: -total, fiscal_footer, rt_ref: null, error: messageOf(error) },
-    })
-    throw error
-  }
-}
-
-const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
-  lines.map(({ src, qty, unitEff }) => ({
-    order_item_id: src.id,
-    product_id: src.product_id,
-    product_name: `RESO ${src.product_name}`,
-    qty: -qty,
-    unit_price: r2(unitEff),
-    vat_rate: src.vat_rate,
-    notes: null,
-  }))
-
-/**
- * Computed as the bill of what comes back, then turned round: a credit line among the goods would otherwise end up
- * at the wrong rate.
- */
-function vatGivenBack({ lines, total }: PreparedRefund): VatBreakdown {
-  const bill = vatBreakdown(
-    lines.map(({ src, qty, unitEff }) => ({ qty, unit_price: unitEff, vat_rate: src.vat_rate })),
-    total,
-  )
-  return Object.fromEntries(
-    Object.entries(bill).map(([rate, { base, vat }]) => [rate, { base: 0 - base, vat: 0 - vat }]),
-  )
-}
-
-function takeLoyaltyBack(tx: Tx, till: Till, source: ReceiptRow, refundId: string, refundTotal: number) {
-  const taken = tx.attempt(() => {
-    const points = applyRefundLoyalty(tx, {
-      origReceiptId: source.id,
-      refundReceiptId: refundId,
-      refundTotal,
-    })
-    if (points > 0) queueLoyaltyAdjust(tx, source.loyalty_customer_id, -points, 'refund')
-  })
-  if (!taken.ok) till.log.error('[loyalty] refund reversal failed:', taken.error)
 }

@@ -36,17 +36,17 @@ export function voidReceipt(
       'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',
     ).run(isoStamp(clock.now()), staffId, reason, receiptId)
     realignOrderAfterVoid(tx, receipt.order_id)
+    logActivity(till, {
+      staff_id: staffId,
+      action: 'receipt.void',
+      entity: 'receipt',
+      entity_id: receiptId,
+      details: { reason, total: receipt.total, order_id: receipt.order_id },
+    })
   })
   propagateVoid(till, receiptId, reason)
   till.cloud.flush('loyalty')
   scheduleCustomersPush(till)
-  logActivity(till, {
-    staff_id: staffId,
-    action: 'receipt.void',
-    entity: 'receipt',
-    entity_id: receiptId,
-    details: { reason, total: receipt.total, order_id: receipt.order_id },
-  })
   return { ok: true }
 }
 

@@ -5,9 +5,9 @@ import { expect, test } from 'vitest'
 import { accepted, refused, testCloud, unreachable } from '../line/testing'
 import {
   flushCancellations,
+  queueCashMovement,
   recordCancellation,
   recordCancelledTicket,
-  recordCashMovement,
 } from './cancellations'
 
 /** A till whose back office gives these answers, in turn, and then accepts. */
@@ -24,7 +24,9 @@ function openTill(answers: CloudAnswer[] = []) {
 
 test('each kind of event goes its own way, under an id of its own', async () => {
   const { till, cloud, sent } = openTill()
-  recordCashMovement(till, { id: 'move', type: 'in', amount: 20, staffId: 'gone' })
+  till.db.write((tx) =>
+    queueCashMovement(tx, { id: 'move', type: 'in', amount: 20, staffId: 'gone' }, till.clock.now()),
+  )
   await flushCancellations(till)
   recordCancelledTicket(till, { total: 9, items: [{ product_name: 'Soup' }] })
   await flushCancellations(till)

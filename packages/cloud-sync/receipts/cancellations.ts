@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { singleFlight } from '@zoltpos/runtime/memory'
@@ -18,13 +19,13 @@ const LINE_PATH = '/api/pos/item-cancellation'
 
 /** A line taken off before it was paid. */
 export const recordCancellation = (till: Till, event: CancelledEvent | null | undefined) =>
-  queue(till, randomUUID(), event ?? {})
+  queueAndSend(till, event ?? {})
 
 /** A whole ticket; one without items is none. */
 export function recordCancelledTicket(till: Till, event: CancelledEvent | null | undefined) {
   const items = event?.items
   if (!Array.isArray(items) || !items.length) return
-  queue(till, randomUUID(), { ...event, items, kind: 'ticket', created_at: localStamp(till.clock.now()) })
+  queueAndSend(till, { ...event, items, kind: 'ticket', created_at: localStamp(till.clock.now()) })
 }
 
 export interface CashMovement {
@@ -35,29 +36,31 @@ export interface CashMovement {
   staffId?: string | null
 }
 
-/** Sent under the movement's own id, so the back office never counts it twice. */
-export function recordCashMovement(till: Till, { id, type, amount, reason, staffId }: CashMovement) {
-  const staff = staffId
-    ? till.db.prepare<{ name: string }>('SELECT name FROM staff WHERE id = ?').get(staffId)
-    : undefined
-  queue(till, id, {
+/**
+ * Sent under the movement's own id, so the back office never counts it twice. Belongs into the transaction that writes
+ * the movement; `till.cloud.flush('cancellations')` then sends it.
+ */
+export function queueCashMovement(tx: Tx, { id, type, amount, reason, staffId }: CashMovement, now: number) {
+  const staff = tx.prepare<{ name: string }>('SELECT name FROM staff WHERE id = ?').get(staffId)
+  queue(tx, id, {
     kind: 'cash',
     type,
     amount,
     reason: reason ?? null,
     staff_name: staff?.name ?? null,
-    created_at: localStamp(till.clock.now()),
+    created_at: localStamp(now),
   })
 }
 
+const queue = (tx: Tx, id: string, event: CancelledEvent) =>
+  tx
+    .prepare('INSERT INTO cancellation_outbox (id, payload, sent) VALUES (?, ?, 0)')
+    .run(id, JSON.stringify(event))
+
 // The cancellation itself has happened: it doesn't fail because its record could not be kept.
-function queue(till: Till, id: string, event: CancelledEvent) {
+function queueAndSend(till: Till, event: CancelledEvent) {
   try {
-    till.db.write((tx) =>
-      tx
-        .prepare('INSERT INTO cancellation_outbox (id, payload, sent) VALUES (?, ?, 0)')
-        .run(id, JSON.stringify(event)),
-    )
+    till.db.write((tx) => queue(tx, randomUUID(), event))
   } catch (error) {
     till.log.error('[cloud] cancellation not queued:', error)
     return

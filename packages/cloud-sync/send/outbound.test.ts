@@ -4,7 +4,7 @@ import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
 import { startConnected } from '../../../tools/back-office/testing'
-import { recordCashMovement } from '../receipts/cancellations'
+import { type CashMovement, queueCashMovement } from '../receipts/cancellations'
 import { drainAllOutboxes, flushOutbound, startOutbound } from './outbound'
 import { getOutboundPending } from './pending'
 
@@ -17,6 +17,8 @@ beforeEach(async () => {
 const act = (times: number) => {
   for (let n = 0; n < times; n++) logActivity(till, { action: 'drawer.open', details: { n } })
 }
+const move = (movement: CashMovement) =>
+  till.db.write((tx) => queueCashMovement(tx, movement, till.clock.now()))
 const posted = (path: string) =>
   office.requests.filter((request) => request.method === 'POST' && request.path === path)
 
@@ -24,7 +26,7 @@ test('what happened without network goes out when the network is back', async ()
   const back = office.fault({ line: 'drop' })
   await till.cloud.checkNetwork()
   const stop = startOutbound(till)
-  recordCashMovement(till, { id: 'm1', type: 'in', amount: 50 })
+  move({ id: 'm1', type: 'in', amount: 50 })
   await flushOutbound(till, true)
   expect(getOutboundPending(till.db)).toMatchObject({ cancellations: 1, total: 1 })
 
@@ -73,7 +75,7 @@ test('what is written during a pass goes out in the next one, which is awaited t
   const passes = [flushOutbound(till, false)]
   office.fault({ path: '/api/pos/activity', delayMs: 50, times: 1 })
   await vi.waitFor(() => expect(posted('/api/pos/activity')).toHaveLength(1))
-  recordCashMovement(till, { id: 'm2', type: 'out', amount: 5 })
+  move({ id: 'm2', type: 'out', amount: 5 })
   passes.push(flushOutbound(till, true), flushOutbound(till, false))
   await Promise.all(passes)
   expect(getOutboundPending(till.db).total).toBe(0)

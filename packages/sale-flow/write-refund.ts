@@ -1,0 +1,113 @@
+import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Tx } from '@zoltpos/local-db/store'
+import { r2 } from '@zoltpos/pos-core/money'
+import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import type { FdmOutcome } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import { linkFdmEvent } from './fiscal-links'
+import type { PreparedRefund, RefundRequest } from './prepare-refund'
+import { putBack, type RefundedLine } from './refund-stock'
+import type { SignedChange } from './signed-changes'
+import { type WrittenReceipt, writeReceipt } from './write-receipt'
+
+export interface AskedRefund {
+  refund: PreparedRefund
+  request: RefundRequest & { method: ReceiptRow['payment_method'] }
+}
+
+/** A refund as the till's books keep it: a receipt of its own, with its stock and loyalty. */
+export const REFUND: SignedChange<AskedRefund, FdmOutcome | null, WrittenReceipt> = {
+  kind: 'refund',
+  write: writeRefund,
+  trace: ({ refund, request }, signed) => ({
+    staff_id: request.staffId,
+    action: 'receipt.write_failed',
+    entity: 'order',
+    entity_id: refund.source.order_id,
+    details: { total: -refund.total, fiscal_footer: signed?.footer ?? [], rt_ref: null },
+  }),
+}
+
+function writeRefund(till: Till, tx: Tx, { refund, request }: AskedRefund, fdm: FdmOutcome | null) {
+  const { source, total } = refund
+  const { method, reason, staffId } = request
+  const written = writeReceipt(
+    tx,
+    {
+      order_id: source.order_id,
+      payment_method: method,
+      amount_cash: method === 'cash' ? -total : 0,
+      amount_card: method === 'card' ? -total : 0,
+      amount_change: 0,
+      total: -total,
+      vat_breakdown: vatGivenBack(refund),
+      notes: `RESO scontrino ${source.receipt_number}/${source.receipt_year}${reason ? ` — ${reason}` : ''}`,
+      fiscal_footer: fdm?.footer ?? [],
+      rt_ref: null,
+      lottery_code: null,
+      refund_of: source.id,
+      split_lines: putBack(tx, source.order_id, storedLines(refund)),
+      split_mode: 'refund',
+      training: false,
+      cloud_status: 'pending',
+    },
+    [{ media: method === 'cash' ? 'cash' : 'card', amount: -total }],
+    { now: till.clock.now(), log: till.log },
+  )
+  linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
+  takeLoyaltyBack(tx, till, source, written.id, total)
+  logActivity(till, {
+    staff_id: staffId,
+    action: 'receipt.refund',
+    entity: 'receipt',
+    entity_id: written.id,
+    details: {
+      refund_of: source.id,
+      original_number: source.receipt_number,
+      total: -total,
+      method,
+      reason,
+    },
+  })
+  return written
+}
+
+const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
+  lines.map(({ src, qty, unitEff }) => ({
+    order_item_id: src.id,
+    product_id: src.product_id,
+    product_name: `RESO ${src.product_name}`,
+    qty: -qty,
+    unit_price: r2(unitEff),
+    vat_rate: src.vat_rate,
+    notes: null,
+  }))
+
+/**
+ * Computed as the bill of what comes back, then turned round: a credit line among the goods would otherwise end up
+ * at the wrong rate.
+ */
+function vatGivenBack({ lines, total }: PreparedRefund): VatBreakdown {
+  const bill = vatBreakdown(
+    lines.map(({ src, qty, unitEff }) => ({ qty, unit_price: unitEff, vat_rate: src.vat_rate })),
+    total,
+  )
+  return Object.fromEntries(
+    Object.entries(bill).map(([rate, { base, vat }]) => [rate, { base: 0 - base, vat: 0 - vat }]),
+  )
+}
+
+function takeLoyaltyBack(tx: Tx, till: Till, source: ReceiptRow, refundId: string, refundTotal: number) {
+  const taken = tx.attempt(() => {
+    const points = applyRefundLoyalty(tx, {
+      origReceiptId: source.id,
+      refundReceiptId: refundId,
+      refundTotal,
+    })
+    if (points > 0) queueLoyaltyAdjust(tx, source.loyalty_customer_id, -points, 'refund')
+  })
+  if (!taken.ok) till.log.error('[loyalty] refund reversal failed:', taken.error)
+}
