@@ -7,6 +7,7 @@ import { storageChannels } from './database/channels'
 import { deviceChannels } from './device/channels'
 import { fiscalChannels } from './fiscal/channels'
 import { kdsChannels } from './kds/channels'
+import { oposChannels } from './opos/channels'
 import { orderChannels } from './orders/channels'
 import { peerChannels } from './peers/channels'
 import { printingChannels } from './printing/channels'
@@ -16,6 +17,7 @@ import { staffChannels } from './staff/channels'
 import { appChannels } from './start/channels'
 import type { Running } from './start/running'
 import { tableChannels } from './tables/channels'
+import { terminalChannels } from './terminals/channels'
 import { timeclockChannels } from './timeclock/channels'
 import { updateChannels } from './updates/channels'
 
@@ -35,6 +37,8 @@ export const tillChannels = (till: Running) => ({
   ...staffChannels(till),
   ...closureChannels(till, () => till.backups.afterZ()),
   ...printingChannels(till),
+  ...oposChannels(till),
+  ...terminalChannels(till),
   ...kdsChannels(till),
   ...cloudChannels(till),
   ...peerChannels(till),

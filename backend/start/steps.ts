@@ -23,6 +23,7 @@ import { startAutoZ } from '../closures/auto-z'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
 import { kdsService } from '../kds/service'
+import { startListeners } from '../opos/listeners'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
@@ -76,7 +77,10 @@ export const steps: Step[] = [
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
   later('consent to remote assistance'),
   later('peer key', 'peerKey'),
-  later('OPOS listeners'),
+  {
+    name: 'OPOS listeners',
+    run: (till) => till.clock.after(4 * SECOND, () => till.host.beforeQuit(startListeners(till))),
+  },
   { name: 'updates', job: 'updater', run: ({ host, updates }) => host.beforeQuit(startUpdates(updates)) },
   {
     name: 'folders',

@@ -9,8 +9,6 @@ import type { Running } from './running'
  */
 export function unbuiltChannels({ settings, host }: Running): Record<string, Handler> {
   const later = null
-  const setting = (key: string) => settings.text(key)
-  const isWindows = host.platform === 'win32'
 
   const channels: Record<Exclude<ChannelName, keyof Channels>, Handler | null> = {
     // No other till is known before the local network's service is there.
@@ -22,14 +20,6 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'fdm:profile:claim': later,
     'fdm:reports': later,
     'fdm:test': later,
-    'opos:detect': isWindows ? later : () => ({}),
-    'opos:exec': isWindows
-      ? later
-      : () => ({ ok: false, message: 'OPOS disponible uniquement sous Windows' }),
-    'payterm:pay': () => {
-      if (settings.flag('payterm.enabled')) throw notBuilt('payterm:pay')
-      return { ok: false, message: 'Module terminal de paiement désactivé' }
-    },
     'phone:lan-candidates': () => ({ candidates: [], current: settings.get('server.lan_ip') }),
     'phone:list-devices': later,
     'phone:resolve-device': later,
@@ -60,18 +50,6 @@ export function unbuiltChannels({ settings, host }: Running): Record<string, Han
     'rdphost:inject': () => false,
     'rdphost:status': later,
     'receipt:email': later,
-    'viva:abort': () => false,
-    'viva:config:get': () => ({
-      host: setting('viva.host'),
-      port: setting('viva.port'),
-      localHost: setting('viva.local_host'),
-      localPort: setting('viva.local_port'),
-    }),
-    'viva:config:set': later,
-    'viva:pay': () => {
-      if (settings.flag('viva.enabled')) throw notBuilt('viva:pay')
-      return { ok: false, code: 'NOT_CONFIGURED' }
-    },
   }
   return Object.fromEntries(
     Object.entries(channels).map(([name, closed]) => [

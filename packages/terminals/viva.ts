@@ -3,7 +3,8 @@ import { request } from 'node:https'
 import type { Settings } from '@zoltpos/local-db/settings'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
-import type { Clock } from '@zoltpos/runtime/clock'
+import type { Till } from '@zoltpos/till/till'
+import { chargeFor, PENDING_SESSION } from './open-charge'
 import { isKnown, outcomeOf, type Reply, type VivaOutcome } from './viva-outcome'
 
 const CURRENCY = '978'
@@ -24,11 +25,7 @@ interface Session {
   acked: boolean
 }
 
-interface Terminal {
-  settings: Settings
-  clock: Clock
-  line?: (host: string, port: number) => VivaLine
-}
+type Desk = Pick<Till, 'db' | 'settings' | 'clock'>
 
 export function isPrivateIpv4(host: string): boolean {
   const parts = host
@@ -86,18 +83,18 @@ function parsed(text: string): unknown {
   }
 }
 
-const PENDING = 'viva.pending'
-
 function pendingSession(settings: Settings): Session | null {
-  const { sessionId, ref, cents, acked } = storedRecord(settings.get(PENDING)) ?? {}
+  const { sessionId, ref, cents, acked } = storedRecord(settings.get(PENDING_SESSION)) ?? {}
   if (typeof sessionId !== 'string' || typeof ref !== 'string' || typeof cents !== 'number') return null
   return { sessionId, ref, cents, acked: acked === true }
 }
 
-const keep = (settings: Settings, session: Session | null) => settings.set(PENDING, JSON.stringify(session))
+const keep = (settings: Settings, session: Session | null) =>
+  settings.set(PENDING_SESSION, JSON.stringify(session))
 
 /** The shop's card terminal, which takes one payment at a time. */
-export function vivaTerminal({ settings, clock, line = httpsLine }: Terminal) {
+export function vivaTerminal(till: Desk, line: (host: string, port: number) => VivaLine = httpsLine) {
+  const { settings } = till
   let paying = false
 
   function connection(): VivaLine | null {
@@ -124,7 +121,8 @@ export function vivaTerminal({ settings, clock, line = httpsLine }: Terminal) {
       if (!(cents > 0)) return { ok: false, code: 'TERMINAL_ERROR' }
       paying = true
       try {
-        return await charge(ask, { settings, clock }, cents, textOf(reference))
+        const ref = textOf(reference)
+        return await chargeFor(till, ref, cents, () => charge(ask, till, cents, ref))
       } finally {
         paying = false
       }
@@ -136,12 +134,6 @@ export function vivaTerminal({ settings, clock, line = httpsLine }: Terminal) {
       if (!ask || !session) return false
       const reply = await ask('POST', '/pos/v1/abort', { sessionId: session.sessionId }).catch(() => null)
       return reply?.status === 200
-    },
-    /** The cashier saw on the terminal how it ended; the next equal amount is another guest's. */
-    forget(reference: unknown): boolean {
-      const isTheirs = !paying && pendingSession(settings)?.ref === textOf(reference)
-      if (isTheirs) keep(settings, null)
-      return isTheirs
     },
     config,
     configure(given: unknown) {
@@ -157,7 +149,7 @@ export function vivaTerminal({ settings, clock, line = httpsLine }: Terminal) {
 
 async function charge(
   ask: VivaLine,
-  { settings, clock }: Pick<Terminal, 'settings' | 'clock'>,
+  { settings, clock }: Desk,
   cents: number,
   ref: string,
 ): Promise<VivaOutcome> {

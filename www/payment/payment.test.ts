@@ -160,7 +160,7 @@ describe('card', () => {
     open({ askCardType: true })
     now().validate()
     await settled()
-    expect(now().card).toEqual({ kind: 'final', cents: 1232 })
+    expect(now().card).toEqual({ kind: 'final', cents: 1232, step: 'manual' })
     now().cardAccepted()
     await settled()
     expect(now().card).toBeNull()

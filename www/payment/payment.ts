@@ -6,24 +6,16 @@ import { createStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { useConfigStore } from '../state/config'
 import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
-import { forgetCardAuth, getCardAuth, matchCardAuth, rememberCardAuth } from './card-auths'
+import { forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
+import { type CardCharge, cardPayment } from './card-payment'
+import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
 import type { CloseRecord, Payable } from './payable'
 
 export type ExtraMedia = (typeof EXTRA_MEDIA)[number]
-
-/** An amount that a card has to pay now. */
-export interface CardCharge {
-  /** "final" closes the ticket; the others are recorded as payments. */
-  kind: 'final' | 'part' | 'meal'
-  cents: number
-  /** Why no terminal took it. */
-  fault?: string
-}
 
 export interface Payment extends Entered {
   cardType: 'card_debit' | 'card_credit'
@@ -53,15 +45,16 @@ export interface Payment extends Entered {
   takeBackCash(): void
   setLotteryCode(text: string): void
   validate(): void
-  /** The cashier saw the card accepted, or not. */
+  /** The cashier saw the card accepted. */
   cardAccepted(): void
-  cardDeclined(): void
+  /** It paid nothing: back to the bill. */
+  leaveCard(): void
+  retryCard(): void
+  /** Asks the terminal to stop; what it says then still counts. */
+  stopCard(): void
 }
 
 const LABEL_LENGTH = 40
-const TERMINAL_MODULES = ['module.viva_terminal', 'module.payment_terminal']
-
-const moduleOn = (key: string) => useConfigStore.getState().flags.has(key)
 
 /** Collects the money for one bill. It writes nothing: a complete payment goes to `onPaid`. */
 export const createPayment = (payable: Payable) =>
@@ -72,9 +65,7 @@ export const createPayment = (payable: Payable) =>
     let presetTaken = false
     let paid = false
 
-    /** One answer at a time: a second tap on the same button finds the first at work. */
-    async function during(step: () => Promise<unknown>) {
-      if (get().busy || payable.bill().busy) return
+    async function working(step: () => Promise<unknown>) {
       set({ busy: true })
       try {
         await step()
@@ -83,6 +74,11 @@ export const createPayment = (payable: Payable) =>
       } finally {
         set({ busy: false })
       }
+    }
+
+    /** One answer at a time: a second tap on the same button finds the first at work. */
+    async function during(step: () => Promise<unknown>) {
+      if (!get().busy && !payable.bill().busy) await working(step)
     }
 
     /** Without an amount, the typed one or all that is left. */
@@ -135,31 +131,25 @@ export const createPayment = (payable: Payable) =>
       const amount = await askMealVoucherAmount(limit, amounts())
       if (amount === null) return
       set({ entry: null, othersOpen: false })
-      if (moduleOn('module.viva_terminal')) charge('meal', toCents(amount))
+      if (hasViva()) void card.charge({ kind: 'meal', cents: toCents(amount) })
       else add('meal_voucher', amount)
     }
 
-    /** The customer's card pays on a terminal of its own, and the cashier says whether it did. */
-    function charge(kind: CardCharge['kind'], cents: number) {
-      const linked = TERMINAL_MODULES.some(moduleOn)
-      set({ card: { kind, cents, ...(linked && { fault: 'not built: card terminals' }) } })
-    }
-
-    async function charged({ kind, cents }: CardCharge) {
-      if (kind === 'final') {
-        // Before anything else can fail: neither a reload nor a refused closing charges the card again.
-        rememberCardAuth(orderId, cents, Date.now(), { byHand: true })
-        // The bill may have changed under the card. The next try says what the card has paid.
+    const card = cardPayment({
+      payable,
+      card: () => get().card,
+      show: (shown) => set({ card: shown }),
+      media: () => cardMedia(),
+      async record(line) {
+        await record(line)
+        set({ entry: null })
+      },
+      // The bill may have changed under the card. The next try says what the card has paid.
+      finish: async (cents) => {
         if (toCents(amounts().close.card) === cents) await handOver()
-        set({ card: null })
-        return
-      }
-      const amount = cents / 100
-      await record(
-        kind === 'meal' ? { media: 'meal_voucher', amount, qty: 1 } : { media: cardMedia(), amount },
-      )
-      set({ card: null, entry: null })
-    }
+      },
+      working,
+    })
 
     const cardMedia = () => (payable.bill().askCardType ? get().cardType : 'card')
 
@@ -195,7 +185,7 @@ export const createPayment = (payable: Payable) =>
         if (toCents(amounts().close.card) !== cents) return
         forgetCardAuth(orderId)
       }
-      if (cents > 0 && match.kind !== 'reuse') charge('final', cents)
+      if (cents > 0 && match.kind !== 'reuse') void card.charge({ kind: 'final', cents })
       else await handOver()
     }
 
@@ -225,6 +215,7 @@ export const createPayment = (payable: Payable) =>
 
       open() {
         api.printerHealthCheck().catch(() => {})
+        void card.recall()
         if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
         presetTaken = true
         const ends = [payable.watch(showCash), store.subscribe(showCash)]
@@ -259,18 +250,19 @@ export const createPayment = (payable: Payable) =>
         }),
       validate() {
         const { canValidate, partial, amount } = amounts()
-        const { busy, method, card } = get()
-        if (!canValidate || busy || card || payable.bill().busy) return
+        const { busy, method, card: charging } = get()
+        if (!canValidate || busy || charging || payable.bill().busy) return
         if (!partial) void during(complete)
-        else if (method === 'card') charge('part', toCents(amount))
+        else if (method === 'card') void card.charge({ kind: 'part', cents: toCents(amount) })
         else set(({ cashPart }) => ({ cashPart: r2(cashPart + amount), entry: null }))
       },
       cardAccepted() {
-        const { card } = get()
-        if (card) void during(() => charged(card))
+        if (!get().busy && !payable.bill().busy) card.accept()
       },
-      cardDeclined() {
-        if (!get().busy) set({ card: null })
+      leaveCard() {
+        if (!get().busy) card.leave()
       },
+      retryCard: () => card.retry(),
+      stopCard: () => card.stop(),
     }
   })

@@ -1,9 +1,9 @@
-import { isRecord } from '@zoltpos/pos-core/fields'
+import { type Fields, isRecord } from '@zoltpos/pos-core/fields'
 import type { Programs } from '../program'
 import { psText, runPowerShell } from './powershell'
 import { deviceScript, marked } from './script'
 
-export type OposResult = { ok: true; data?: unknown } | { ok: false; message: string }
+export type OposResult = { ok: true; data?: Fields } | { ok: false; message: string }
 
 interface Arguments {
   line1?: string
@@ -78,8 +78,8 @@ async function runOnce(programs: Programs, script: string): Promise<OposResult> 
   if (failure !== undefined) return { ok: false, message: failure || 'OPOS échec' }
   if (error !== null) return { ok: false, message: error || 'OPOS injoignable' }
   const data = parsed(marked(output, 'OPOS_DATA:'))
-  if (output.includes('OPOS_OK') || data !== undefined)
-    return { ok: true, ...(data !== undefined && { data }) }
+  if (isRecord(data)) return { ok: true, data }
+  if (output.includes('OPOS_OK')) return { ok: true }
   return { ok: false, message: output.trim() || 'Réponse OPOS vide' }
 }
 

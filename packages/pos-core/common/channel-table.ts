@@ -253,6 +253,8 @@ export const CHANNELS = {
   'opos:detect': { generic: true },
   'opos:exec': { generic: true },
   'payterm:pay': { generic: true },
+  'payterm:open': { generic: true },
+  'payterm:settled': { generic: true },
   'viva:pay': { generic: true },
   'viva:abort': { generic: true },
   'viva:config:get': { generic: true },

@@ -1,0 +1,141 @@
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import { settleCharges } from './open-charge'
+import { type VivaLine, vivaTerminal } from './viva'
+
+/** A terminal as the till sees it: what it answers to each call, in order. */
+function desk(answer: (call: string, body?: { sessionId?: string }) => [number, unknown] | null) {
+  const till = testTill(openTestStore())
+  const calls: string[] = []
+  const line: VivaLine = async (method, path, body) => {
+    const call = `${method} ${path.replace(/sessions\/.*/, 'sessions')}`
+    calls.push(call)
+    const reply = answer(call, body as { sessionId?: string })
+    if (!reply) throw new Error('timeout')
+    return { status: reply[0], body: reply[1] }
+  }
+  till.settings.set('viva.enabled', '1')
+  till.settings.set('viva.host', '192.168.1.5')
+  till.settings.set('viva.port', '8443')
+  const restart = () => vivaTerminal(till, () => line)
+  const pending = () => till.settings.json('viva.pending')
+  const open = () => till.settings.json('payterm.open')
+  /** The card holder takes a moment. */
+  async function after<T>(work: Promise<T>): Promise<T> {
+    let result: { value: T } | undefined
+    void work.then((value) => {
+      result = { value }
+    })
+    while (!result) await till.clock.advance(1500)
+    return result.value
+  }
+  return { till, calls, terminal: restart(), restart, pending, open, after }
+}
+
+const sale = (saleResponse: object, state = 'SUCCESS') => ({ state, payloadData: { saleResponse } })
+const SALE = 'POST /pos/v1/sale'
+const LOOK = 'GET /pos/v1/sessions'
+
+test.each([
+  [
+    { amount: 1250, bankId: 'NET_VISA', applicationLabel: 'VISA DEBIT', transactionId: 7 },
+    { ok: true, transactionId: '7', cardLabel: 'Visa Debit', cardType: 'debit' },
+  ],
+  [
+    { amount: 1250, bankId: 'NET_SODX' },
+    { ok: true, cardLabel: 'Sodexo', cardType: 'meal' },
+  ],
+  [
+    { amount: 1250, applicationLabel: ' Girocard ' },
+    { ok: true, cardLabel: 'Girocard' },
+  ],
+  [{ amount: 1000 }, { ok: false, code: 'AMOUNT_MISMATCH' }],
+  [
+    { isSuccess: false, amount: 1250 },
+    { ok: false, code: 'AMOUNT_MISMATCH' },
+  ],
+])('a sale that ended as %j', async (response, outcome) => {
+  const { terminal, pending, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale(response),
+  ])
+  expect(await after(terminal.pay(1250, 'o1'))).toEqual(outcome)
+  expect(pending()).toBeNull()
+})
+
+test.each([
+  [1016, 'CANCELLED'],
+  [1100, 'BUSY'],
+  [1003, 'DECLINED'],
+])('the failure %i is told as %s, and nothing stays open', async (eventId, code) => {
+  const { terminal, open, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale({ eventId }, 'FAILURE'),
+  ])
+  expect(await after(terminal.pay(1250, 'o1'))).toEqual({ ok: false, code, eventId })
+  expect(open()).toBeNull()
+})
+
+test('a till that stopped while the card was charged asks for the same session again', async () => {
+  const ids = new Set<string>()
+  let paid = false
+  const { terminal, restart, calls, pending, after, till } = desk((call, body) => {
+    if (call === SALE) ids.add(body!.sessionId!)
+    return [200, paid ? sale({ amount: 1250 }) : { state: 'PROCESSING' }]
+  })
+  void terminal.pay(1250, 'o1')
+  await till.clock.advance(0)
+  expect(pending()).toMatchObject({ ref: 'o1', cents: 1250, acked: true })
+  paid = true
+  calls.length = 0
+  expect(await after(restart().pay(1250, 'o1'))).toMatchObject({ ok: true })
+  expect([ids.size, calls.includes(SALE)]).toEqual([1, false])
+})
+
+test.each([
+  ['knows the session already', [409, null]],
+  ['has finished before it answers', [200, sale({ amount: 1250 })]],
+] as const)('a terminal that %s isn’t charged again', async (_name, first) => {
+  const { terminal, calls, after } = desk((call) =>
+    call === SALE ? [...first] : [200, sale({ amount: 1250 })],
+  )
+  expect(await after(terminal.pay(1250, 'o1'))).toMatchObject({ ok: true })
+  expect(calls).toEqual([SALE, LOOK])
+})
+
+test('a session that nobody heard of is kept, until the order holds the payment', async () => {
+  const { till, terminal, pending, open, restart, calls } = desk(() => null)
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'UNREACHABLE' })
+  const { sessionId } = pending() as { sessionId: string }
+  await restart().pay(1250, 'o1')
+  expect(calls).toEqual([SALE, LOOK, SALE])
+  expect(pending()).toMatchObject({ sessionId })
+  expect(open()).toMatchObject({ orderId: 'o1', cents: 1250, approved: false })
+
+  till.db.write((tx) => settleCharges(tx, 'o2'))
+  expect(pending()).not.toBeNull()
+  till.db.write((tx) => settleCharges(tx, 'o1'))
+  expect([pending(), open()]).toEqual([null, null])
+})
+
+test('one card at a time', async () => {
+  const { terminal, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale({ amount: 500 }),
+  ])
+  const first = terminal.pay(500, 'o1')
+  expect(await terminal.pay(800, 'o2')).toEqual({ ok: false, code: 'BUSY' })
+  expect(await after(first)).toMatchObject({ ok: true })
+})
+
+test.each(['8.8.8.8', 'terminal.local', '192.168.1.999', '172.32.0.1'])(
+  'no card goes to %s',
+  async (host) => {
+    const { till, terminal, calls } = desk(() => null)
+    expect(terminal.configure({ host, port: '' })).toEqual({ ok: false })
+    till.settings.set('viva.local_host', host)
+    expect(await terminal.pay(100, 'o1')).toEqual({ ok: false, code: 'NOT_CONFIGURED' })
+    expect(calls).toEqual([])
+  },
+)
