@@ -4,6 +4,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { claimFolder } from '@zoltpos/local-db/file/claim'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { consoleLog as log } from '@zoltpos/runtime/log'
 import { createClockGuard } from './device/clock-guard'
@@ -12,7 +13,7 @@ import { type BridgeOptions, type BridgeServer, startBridge } from './ipc/bridge
 import { createRegistry } from './ipc/registry'
 import { desktopHost } from './shell/desktop'
 import type { Host } from './shell/host'
-import { claimInstance } from './shell/instance'
+import { claimInstance, claimInTime } from './shell/instance'
 import { OPENING_PAGE } from './shell/message-page'
 import { servePages } from './shell/pages'
 import { run } from './shell/run'
@@ -57,6 +58,8 @@ async function onTablet(): Promise<Shell> {
     context: fixedContext(`${origin}/`),
   })
   const host = tabletHost({ env, log, broadcast: (channel, args) => bridge.broadcast(channel, args) })
+  // The process that the shell has just ended may still write.
+  await claimInTime(() => claimFolder(host.dataDir, env.ZOLT_NATIVE_DIR))
   const api = primaryBase(env)
   const clock = createClockGuard({
     env,
@@ -87,7 +90,7 @@ async function onDesktop(): Promise<Shell | null> {
   const token = randomBytes(32).toString('base64url')
   const pages = servePages(env.ZOLT_WWW_DIR ?? here('./www'))
   const otherwise = (request: IncomingMessage, reply: ServerResponse) => {
-    if (request.url !== '/opening') return void pages(request, reply)
+    if (request.url !== '/opening') return pages(request, reply)
     reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(OPENING_PAGE)
   }
   const bridge = await startOnOwnPort(dataDir, {

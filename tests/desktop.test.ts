@@ -1,5 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { createBridge } from '../www/shell/bridge'
@@ -55,8 +57,16 @@ test('the window belongs to one till: it remembers, comes back after a crash, an
   expect(page.url()).not.toContain(token)
   await page.evaluate(() => localStorage.setItem('kept', 'yes'))
   const end = ended(till)
+  await page.reload()
+  await page.waitForSelector('button:has-text("7")')
   await page.close()
   expect(await end).toBe(0)
+  // Neither history nor session files of the browser hold the key.
+  const files = readdirSync(join(dataDir, 'windows'), { recursive: true, withFileTypes: true })
+  const holding = files.filter(
+    (file) => file.isFile() && readFileSync(join(file.parentPath, file.name)).includes(token),
+  )
+  expect(holding.map(({ name }) => name)).toEqual([])
 
   const next = await startDesktop(dataDir)
   const shown = await next.window()

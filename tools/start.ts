@@ -88,7 +88,7 @@ async function connect(where: { base: string; token: string }) {
   const recovery = (await invoke('db-recovery:status', [])) as { needed: boolean }
   if (recovery.needed) return
   if ((await invoke('db:settings:get', ['pos_token'])) !== token) {
-    await invoke('db:settings:set', ['cloud.api_url', address])
+    await invoke('db:settings:set', ['device.api_url', address])
     await invoke('db:settings:set', ['pos_token', token])
   }
   if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])

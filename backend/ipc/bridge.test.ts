@@ -1,3 +1,4 @@
+import { connect } from 'node:net'
 import { memoryLog } from '@zoltpos/runtime/log'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createBridge } from '../../www/shell/bridge'
@@ -84,4 +85,23 @@ test('a page waits for a main process that is still starting', async () => {
   registry.handle('app:version', () => '1.2')
   const page = createBridge({ base, token: 'right', fetch: late, pause: async () => {} })
   expect(await page.invoke('app:version', [])).toBe('1.2')
+})
+
+test('no request ends the till or fills its memory', async () => {
+  const port = server.port()
+  const raw = (text: string) =>
+    new Promise<string>((done) => {
+      let heard = ''
+      const socket = connect(port, '127.0.0.1', () => socket.write(text))
+      socket.on('data', (chunk) => {
+        heard += chunk
+      })
+      socket.on('error', () => {})
+      socket.on('close', () => done(heard.split('\r\n')[0]!))
+    })
+  const head = 'Host: till\r\nConnection: close\r\n'
+  expect(await raw(`GET // HTTP/1.1\r\n${head}\r\n`)).toBe('HTTP/1.1 404 Not Found')
+  expect(await raw(`GET http://:x/ HTTP/1.1\r\n${head}\r\n`)).toBe('HTTP/1.1 400 Bad Request')
+  expect(await raw(`POST /invoke HTTP/1.1\r\n${head}Content-Length: 1500000000\r\n\r\n{`)).toBe('')
+  expect((await fetch(`${base}/elsewhere`)).status).toBe(404)
 })

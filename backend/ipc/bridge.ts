@@ -1,10 +1,13 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { Log } from '@zoltpos/runtime/log'
+import { addressOf, bodyOf, guarded } from '@zoltpos/runtime/requests'
 import { clearAfter } from './memory'
 import type { CallContext, Registry } from './registry'
 
 const UNDEFINED_ARG = '__zolt_undefined__'
+/** A gallery of pictures for the idle screen is the largest that a page sends. */
+const LONGEST_CALL = 32 * 1024 * 1024
 
 export interface BridgeOptions {
   registry: Registry
@@ -15,7 +18,7 @@ export interface BridgeOptions {
   origin?: string
   context: CallContext
   /** Serves what the bridge itself does not know; without it such a request is a 404. */
-  otherwise?: (request: IncomingMessage, reply: ServerResponse) => void
+  otherwise?: (request: IncomingMessage, reply: ServerResponse) => unknown
 }
 
 export interface BridgeServer {
@@ -40,19 +43,21 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     return a.length === b.length && timingSafeEqual(a, b)
   }
 
-  const server = createServer((request, reply) => {
+  const answer = (request: IncomingMessage, reply: ServerResponse) => {
     if (origin) {
       reply.setHeader('Access-Control-Allow-Origin', origin)
       reply.setHeader('Access-Control-Allow-Private-Network', 'true')
       reply.setHeader('Access-Control-Allow-Headers', 'content-type')
     }
-    const url = new URL(request.url ?? '/', 'http://127.0.0.1')
+    const url = addressOf(request)
+    if (!url) return void reply.writeHead(400).end()
     if (request.method === 'OPTIONS') return void reply.writeHead(204).end()
     if (request.method === 'GET' && url.pathname === '/events') return openStream(request, reply, url)
-    if (request.method === 'POST' && url.pathname === '/invoke') return void handleCall(request, reply)
+    if (request.method === 'POST' && url.pathname === '/invoke') return handleCall(request, reply)
     if (options.otherwise) return options.otherwise(request, reply)
     reply.writeHead(404).end()
-  })
+  }
+  const server = createServer(guarded(log, answer))
 
   function openStream(request: IncomingMessage, reply: ServerResponse, url: URL) {
     if (!sameToken(url.searchParams.get('token'))) return void reply.writeHead(403).end()
@@ -75,7 +80,7 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     }
     let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown }
     try {
-      call = JSON.parse(await readText(request))
+      call = JSON.parse(await bodyOf(request, LONGEST_CALL))
     } catch {
       return answer(400, { ok: false, error: 'bad_request' })
     }
@@ -117,9 +122,3 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
 }
 
 const portOf = (server: Server) => (server.address() as { port: number }).port
-
-async function readText(request: IncomingMessage) {
-  const chunks: Buffer[] = []
-  for await (const chunk of request) chunks.push(chunk as Buffer)
-  return Buffer.concat(chunks).toString('utf8')
-}

@@ -1,6 +1,7 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test, vi } from 'vitest'
+import { receiptDocument } from './documents'
 import { openCounter, written } from './testing'
 
 const count = {
@@ -252,4 +253,16 @@ test('the back office gets the receipt at once, and a silent one holds the till 
   expect(answered).toBe(false)
   await till.clock.advance(200)
   expect(written(await answer).receipt_number).toBe(2)
+})
+
+test('an address from the back office that runs a script is neither kept nor shown', async () => {
+  const cloud = testCloud(() => accepted({ ok: true, token: 't', url: 'javascript:alert(1)' }))
+  const { order, pay, row, run, till } = openCounter({ cloud })
+  const { id } = written(await pay(order('o1'), 10))
+  expect(row('SELECT cloud_status, cloud_url FROM receipts')).toEqual({
+    cloud_status: 'pending',
+    cloud_url: null,
+  })
+  run("UPDATE receipts SET cloud_status = 'uploaded', cloud_url = 'javascript:alert(1)'")
+  await expect(receiptDocument(till, id)).rejects.toThrow('Server locale non attivo')
 })

@@ -1,5 +1,6 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { uploadReceipt } from '@zoltpos/cloud-sync/receipts/receipt-upload'
+import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
@@ -105,8 +106,9 @@ export async function receiptDocument(
 ): Promise<{ url: string; qr: string; source: 'cloud' | 'lan' }> {
   const receipt = receiptById(till.db, receiptId)
   if (!receipt) throw new Error('Scontrino non trovato')
-  if (receipt.cloud_status === 'uploaded' && receipt.cloud_url) {
-    return { ...(await published(receipt.cloud_url)), source: 'cloud' }
+  const online = webAddressOf(receipt.cloud_url)
+  if (receipt.cloud_status === 'uploaded' && online) {
+    return { ...(await published(online)), source: 'cloud' }
   }
   if (!orderHead(till, receipt.order_id)) throw new Error('Ordine collegato non trovato')
   const pdf = await receiptPdf(till, receiptId)

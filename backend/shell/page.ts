@@ -21,8 +21,10 @@ export interface PageOptions extends WindowOptions {
 const NO_BROWSER = `
 addEventListener('contextmenu', (event) => event.preventDefault(), true)
 addEventListener('keydown', (event) => {
-  const { key, ctrlKey, altKey, metaKey } = event
-  const command = ((ctrlKey && !altKey) || metaKey) && key.length === 1 && !'acvxyz'.includes(key.toLowerCase())
+  const { key, ctrlKey, altKey, metaKey, shiftKey } = event
+  // With Shift most of them open the browser's own tools.
+  const allowed = shiftKey ? 'z' : 'acvxyz'
+  const command = ((ctrlKey && !altKey) || metaKey) && key.length === 1 && !allowed.includes(key.toLowerCase())
   const leaves = altKey && /^Arrow(Left|Right)$/.test(key)
   if (command || leaves || (!altKey && /^F\\d+$/.test(key))) event.preventDefault()
 }, true)`
@@ -51,6 +53,21 @@ addEventListener('DOMContentLoaded', () => {
   Object.defineProperty(document, 'title', { get: () => ${JSON.stringify(title)}, set: () => {} })
 })`
 
+/**
+ * The page gets its key from the window itself, anew with each load: in its address or its storage the key would stay
+ * in the browser's files.
+ */
+function keyOf(wanted: string) {
+  const [address, fragment = ''] = wanted.split('#')
+  const own = new URLSearchParams(fragment)
+  const key = own.get('key')
+  if (!key) return { url: wanted, script: '' }
+  const route = own.get('route')
+  const { origin } = new URL(wanted)
+  const script = `if (location.origin === ${JSON.stringify(origin)}) globalThis.zoltKey = ${JSON.stringify(key)}`
+  return { url: route ? `${address}#${route}` : address!, script }
+}
+
 async function firstPage(browser: Browser): Promise<{ targetId: string; sessionId: string }> {
   for (;;) {
     const { targetInfos } = await browser.call('Target.getTargets')
@@ -66,7 +83,8 @@ async function firstPage(browser: Browser): Promise<{ targetId: string; sessionI
 
 /** Sends the window to its address and keeps it, and whatever it opens, where it belongs. */
 export async function steerPage(browser: Browser, wanted: PageOptions): Promise<Page> {
-  const { url, title, profile, allows, refused, heard } = wanted
+  const { title, profile, allows, refused, heard } = wanted
+  const { url, script: giveKey } = keyOf(wanted.url)
   const { targetId, sessionId } = await firstPage(browser)
   const call = (method: string, params?: Record<string, unknown>) => browser.call(method, params, sessionId)
   // Grants these and refuses every other permission.
@@ -114,8 +132,9 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
     await call('Runtime.addBinding', { name: 'zoltShell' })
   }
   const scripts = [
+    giveKey,
     titled(title),
-    profile && !wanted.tools && NO_BROWSER,
+    !wanted.tools && NO_BROWSER,
     profile && wanted.awake && AWAKE,
     profile === 'main' && TOUCHES + FULL_SCREEN_KEY,
   ]

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
+import { addressOf } from '@zoltpos/runtime/requests'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -20,7 +21,7 @@ const TYPES: Record<string, string> = {
 /** Serves the built interface; every address that is no file is a route of its one page. */
 export const servePages = (root: string) => async (request: IncomingMessage, reply: ServerResponse) => {
   if (request.method !== 'GET' && request.method !== 'HEAD') return void reply.writeHead(404).end()
-  const path = decodePath(request.url ?? '/')
+  const path = pathOf(request)
   const wanted = path && join(root, path)
   // A rebound host name would make a foreign page count as ours.
   const local = /^(127\.0\.0\.1|localhost)(:\d+)?$/.test(request.headers.host ?? '')
@@ -46,10 +47,10 @@ export const servePages = (root: string) => async (request: IncomingMessage, rep
     .pipe(reply)
 }
 
-function decodePath(url: string) {
+function pathOf(request: IncomingMessage) {
   try {
-    return decodeURIComponent(new URL(url, 'http://till').pathname)
+    return decodeURIComponent(addressOf(request)?.pathname ?? '')
   } catch {
-    return null
+    return ''
   }
 }

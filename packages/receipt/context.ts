@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { readStamp } from '@zoltpos/pos-core/time'
 import { translateLineNames } from '@zoltpos/pos-core/translations'
@@ -85,7 +86,7 @@ export function buildReceiptTicketContext(
     payment_method: receipt.payment_method || '',
     payment_info: paymentInfoLines(receipt, lang, paymentLinesOf(db, receiptId)),
     fiscal_info: storedList(receipt.fiscal_footer).map(String),
-    qr_url: receipt.cloud_url || null,
+    qr_url: webAddressOf(receipt.cloud_url) || null,
     timestamp: new Date(soldAt),
     payment_timestamp: new Date(soldAt),
     lang,

@@ -107,5 +107,5 @@ export function peerLabel({ url, register_name, register_number }: OutdatedPeer,
   const name = register_name?.trim()
   if (name) return register_number ? `${name} (n°${register_number})` : name
   if (register_number) return t('bridge.register_n', { n: register_number })
-  return URL.canParse(url) ? new URL(url).host : url
+  return /^https?:\/\/([^/]+)/.exec(url)?.[1] ?? url
 }

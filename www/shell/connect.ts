@@ -7,14 +7,16 @@ declare global {
   var shellApi: ShellApi | undefined
   /** What the tablet's shell gives its pages. */
   var ZoltNative: TabletShell | undefined
+  /** The desktop's window puts the page's key here before anything runs. */
+  var zoltKey: string | undefined
 }
 
 const KEY = 'zoltpos-key'
 const REOPEN_MS = 1000
 
 /**
- * The desktop opens the page with its key behind the "#". It must not stay in the address, where anybody who
- * looks at the screen or the history reads it; a reload finds it in the window's own storage.
+ * Where the till has no window of its own, whoever opens its page in a browser gives the key behind the "#". It must
+ * not stay in the address, where anybody who looks at the screen reads it; a reload finds it in the tab's own storage.
  */
 export function takeKey(location: Location, history: History, storage: Storage) {
   const fragment = new URLSearchParams(location.hash.slice(1))
@@ -26,9 +28,15 @@ export function takeKey(location: Location, history: History, storage: Storage) 
   return key
 }
 
+function givenKey() {
+  const key = globalThis.zoltKey
+  delete globalThis.zoltKey
+  return key
+}
+
 function connect() {
   const native = globalThis.ZoltNative
-  const token = native ? native.token : takeKey(location, history, sessionStorage)
+  const token = native?.token ?? givenKey() ?? takeKey(location, history, sessionStorage)
   if (!token) return
   const base = native ? `http://127.0.0.1:${native.port}` : location.origin
   const bridge = createBridge({ base, token })

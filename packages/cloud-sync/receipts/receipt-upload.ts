@@ -1,5 +1,5 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, textOf, webAddressOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { perTill } from '@zoltpos/runtime/memory'
@@ -32,7 +32,7 @@ export async function uploadReceipt(
   if (answer.ok && !json) return { ok: false, status: 0, reason: 'network_error' }
   const { ok, reason, ...published } = fieldsOf(json)
   const token = textOf(published.token)
-  const url = textOf(published.url)
+  const url = webAddressOf(published.url)
   if (answer.ok && ok === true && token && url) return { ok: true, token, url }
   if (status > 0 && status < 500) {
     log.warn(

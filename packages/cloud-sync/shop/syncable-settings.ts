@@ -14,6 +14,7 @@ const DEVICE_KEYS = new Set([
   'update.staged_sha256',
   'update.install_failures',
   'device.mode',
+  'device.api_url',
 ])
 const DEVICE_FAMILIES =
   /^(cloud\.|z\.|fdm\.|sync\.|printer\.|rt\.|opos\.|peripheral\.|scale\.|ctep\.|payterm\.|viva\.|peer\.|rdp\.|rdp_optin|kds\.)/

@@ -69,7 +69,8 @@ test('the 30 newest backups stay, whatever release wrote them; safety copies sta
   const day = (number: number) => `2026-12-${String(number).padStart(2, '0')}T03-00-00-000Z.db`
   const old = Array.from({ length: 30 }, (_, at) => `${at % 2 ? 'kelvo-os' : 'zoltpos-data'}-${day(at + 1)}`)
   const others = ['pre-reset-2020-01-01T00-00-00-000Z.db', 'notes.txt', 'zoltpos-data-2026-11-30.db.part']
-  for (const name of [...old, ...others]) fs.writeFileSync(path.join(place.backupsDir, name), '')
+  const cutShort = ['zoltpos-data-2026-11-30.db.part-journal', 'pre-reset-2026-11-30.db.part']
+  for (const name of [...old, ...others, ...cutShort]) fs.writeFileSync(path.join(place.backupsDir, name), '')
 
   const backups = createBackupLoop(
     { ...place, db, clock: handClock() },

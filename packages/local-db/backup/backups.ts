@@ -10,7 +10,13 @@ import { readSetting } from '../settings'
 import type { Store } from '../store'
 import { writeCopy } from './copy'
 import { type CopyJob, runInThread, runJob } from './jobs'
-import { backupFileName, isLocalBackupName, listFolder, sortBackupsNewestFirst } from './names'
+import {
+  backupFileName,
+  isLocalBackupName,
+  isSafetyCopyName,
+  listFolder,
+  sortBackupsNewestFirst,
+} from './names'
 
 const KEPT = 30
 const HOUR_MS = 3_600_000
@@ -114,9 +120,10 @@ export function createBackupLoop(
 async function writeBackup(db: Store, dir: string, nowMs: number, log: Log) {
   try {
     // Left by a process that was ended while it copied; nobody else would ever delete them.
-    const unfinished = listFolder(dir).filter(
-      (name) => name.endsWith('.part') && isLocalBackupName(name.slice(0, -'.part'.length)),
-    )
+    const unfinished = listFolder(dir).filter((name) => {
+      const copy = /^(.+)\.part(-journal)?$/.exec(name)?.[1]
+      return copy && (isLocalBackupName(copy) || isSafetyCopyName(copy))
+    })
     removeFiles(...unfinished.map((name) => path.join(dir, name)))
     await copyDatabase(db, path.join(dir, backupFileName(nowMs)), false)
     const old = sortBackupsNewestFirst(fs.readdirSync(dir)).slice(KEPT)

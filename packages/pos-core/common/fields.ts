@@ -55,3 +55,7 @@ export const oneOf = <T extends string>(value: unknown, known: readonly T[], fal
 /** Names by language: a text stays as it came, a record becomes its JSON. */
 export const translationsOf = (value: unknown): string | null =>
   isRecord(value) ? JSON.stringify(value) : textOrNull(value)
+
+/** The address of a page that may be opened or printed; empty for other schemes, some of which run a script. */
+export const webAddressOf = (value: unknown): string =>
+  /^https?:\/\/\S+$/i.test(textOf(value)) ? textOf(value) : ''

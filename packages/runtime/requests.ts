@@ -1,0 +1,39 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import type { Log } from './log'
+
+type Answering = (request: IncomingMessage, reply: ServerResponse) => unknown
+
+/** A request that fails gets an answer of its own; none ends the process. */
+export const guarded =
+  (log: Log, answer: Answering) => async (request: IncomingMessage, reply: ServerResponse) => {
+    try {
+      await answer(request, reply)
+    } catch (error) {
+      log.error(`[http] ${request.method}`, error)
+      if (reply.headersSent) reply.destroy()
+      else reply.writeHead(500).end()
+    }
+  }
+
+/** Path and query that were asked for; null when they make no address. */
+export function addressOf({ url }: IncomingMessage): URL | null {
+  const address = `http://till${url}`
+  return url?.startsWith('/') && URL.canParse(address) ? new URL(address) : null
+}
+
+/** The body as text. A longer one costs its sender the line: what comes next on it would be read as a request. */
+export async function bodyOf(request: IncomingMessage, mostBytes: number): Promise<string> {
+  const tooLong = () => {
+    request.socket.destroy()
+    return new Error('request too long')
+  }
+  if (Number(request.headers['content-length']) > mostBytes) throw tooLong()
+  const chunks: Buffer[] = []
+  let length = 0
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    length += chunk.length
+    if (length > mostBytes) throw tooLong()
+    chunks.push(chunk)
+  }
+  return Buffer.concat(chunks).toString('utf8')
+}
