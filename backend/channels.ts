@@ -10,6 +10,7 @@ import { kdsChannels } from './kds/channels'
 import { oposChannels } from './opos/channels'
 import { orderChannels } from './orders/channels'
 import { peerChannels } from './peers/channels'
+import { phoneChannels } from './phones/channels'
 import { printingChannels } from './printing/channels'
 import { receiptChannels } from './receipts/channels'
 import { settingsChannels } from './settings/channels'
@@ -41,8 +42,9 @@ export const tillChannels = (till: Running) => ({
   ...terminalChannels(till),
   ...kdsChannels(till),
   ...cloudChannels(till),
-  ...peerChannels(till),
   ...updateChannels(till.updates),
+  ...peerChannels(till, till.lan),
+  ...phoneChannels(till, till.lan),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

@@ -51,6 +51,9 @@ export async function startTill(
       ZOLT_BRIDGE_PORT: String(port),
       ZOLT_BRIDGE_TOKEN: token,
       ZOLT_SECRET_KEY: SECRET_KEY.toString('base64'),
+      // No other till hears it, and nothing leaves this machine.
+      ZOLT_LAN_ADDRESS: '127.0.0.1',
+      ZOLT_LAN_PORT: '0',
       // Nothing listens there: a till without a back office.
       ZOLTPOS_API_URL: 'http://127.0.0.1:9',
       ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',

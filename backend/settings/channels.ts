@@ -2,7 +2,6 @@ import { isSyncableSetting } from '@zoltpos/cloud-sync/shop/syncable-settings'
 import { type Activity, logActivity } from '@zoltpos/local-db/activity'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { networkSummary } from './network-summary'
 import { type ResetActs, resetLocal } from './reset-local'
 
 const SEALED = new Set(['pos_token'])
@@ -28,7 +27,6 @@ export const settingsChannels = (till: Till, reset: ResetActs) => ({
     registerNumber: wholeNumber(till.settings.get('register_number')),
     override: till.settings.flag('register_number_override'),
   }),
-  'net:info': () => networkSummary(till),
   'db:reset-local': () => resetLocal(till, reset),
   'activity:log': (call: ActivityCall) => {
     if (!call?.action) return { ok: false }

@@ -1,3 +1,4 @@
+import type { Lan } from '@zoltpos/lan/lan'
 import type { BackupLoop } from '@zoltpos/local-db/backup/backups'
 import type { Till } from '@zoltpos/till/till'
 import type { Updates } from '@zoltpos/updates/updates'
@@ -35,6 +36,7 @@ export interface Running extends Boot, Till {
   reset: ResetActs
   backups: BackupLoop
   updates: Updates
+  lan: Lan
   /** Sends everything that waits for the back office. */
   sendAll(): Promise<unknown>
 }

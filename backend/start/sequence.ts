@@ -1,6 +1,7 @@
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createCloud } from '@zoltpos/cloud-sync/line/cloud'
+import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import {
   drainAllOutboxes,
   flushOutbound,
@@ -10,6 +11,7 @@ import {
 import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
 import { belgianModule } from '@zoltpos/fiscal-engine/door'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
+import { createLan, DISCOVERY_PORT } from '@zoltpos/lan/lan'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
 import { DbUnavailableError, initDatabase } from '@zoltpos/local-db/database'
 import type { DbRecovery } from '@zoltpos/local-db/key/recovery'
@@ -23,7 +25,6 @@ import { type Clock, systemClock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
 import type { Events } from '@zoltpos/till/events'
 import type { FiscalDoor } from '@zoltpos/till/fiscal'
-import { noPeers } from '@zoltpos/till/peers'
 import { buildChannel, PRODUCT_VARIANTS } from '@zoltpos/updates/build'
 import { RELEASE_KEYS } from '@zoltpos/updates/release'
 import { createUpdates } from '@zoltpos/updates/updates'
@@ -117,6 +118,18 @@ function assemble(start: Start, db: Store): Running {
       backupBase: backupBase(start.env),
       version: host.version,
       flush: (outbox) => flushOutbox(till, outbox),
+      detour: () => lan.relay,
+    },
+  )
+  const lan = createLan(
+    { db, settings, clock, log, cloud },
+    {
+      version: host.version,
+      primaryBase: primaryBase(start.env, settings),
+      bases: () => [cloud.base(), ...cloud.nodes(), primaryBase(start.env, settings), backupBase(start.env)],
+      relayStarted: () => void (jobRuns('cloudSync', till.mode) && syncOnce(till).catch(() => {})),
+      only: start.env.ZOLT_LAN_ADDRESS,
+      discoveryPort: Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT),
     },
   )
   const customerUrl = pageUrl('/customer-display')
@@ -132,7 +145,8 @@ function assemble(start: Start, db: Store): Running {
       start.registry.underWay,
     ),
     printer: createPrinterService({ settings, clock, events, log }),
-    peers: noPeers,
+    peers: lan.door,
+    lan,
     mode: readDeviceMode(settings),
     kiosk,
     customerDisplay: createCustomerDisplay({

@@ -33,6 +33,8 @@ async function start(dataDir: string, env: NodeJS.ProcessEnv = {}, shell: Partia
       ZOLTPOS_API_URL: 'http://127.0.0.1:9',
       ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
       ZOLT_UPDATE_API: 'https://127.0.0.1:9/api',
+      ZOLT_LAN_ADDRESS: '127.0.0.1',
+      ZOLT_LAN_PORT: '0',
       ...env,
     },
     run: async () => null,

@@ -10,10 +10,14 @@ import { flushCancellations } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { integrityTick } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { startOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
+import { startPeerSyncLoop } from '@zoltpos/lan/peers/cloud-events'
+import { startPeerKeyLoop } from '@zoltpos/lan/peers/key'
+import { startLanPeer } from '@zoltpos/lan/peers/poll'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
+import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
@@ -27,7 +31,7 @@ import { startListeners } from '../opos/listeners'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
-import { type Job, skippedJobs } from './jobs'
+import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
 import { unbuiltChannels } from './unbuilt'
 
@@ -76,11 +80,11 @@ export const steps: Step[] = [
   { name: 'channels', run: registerChannels },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
   later('consent to remote assistance'),
-  later('peer key', 'peerKey'),
   {
     name: 'OPOS listeners',
     run: (till) => till.clock.after(4 * SECOND, () => till.host.beforeQuit(startListeners(till))),
   },
+  { name: 'peer key', job: 'peerKey', run: (till) => startPeerKeyLoop(till, till.lan.key) },
   { name: 'updates', job: 'updater', run: ({ host, updates }) => host.beforeQuit(startUpdates(updates)) },
   {
     name: 'folders',
@@ -89,24 +93,24 @@ export const steps: Step[] = [
     },
   },
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
-  later('local web server', 'lanServer'),
+  { name: 'local web server', job: 'lanServer', run: startLanServer },
   later('remote assistance', 'rdp'),
   { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   later('fiscal tests', 'fiscalTest'),
-  later('phone orders', 'phoneOrders'),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),
+  { name: 'phone orders', job: 'phoneOrders', run: startPhoneOrderLoop },
   later('bridge till', 'lanBridge'),
   loop('cancellations', 'cancellations', 0, MINUTE, flushCancellations),
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
   says('[cloud] pull-sync loop started (every 1 min)'),
   loop('activity', 'activityPush', 30 * SECOND, 30 * SECOND, pushActivityBatch),
   says('[cloud] activity push loop started (every 30s)'),
-  later('peer events', 'peerSync'),
+  { name: 'peer events', job: 'peerSync', run: startPeerSyncLoop },
   { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
-  later('tills on the local network', 'lanPeer'),
+  { name: 'tills on the local network', job: 'lanPeer', run: (till) => startLanPeer(till, till.lan) },
   later('telemetry', 'telemetry'),
   loop('timeclock', 'timeclockPush', MINUTE, MINUTE, pushTimeclockBatch),
   says('[cloud] timeclock push loop started (every 60s)'),
@@ -186,9 +190,22 @@ function followDisplays({ clock, customerDisplay, host, log }: Running) {
   host.onDisplaysChanged(() => void ensure().then(extend))
 }
 
-function openMainWindow({ host, log, mainWindow, peers, kiosk, customerDisplay }: Running) {
+async function startLanServer(till: Running) {
+  try {
+    await till.lan.startServer(till)
+  } catch (error) {
+    // It sells without phones and other tills too.
+    till.log.error('[server] failed to start:', error)
+  }
+}
+
+function openMainWindow(till: Running) {
+  const { host, log, mainWindow, peers, kiosk, customerDisplay, lan, mode } = till
+  // Some systems keep a till without windows running: nobody would see what phones order there.
+  host.onAllWindowsClosed(() => void lan.stopServer().catch(() => {}))
   return mainWindow.open({
     fullScreen: kiosk,
+    opened: () => jobRuns('lanServer', mode) && void startLanServer(till),
     refused: (url) => void openRestrictedWindow(host, log, peers.urls(), url),
     closed: () => customerDisplay.close(),
   })

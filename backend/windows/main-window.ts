@@ -5,6 +5,8 @@ interface Look {
   fullScreen: boolean
   /** An address outside the till that the page asked for. */
   refused?(url: string): void
+  /** Also when it is opened again. */
+  opened?(): void
   closed?(): void
 }
 
@@ -29,6 +31,7 @@ export function createMainWindow(host: Host, url: string): MainWindow {
       refused: wanted.refused,
     })
     window.onClosed(() => wanted.closed?.())
+    wanted.opened?.()
   }
   return {
     open,

@@ -49,15 +49,25 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   // Another till may have closed the order while the price list was fetched.
   const late = orderRefusal(db, sale) ?? endedRefusal(db, sale)
   if (late) return late
-  const signed = await sign(till, sale, gate.verdict)
-  if (!signed.ok) return signed
-
-  const written = writeSale(till, { sale, verdict: gate.verdict, signed })
+  const written = await signAndWrite(till, sale, gate.verdict)
+  if ('ok' in written) return written
   if (written.hasGiftHolds) till.cloud.flush('giftHolds')
   if (written.earnedPoints) scheduleCustomersPush(till)
   if (written.paid) reportPaid(till, written.paid)
   if (!written.training && till.cloud.token()) await uploadSale(till, written.answer.id, sale.request)
   return written.answer
+}
+
+/** Two tills may be asked to take the same bill at the same moment: one of them goes on. */
+async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict | null) {
+  const finished = await till.peers.claimPayment(sale.order_id)
+  if (!finished) return { ok: false, reason: 'paid_elsewhere' } as const
+  try {
+    const signed = orderRefusal(till.db, sale) ?? (await sign(till, sale, verdict))
+    return signed.ok ? writeSale(till, { sale, verdict, signed }) : signed
+  } finally {
+    finished()
+  }
 }
 
 function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {

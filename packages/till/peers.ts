@@ -29,6 +29,11 @@ export interface PeersDoor {
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
   publishPdf(bytes: Buffer, fileName: string): { token: string; url: string } | null
+  /**
+   * Tells the tills around that this one takes an order's payment; the answer says that it is over. Null when another
+   * one takes it.
+   */
+  claimPayment(orderId: string): Promise<(() => void) | null>
   /** Drops the shop's key when it was bound to another token or company. */
   checkKey(): void
   forgetKey(): void
@@ -41,6 +46,7 @@ export const noPeers: PeersDoor = {
   fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
   urls: () => [],
   publishPdf: () => null,
+  claimPayment: async () => () => {},
   checkKey: () => {},
   forgetKey: () => {},
 }

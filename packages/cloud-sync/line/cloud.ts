@@ -22,6 +22,18 @@ export interface CloudOptions {
   version: string
   /** Sends one outbox; the till that it needs exists only after this door. */
   flush?: (outbox: Outbox) => void
+  /** Other ways to the back office; they too exist only after this door. */
+  detour?: () => Detour
+}
+
+/** For a till whose straight way to the internet is closed: another of its addresses, or another till of the shop. */
+export interface Detour {
+  /** Looks whether one is needed. */
+  refresh(): Promise<void>
+  localAddress(): string | undefined
+  /** The till that carries this one's requests; null when they go out directly. */
+  peerBase(): string | null
+  send(path: string, ask: HttpAsk): Promise<HttpAnswer>
 }
 
 type Sending = Omit<HttpAsk, 'signal'> & { timeoutMs: number }
@@ -69,9 +81,12 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     if (body) Object.assign(headers, signPayload(body))
     const reads = method === 'GET' && highestSeq > 0
     if (reads) headers['X-Zolt-Min-Seq'] = String(highestSeq)
-    let node = reads && base === routing.base() && routing.replicaFor(path)
+    const detour = options.detour?.()
+    const relayed = detour?.peerBase() ? detour : null
+    const direct = { ...ask, localAddress: detour?.localAddress() }
+    let node = !relayed && reads && base === routing.base() && routing.replicaFor(path)
     while (node && !ask.signal.aborted) {
-      const answer = await netFetch(node + path, ask).catch(() => null)
+      const answer = await netFetch(node + path, direct).catch(() => null)
       if (answer && answer.status < 500 && answer.status !== 421 && answer.status !== 429) {
         noteSeq(answer)
         return answer
@@ -80,7 +95,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       node = routing.replicaFor(path)
     }
 
-    const answer = await netFetch(base + path, ask)
+    const answer = await (relayed ? relayed.send(path, ask) : netFetch(base + path, direct))
     if (answer.status === 429) gate.note(retryAfterSeconds(answer.headers))
     if ((answer.status === 421 || answer.status === 503) && headers['X-POS-Token']) {
       routing.follow(answer).catch((error) => log.warn('[cloud] cluster:', error))
@@ -135,6 +150,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       // At the start somebody may be waiting for lists: a dead line is found out before better servers are looked for.
       if (!checked) await line.check()
       checked = true
+      await options.detour?.().refresh()
       await routing.check()
       await line.check()
       if (line.now()) await routing.refreshWhenDue()

@@ -9,6 +9,8 @@ export interface HttpAsk {
   headers?: Record<string, string>
   body?: string
   signal: AbortSignal
+  /** The machine's own address to ask from; the system's choice when absent. */
+  localAddress?: string
 }
 
 export interface HttpAnswer {

@@ -1,0 +1,120 @@
+import { randomUUID } from 'node:crypto'
+import type { Db } from '@zoltpos/local-db/store'
+import { numberOr } from '@zoltpos/pos-core/fields'
+import type { Till } from '@zoltpos/till/till'
+import { createRateLimiter } from '../web/rate-limit'
+import { type Routes, refuse, SMALL_BODY_LIMIT, type WebAnswer, type WebAsk } from '../web/routes'
+import { pickBookingLang } from './language'
+import { renderBookingPage } from './page'
+import { type Busy, freeSlots, isIsoDate, validateBooking } from './rules'
+import { BOOKING_TEXTS } from './texts'
+
+/** For guests on the shop's network: no login, so few requests, and nothing that isn't checked. */
+export function bookingRoutes(till: Till): Routes {
+  const { db, clock } = till
+  const ofAddress = createRateLimiter(clock, { max: 5, windowMs: 600_000 })
+  const ofAll = createRateLimiter(clock, { max: 40, windowMs: 3_600_000 })
+  return {
+    'GET /book': { answer: (ask) => bookingPage(till, ask) },
+    'GET /api/services': { answer: () => orEmpty(() => ({ json: offered(db) })) },
+    'GET /api/availability': { answer: ({ query }) => orEmpty(() => availability(till, query)) },
+    'POST /api/book': {
+      limit: SMALL_BODY_LIMIT,
+      answer({ client, body }) {
+        if (!ofAddress(client) || !ofAll('*')) return refuse(429, 'too_many_requests')
+        try {
+          return book(till, body)
+        } catch (error) {
+          till.log.error('[booking]', error)
+          return refuse(503, 'unavailable')
+        }
+      },
+    },
+  }
+}
+
+function bookingPage({ settings }: Till, ask: WebAsk): WebAnswer {
+  const lang = pickBookingLang(ask.header('accept-language'), settings.get('app_language'))
+  return {
+    type: 'text/html; charset=utf-8',
+    headers: { 'Content-Language': lang, Vary: 'Accept-Language' },
+    body: renderBookingPage(settings.text('restaurant_name') || BOOKING_TEXTS[lang].default_title, lang),
+  }
+}
+
+/** The page takes a list, whatever happens. */
+function orEmpty(answer: () => WebAnswer): WebAnswer {
+  try {
+    return answer()
+  } catch {
+    return { status: 503, json: [] }
+  }
+}
+
+interface Service {
+  id: string
+  name: string
+  duration_minutes: number
+  price: number
+  color: string
+  description: string | null
+}
+
+const offered = (db: Db): Service[] =>
+  db
+    .prepare<Service>(
+      `SELECT id, name, duration_minutes, price, color, description FROM services
+       WHERE active = 1 AND bookable_online = 1 ORDER BY sort_order, name`,
+    )
+    .all()
+
+const offeredService = (db: Db, id: unknown) => offered(db).find((service) => service.id === id)
+
+function availability({ db, clock }: Till, query: URLSearchParams): WebAnswer {
+  const date = query.get('date') ?? ''
+  const serviceId = query.get('serviceId')
+  if (!isIsoDate(date) || !serviceId) return { status: 400, json: [] }
+  const service = offeredService(db, serviceId)
+  if (!service) return { json: [] }
+  const staffId = query.get('staffId') || null
+  const busy = db
+    .prepare<Busy>(
+      `SELECT start_at, end_at FROM appointments
+       WHERE status <> 'cancelled' AND start_at BETWEEN ? AND ? AND (? IS NULL OR staff_id = ?)`,
+    )
+    .all(`${date} 00:00:00`, `${date} 23:59:59`, staffId, staffId)
+  return { json: freeSlots(date, numberOr(service.duration_minutes, 0), busy, clock.now()) }
+}
+
+function book({ db, clock }: Till, body: WebAsk['body']): WebAnswer {
+  if (typeof body.service_id !== 'string' || !body.service_id) return refuse(400, 'missing fields')
+  const service = offeredService(db, body.service_id)
+  if (!service) return refuse(400, 'service not bookable')
+  const booking = validateBooking(body, numberOr(service.duration_minutes, 0), clock.now())
+  if (!booking.ok) return refuse(400, booking.reason)
+
+  const id = randomUUID()
+  const booked = db.write((tx) => {
+    const taken = tx
+      .prepare("SELECT 1 FROM appointments WHERE status <> 'cancelled' AND start_at < ? AND end_at > ?")
+      .get(booking.end_at, booking.start_at)
+    if (taken) return false
+    tx.prepare(
+      `INSERT INTO appointments (id, customer_name, customer_phone, customer_email, service_id, service_name,
+         start_at, end_at, status, notes, source)
+       VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'scheduled', ?, 'online')`,
+    ).run(
+      id,
+      booking.customer_name,
+      booking.customer_phone,
+      booking.customer_email,
+      service.id,
+      service.name,
+      booking.start_at,
+      booking.end_at,
+      booking.notes,
+    )
+    return true
+  })
+  return booked ? { json: { ok: true, id, end_at: booking.end_at } } : refuse(409, 'time conflict')
+}

@@ -1,0 +1,147 @@
+import { request } from 'node:http'
+import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { handClock } from '@zoltpos/runtime/clock'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createPeerPoll } from './peers/poll'
+import { freeUdpPort, type ShopTill, seat, shopTill } from './testing'
+
+const open: ShopTill[] = []
+async function start(...options: Parameters<typeof shopTill>) {
+  const till = await shopTill(...options)
+  open.push(till)
+  return till
+}
+/** As if each had heard the others' announcements. */
+function meet(tills: ShopTill[]) {
+  for (const till of tills) {
+    const others = tills.filter((other) => other !== till)
+    till.lan.discovery.live = () => others.map(({ url }) => ({ id: url, urls: [url], heardAt: 0 }))
+  }
+}
+afterEach(() => Promise.all(open.splice(0).map(({ lan }) => lan.stopServer())))
+
+const get = async (url: string, path: string, headers = {}) => {
+  const answer = await fetch(url + path, { headers })
+  return [answer.status, (await answer.json()).reason]
+}
+
+test('who does not know the key learns nothing, not even which paths exist', async () => {
+  const { url } = await start()
+  for (const path of ['/peer/state', '/Peer/state', '/%70eer/state', '/peer/nothing', '/x/../peer/state']) {
+    expect(await get(url, path), path).toEqual([401, 'peer_auth'])
+  }
+  expect(await get(url, '/nothing')).toEqual([404, 'not_found'])
+  // An absolute address in the request line leads to the same place.
+  const { hostname, port } = new URL(url)
+  const status = await new Promise((done) =>
+    request({ hostname, port, path: `${url}/peer/state` }, (answer) => {
+      answer.resume()
+      done(answer.statusCode)
+    }).end(),
+  )
+  expect(status).toBe(401)
+})
+
+test('tills of one shop read each other; those of another only with its key', async () => {
+  const bar = await start({ name: 'Bar' })
+  const terrace = await start()
+  const stranger = await start({ key: 'cd'.repeat(32) })
+  seat(bar, 'order-1')
+  const state = await terrace.lan.fetch(`${bar.url}/peer/state?company_id=company-1`)
+  expect(state).toMatchObject({ ok: true, verified: true })
+  expect(JSON.parse(state.text)).toMatchObject({
+    pos_name: 'Bar',
+    version: '2.0.0',
+    online: true,
+    tables: [{ order_id: 'order-1', total: 10, items: [{ product_name: 'Soup', qty: 1 }] }],
+  })
+  expect(await terrace.lan.fetch(`${bar.url}/peer/state?company_id=other`)).toMatchObject({
+    status: 403,
+    verified: true,
+  })
+  expect(await stranger.lan.fetch(`${bar.url}/peer/state`)).toMatchObject({
+    ok: false,
+    status: 401,
+    verified: false,
+  })
+})
+
+test('tills find each other, show their tables and forget a till that fell silent', async () => {
+  const clock = handClock()
+  const discoveryPort = await freeUdpPort()
+  const bar = await start({ clock, discoveryPort, name: 'Bar' })
+  const terrace = await start({ clock, discoveryPort })
+  const elsewhere = await start({ clock, discoveryPort, company: 'company-2' })
+  const stops = [bar, terrace, elsewhere].map(({ lan }) => lan.discovery.start())
+  try {
+    await vi.waitFor(async () => {
+      await clock.advance(5000)
+      expect(terrace.lan.door.list()).toMatchObject([{ url: bar.url }])
+    })
+    expect(elsewhere.lan.door.list()).toEqual([])
+
+    seat(bar, 'order-1')
+    const { discovery, fetch, door } = terrace.lan
+    const poll = createPeerPoll({ discovery, fetch, scope: door.scope })
+    expect(await poll()).toMatchObject({
+      events: [],
+      states: [{ entity_id: 'table-5', payload: { by: 'Bar', order_id: 'order-1', total: 10 } }],
+    })
+
+    // One missed answer doesn't free the table.
+    await bar.lan.stopServer()
+    expect((await poll()).states).toMatchObject([{ entity_id: 'table-5', payload: { occupied: true } }])
+    stops[0]!()
+    await vi.waitFor(async () => {
+      await clock.advance(5000)
+      expect(terrace.lan.door.list()).toEqual([])
+    })
+    expect((await poll()).states).toEqual([{ entity_type: 'table', entity_id: 'table-5', payload: null }])
+  } finally {
+    for (const stop of stops) stop()
+  }
+})
+
+test('of two tills that take the same payment at the same moment, one goes on', async () => {
+  const clock = handClock()
+  const tills = [await start({ clock }), await start({ clock }), await start({ clock })]
+  for (const till of tills) seat(till, 'order-1')
+  meet(tills)
+
+  const claims = await Promise.all(tills.map(({ lan }) => lan.door.claimPayment('order-1')))
+  expect(claims.filter(Boolean)).toHaveLength(1)
+  const payer = claims.findIndex(Boolean)
+  const other = tills[(payer + 1) % 3]!
+  // Still at the fiscal device.
+  expect(await other.lan.door.claimPayment('order-1')).toBeNull()
+  expect(await other.lan.door.claimPayment('order-2')).not.toBeNull()
+
+  // It gave up: the customer can pay at another till.
+  claims[payer]!()
+  const later = await other.lan.door.claimPayment('order-1')
+  expect(later).not.toBeNull()
+  later!()
+
+  // It is paid: the other tills learn so even before they have closed their copy.
+  tills[payer]!.till.db.write((tx) => {
+    tx.prepare(
+      `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total) VALUES ('r', 'order-1', 1, 'cash', 10)`,
+    ).run()
+    tx.prepare("UPDATE orders SET paid_amount = 10 WHERE id = 'order-1'").run()
+  })
+  expect(await other.lan.door.claimPayment('order-1')).toBeNull()
+})
+
+test('a till that hangs holds a payment up for half a second', async () => {
+  const bar = await start()
+  const sockets = new Set<Socket>()
+  const silent = createServer((socket) => void sockets.add(socket))
+  await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening))
+  const { port } = silent.address() as AddressInfo
+  bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], heardAt: 0 }]
+  const before = performance.now()
+  expect(await bar.lan.door.claimPayment('order-1')).not.toBeNull()
+  expect(performance.now() - before).toBeLessThan(900)
+  for (const socket of sockets) socket.destroy()
+  silent.close()
+})

@@ -1,0 +1,46 @@
+import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
+import { type Fields, fieldsOf, numberOr, recordsOf } from '@zoltpos/pos-core/fields'
+import { startLoop } from '@zoltpos/runtime/loop'
+import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
+import type { Till } from '@zoltpos/till/till'
+import { takePeerNews } from './news'
+
+// Tills that can't hear each other on the local network still learn through the back office which tables are taken.
+
+const LAST_EVENT = 'cloud.peer_last_event_id'
+const PERIOD_MS = 5000
+
+type Asking = Pick<Till, 'cloud'>
+
+export async function broadcastPeerEvents({ cloud }: Asking, events: PeerEvent[], states: PeerState[]) {
+  const body = { events, states }
+  const { ok } = await cloud.request({ method: 'POST', path: '/api/pos/peers/broadcast', body })
+  return { ok }
+}
+
+async function pullPeerState({ cloud }: Asking, since: number) {
+  const answer = await cloud.request({ path: `/api/pos/peers?since_event_id=${since}` })
+  const { ok, states, events, max_event_id } = fieldsOf(answer.json)
+  if (!answer.ok || ok !== true) return null
+  return {
+    states: (recordsOf(states) ?? []) as (Fields & PeerState)[],
+    events: (recordsOf(events) ?? []) as (Fields & PeerEvent)[],
+    maxEventId: numberOr(max_event_id, since),
+  }
+}
+
+/** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
+export async function pollPeerEvents(till: Till) {
+  if (!till.cloud.token() || !changesGate(till, 'peers')) return
+  const fetched = changesBegin(till, 'peers')
+  const last = till.settings.number(LAST_EVENT, 0)
+  const news = await pullPeerState(till, last)
+  if (!news) return
+  const events = news.events.filter(({ mine }) => mine !== true)
+  takePeerNews(till, { events, states: news.states, complete: true })
+  if (news.maxEventId > last) till.settings.set(LAST_EVENT, news.maxEventId)
+  fetched()
+}
+
+export const startPeerSyncLoop = (till: Till) =>
+  startLoop({ name: 'peer', firstMs: PERIOD_MS, everyMs: PERIOD_MS, step: () => pollPeerEvents(till) }, till)

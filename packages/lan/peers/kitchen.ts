@@ -1,0 +1,75 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { linesForOrders, stationFinder } from '@zoltpos/pos-services/kitchen/lines'
+
+interface KitchenOrder {
+  id: string
+  created_at: string
+  customer_name: string | null
+  table_name: string | null
+}
+
+export interface PeerKitchenTicket {
+  id: string
+  local_ref: string
+  table_name: string | null
+  customer_name: string | null
+  station: string
+  created_at: string
+  status: 'new' | 'preparing'
+  items: { name: string; qty: number; notes: string | null }[]
+  item_ids: string[]
+}
+
+/** What this till's kitchen and bar still have to make, one ticket for each order and station, the oldest first. */
+export function buildLocalKdsTickets(db: Db): PeerKitchenTicket[] {
+  const orders = db
+    .prepare<KitchenOrder>(
+      `SELECT o.id, o.created_at, o.customer_name, t.name AS table_name
+       FROM orders o LEFT JOIN tables t ON t.id = o.table_id
+       WHERE o.status IN ('open', 'in-progress', 'ready') AND EXISTS (
+         SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))
+       ORDER BY o.created_at, o.rowid`,
+    )
+    .all()
+  const lines = linesForOrders(
+    db,
+    orders.map(({ id }) => id),
+  )
+  return orders.flatMap((order) => ticketsOf(db, order, lines[order.id] ?? []))
+}
+
+function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesForOrders>[string]) {
+  const stationOf = stationFinder(db, lines)
+  const tickets = new Map<string, PeerKitchenTicket>()
+  for (const line of lines) {
+    const station = stationOf(line)
+    if (!['sent', 'preparing'].includes(line.status) || !['kitchen', 'bar'].includes(station)) continue
+    const ticket = tickets.get(station) ?? {
+      id: `peer:${order.id}:${station}`,
+      local_ref: order.id,
+      table_name: order.table_name,
+      customer_name: order.customer_name,
+      station,
+      created_at: order.created_at,
+      status: 'new',
+      items: [],
+      item_ids: [],
+    }
+    tickets.set(station, ticket)
+    const parts = line.combo_components?.length ? ` (${line.combo_components.join(', ')})` : ''
+    ticket.items.push({ name: line.product_name + parts, qty: line.qty, notes: line.notes || null })
+    ticket.item_ids.push(line.id)
+    if (line.status === 'preparing') ticket.status = 'preparing'
+  }
+  return [...tickets.values()]
+}
+
+/** Another till's kitchen has begun or finished these lines. */
+export function bumpLines(tx: Tx, ids: unknown, status: unknown) {
+  const lines = (Array.isArray(ids) ? ids : []).filter((id) => typeof id === 'string' && id)
+  if (lines.length === 0) return
+  tx.prepare('UPDATE order_items SET status = ? WHERE id IN (SELECT value FROM json_each(?))').run(
+    status === 'preparing' ? 'preparing' : 'ready',
+    JSON.stringify(lines),
+  )
+}

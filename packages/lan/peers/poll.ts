@@ -1,0 +1,123 @@
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { type Fields, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { startLoop } from '@zoltpos/runtime/loop'
+import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
+import type { Till } from '@zoltpos/till/till'
+import type { PeerFetch } from './client'
+import type { Discovery, LanPeer } from './discovery'
+import { type PeerNews, takePeerNews } from './news'
+import { sameStore } from './scope'
+
+const PERIOD_MS = 4000
+const ANSWER_MS = 1500
+const SEEN_KEPT = 2000
+
+/** Finds the shop's other tills and keeps their tables on this one's floor plan. */
+export function startLanPeer(till: Till, { discovery, fetch }: { discovery: Discovery; fetch: PeerFetch }) {
+  const poll = createPeerPoll({ discovery, fetch, scope: till.peers.scope })
+  const step = async () => {
+    const news = await poll()
+    if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
+  }
+  discovery.start()
+  startLoop({ name: 'peer', firstMs: PERIOD_MS, everyMs: PERIOD_MS, step }, till)
+}
+
+interface PollOptions {
+  discovery: Pick<Discovery, 'live' | 'prefer'>
+  fetch: PeerFetch
+  scope(): string
+}
+
+/** Asks every till around for its tables; the answer says which are taken, which are free again and what was cashed. */
+export function createPeerPoll({ discovery, fetch, scope }: PollOptions) {
+  /** What each till said last: one that misses a question keeps its tables. */
+  const tablesOf = new Map<string, PeerState[]>()
+  const seenEnded = new Set<string>()
+  let occupied = new Set<string>()
+
+  async function ask(peer: LanPeer): Promise<Fields | null> {
+    const found = await fetchPeerState(fetch, peer.urls, scope())
+    if (!found) return null
+    if (found.url !== peer.urls[0]) discovery.prefer(peer, found.url)
+    return found.state
+  }
+
+  return async (): Promise<PeerNews> => {
+    const live = discovery.live()
+    // All at once: one till that hangs must not hide the others' tables.
+    const answers = await Promise.all(live.map(ask))
+    const events: PeerEvent[] = []
+    for (const [at, { id }] of live.entries()) {
+      const state = answers[at]
+      if (!state) continue
+      tablesOf.set(id, tableStates(state))
+      events.push(...endedOrderEvents(state.ended_orders, seenEnded))
+    }
+    for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
+
+    const taken = live.flatMap(({ id }) => tablesOf.get(id) ?? [])
+    const present = new Set(taken.map(({ entity_id }) => entity_id))
+    const released = [...occupied]
+      .filter((id) => !present.has(id))
+      .map((entity_id) => ({ entity_type: 'table', entity_id, payload: null }))
+    occupied = present
+    return { events, states: [...taken, ...released] }
+  }
+}
+
+/** The first of a till's addresses that gives a signed answer for the same company. */
+export async function fetchPeerState(
+  fetch: PeerFetch,
+  urls: readonly string[],
+  scope: string,
+  timeoutMs = ANSWER_MS,
+) {
+  for (const url of urls) {
+    const answer = await fetch(`${url}/peer/state?company_id=${encodeURIComponent(scope)}`, { timeoutMs })
+    const state = answer.ok && answer.verified ? storedRecord(answer.text) : null
+    if (state && sameStore(scope, state.company_id)) return { url, state }
+  }
+  return null
+}
+
+const SHOWN = [
+  'order_id',
+  'total',
+  'guests',
+  'items',
+  'paid_amount',
+  'paid_qty',
+  'prepaid_total',
+  'discount_type',
+  'discount_value',
+  'loyalty_redeemed',
+]
+
+const tableStates = (state: Fields): PeerState[] =>
+  (itemsOf(state.tables) ?? []).map((table) => ({
+    entity_type: 'table',
+    entity_id: textOf(table.id),
+    payload: {
+      occupied: true,
+      by: textOf(state.pos_name) || 'autre caisse',
+      register_number: numberOr(state.register_number, null),
+      table_name: table.name,
+      ...Object.fromEntries(SHOWN.map((field) => [field, table[field]])),
+    },
+  }))
+
+/** Each order once, however many tills repeat it and however often. */
+export function endedOrderEvents(ended: unknown, seen: Set<string>, cap = SEEN_KEPT): PeerEvent[] {
+  const events: PeerEvent[] = []
+  for (const { order_id, status } of recordsOf(ended) ?? []) {
+    if (typeof order_id !== 'string' || !order_id || status !== 'closed' || seen.has(order_id)) continue
+    seen.add(order_id)
+    events.push({ event_type: 'order.ended', payload: { order_id, status } })
+  }
+  for (const oldest of seen) {
+    if (seen.size <= cap) break
+    seen.delete(oldest)
+  }
+  return events
+}

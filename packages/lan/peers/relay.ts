@@ -1,0 +1,130 @@
+import { type HttpAnswer, type HttpAsk, integrityFailure, netFetch } from '@zoltpos/cloud-sync/line/http'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import type { Till } from '@zoltpos/till/till'
+import { type Interfaces, listLanCandidates } from '../web/addresses'
+import type { PeerFetch } from './client'
+import type { RelayedAsk } from './cloud-proxy'
+import type { PeerKey } from './key'
+import { fetchPeerState } from './poll'
+import { peerOpen, peerSeal } from './signing'
+
+// The way to the back office when the straight one is closed: another of this machine's addresses, or another till.
+
+const PROBE_MS = 3500
+const RELAY_MS = 30_000
+/** Older tills don't carry others' requests. */
+const FIRST_RELAY_VERSION = '1.0.27'
+
+interface RelayOptions {
+  primaryBase: string
+  /** Called when requests begin to go through another till. */
+  started(): void
+  interfaces(): Interfaces
+  peers(): { urls: string[] }[]
+  fetch: PeerFetch
+  key: Pick<PeerKey, 'current'>
+  scope(): string
+  probe?: typeof probeAddr
+}
+
+export function createRelay(
+  { cloud, log }: Pick<Till, 'cloud' | 'log'>,
+  { primaryBase, started, interfaces, peers, fetch, key, scope, probe = probeAddr }: RelayOptions,
+) {
+  let localAddress: string | undefined
+  let peerBase: string | null = null
+
+  /** Whether the back office answers without another till's help; finds out by which address. */
+  async function findWayOut() {
+    const health = `${primaryBase}/api/health`
+    localAddress = undefined
+    if (await probe(health)) return true
+    const own = listLanCandidates(interfaces()).map(({ ip }) => ip)
+    const answers = await Promise.all(own.map((ip) => probe(health, ip)))
+    localAddress = own[answers.indexOf(true)]
+    const active = cloud.base()
+    return (
+      localAddress !== undefined ||
+      (active !== primaryBase && active.startsWith('https://') && probe(`${active}/api/health`))
+    )
+  }
+
+  async function findProxyPeer() {
+    for (const { urls } of peers()) {
+      const found = await fetchPeerState(fetch, urls, scope())
+      const version = textOf(found?.state.version)
+      if (found?.state.online === true && version && cmpSemver(version, FIRST_RELAY_VERSION) >= 0) {
+        return found.url
+      }
+    }
+    return null
+  }
+
+  return {
+    /** Null while requests go straight out. */
+    peerBase: () => peerBase,
+    localAddress: () => localAddress,
+
+    async refresh() {
+      if (await findWayOut()) {
+        if (peerBase) log.info('[net] accès direct rétabli → arrêt du relais pont')
+        peerBase = null
+        return
+      }
+      const found = await findProxyPeer()
+      if (found === peerBase) return
+      log.info('[net] relais cloud via caisse-pont →', found ?? 'aucune')
+      const isNew = peerBase === null
+      peerBase = found
+      if (isNew) started()
+    },
+
+    /** Rejects like a request that got no answer. */
+    async send(path: string, { method = 'GET', headers = {}, body, signal }: HttpAsk): Promise<HttpAnswer> {
+      const secret = key.current()
+      if (!secret || !peerBase) throw new Error('no_relay')
+      const enc = peerSeal(secret, { method, path, headers, body } satisfies RelayedAsk)
+      const answer = await fetch(`${peerBase}/peer/cloud-proxy`, {
+        method: 'POST',
+        body: JSON.stringify({ enc, company_id: scope() }),
+        timeoutMs: RELAY_MS,
+        signal,
+      })
+      const opened = answer.ok && answer.verified ? peerOpen(secret, storedRecord(answer.text)?.enc) : null
+      if (!opened) throw new Error('relay_failed')
+      const relayed = fieldsOf(opened)
+      const status = numberOr(relayed.status, 0)
+      const bytes = Buffer.from(textOf(relayed.body))
+      const announced = {
+        'x-payload-sha256': textOf(relayed.sha256),
+        'x-payload-bytes': textOf(relayed.bytes),
+      }
+      const flaw = integrityFailure(announced, bytes)
+      if (flaw) log.warn('[cloud] relais pont —', flaw)
+      if (flaw || !status) throw new Error('relay_failed')
+      return { ok: status >= 200 && status <= 299, status, headers: {}, bytes }
+    },
+  }
+}
+
+export type Relay = ReturnType<typeof createRelay>
+
+/** Whether an address answers, asked from one of this machine's own. */
+export const probeAddr = (url: string, localAddress?: string): Promise<boolean> =>
+  netFetch(url, { localAddress, signal: AbortSignal.timeout(PROBE_MS) }).then(
+    ({ ok }) => ok,
+    () => false,
+  )
+
+/** By the first three numbers; what follows them doesn't count. */
+export function cmpSemver(a: string, b: string): number {
+  const [left, right] = [a, b].map((text) =>
+    text.split('.').map((part) => Number.parseInt(part, 10) || 0),
+  ) as [number[], number[]]
+  for (let at = 0; at < 3; at++) {
+    const difference = (left[at] ?? 0) - (right[at] ?? 0)
+    if (difference !== 0) return difference
+  }
+  return 0
+}

@@ -1,0 +1,70 @@
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import type { Till } from '@zoltpos/till/till'
+import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
+import { forwardToCloud } from './cloud-proxy'
+import type { PeerKey } from './key'
+import { buildLocalKdsTickets, bumpLines } from './kitchen'
+import type { PaymentClaims } from './payments'
+import { mutationAllowed, sameStore } from './scope'
+import { peerOpen, peerSeal } from './signing'
+import { tillState } from './state'
+
+interface PeerRoutesOptions {
+  version: string
+  key: Pick<PeerKey, 'current'>
+  scope(): string
+  /** Whether this till reaches the back office by itself. */
+  online(): boolean
+  payments: PaymentClaims
+}
+
+/** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
+export function peerRoutes(till: Till, { version, key, scope, online, payments }: PeerRoutesOptions): Routes {
+  const { db, settings, cloud } = till
+
+  const shared = (answer: (ask: WebAsk) => WebAnswer): Route => ({
+    answer(ask) {
+      const company = ask.query.get('company_id')
+      return company === null || sameStore(scope(), company) ? answer(ask) : refuse(403, 'other_store')
+    },
+  })
+  const guarded = (answer: Route['answer'], limit?: number): Route => ({
+    limit,
+    answer: (ask) =>
+      mutationAllowed(scope(), ask.body.company_id ?? ask.query.get('company_id'))
+        ? answer(ask)
+        : refuse(403, 'other_store'),
+  })
+
+  return {
+    'GET /peer/state': shared(() => ({
+      json: { ok: true, ...tillState(till), company_id: scope(), version, online: online() },
+    })),
+
+    'GET /peer/kds': shared(() => ({
+      json: {
+        ok: true,
+        pos_name: settings.text('restaurant_name') || 'Caisse',
+        company_id: scope(),
+        tickets: buildLocalKdsTickets(db),
+      },
+    })),
+    'POST /peer/kds/bump': guarded(({ body }) => {
+      db.write((tx) => bumpLines(tx, body.item_ids, body.status))
+      return { json: { ok: true } }
+    }),
+
+    'POST /peer/paying': guarded(({ body }) => ({
+      json: { ok: true, ...payments.answer(textOf(body.order_id), textOf(body.till)) },
+    })),
+
+    'POST /peer/cloud-proxy': guarded(async ({ body }) => {
+      const secret = key.current()
+      const envelope = secret && peerOpen(secret, body.enc)
+      if (!secret || !envelope) return refuse(400, 'bad_envelope')
+      const relayed = await forwardToCloud(fieldsOf(envelope), cloud.base())
+      if (!relayed.ok) return refuse(relayed.status, relayed.reason)
+      return { json: { ok: true, enc: peerSeal(secret, relayed.answer) } }
+    }, BULK_BODY_LIMIT),
+  }
+}

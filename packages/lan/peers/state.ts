@@ -1,0 +1,38 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import type { Till } from '@zoltpos/till/till'
+
+interface TableRow {
+  id: string
+  name: string
+  order_id: string
+  total: number
+  guests: number | null
+}
+
+/** What the other tills may know of this one: its tables with their orders, and what was cashed in the last hours. */
+export function tillState({ db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>) {
+  const number = Number.parseInt(settings.text('register_number'), 10)
+  return {
+    pos_name: settings.text('restaurant_name') || 'Caisse',
+    register_name: settings.text('register_name'),
+    register_number: Number.isFinite(number) ? number : null,
+    tables: takenTables(db),
+    ended_orders: recentEndedTableOrders({ db, clock }),
+    data_rev: dataRevision(settings),
+  }
+}
+
+/** Tells one state of the catalogue from another. */
+export const dataRevision = (settings: Till['settings']): string =>
+  settings.text('cloud.master_rev') || settings.text('cloud.last_sync_at')
+
+const takenTables = (db: Db) =>
+  db
+    .prepare<TableRow>(
+      `SELECT t.id, t.name, o.id AS order_id, o.total, o.guests FROM orders o JOIN tables t ON t.id = o.table_id
+       WHERE o.status IN ('open', 'in-progress', 'ready') ORDER BY o.created_at, o.rowid`,
+    )
+    .all()
+    .map((table) => ({ ...table, items: [], ...peerOrderSnapshot(db, table.order_id) }))

@@ -1,0 +1,111 @@
+import { randomBytes, randomUUID } from 'node:crypto'
+import type { Db, Store } from '@zoltpos/local-db/store'
+import { originDeviceId, phoneHardwareId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import type { WebAsk } from '../web/routes'
+
+// Phones that were paired over the shop's own network. Each has a token that works once somebody at the till has
+// approved it.
+
+const STATUS = { approve: 'approved', reject: 'rejected', revoke: 'revoked' } as const
+
+export interface PhoneDevice {
+  id: string
+  device_name: string | null
+  status: string
+  created_at: string
+  resolved_at: string | null
+  last_seen_at: string | null
+}
+
+export function ensurePhoneDevices(db: Store) {
+  db.write((tx) => {
+    tx.prepare(
+      `CREATE TABLE IF NOT EXISTS phone_devices (
+         id TEXT PRIMARY KEY,
+         token TEXT NOT NULL UNIQUE,
+         pair_code TEXT,
+         device_name TEXT,
+         status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'approved', 'rejected', 'revoked')),
+         created_at TEXT NOT NULL DEFAULT (datetime('now')),
+         resolved_at TEXT,
+         last_seen_at TEXT,
+         hardware_id TEXT)`,
+    ).run()
+    tx.prepare('CREATE INDEX IF NOT EXISTS idx_phone_devices_token ON phone_devices (token)').run()
+    tx.prepare('CREATE INDEX IF NOT EXISTS idx_phone_devices_status ON phone_devices (status)').run()
+    // Tables of older tills lack it.
+    tx.attempt(() => tx.prepare('ALTER TABLE phone_devices ADD COLUMN hardware_id TEXT').run())
+  })
+}
+
+export const listPhoneDevices = (db: Db): PhoneDevice[] =>
+  db
+    .prepare<PhoneDevice>(
+      `SELECT id, device_name, status, created_at, resolved_at, last_seen_at FROM phone_devices
+       WHERE status IN ('pending', 'approved') ORDER BY created_at DESC, rowid DESC LIMIT 50`,
+    )
+    .all()
+
+export const isLocalPhone = (db: Db, id: string): boolean =>
+  db.prepare('SELECT 1 FROM phone_devices WHERE id = ?').get(id) !== undefined
+
+export function resolvePhoneDevice(db: Store, id: string, action: string) {
+  const status = Object.hasOwn(STATUS, action) ? STATUS[action as keyof typeof STATUS] : null
+  if (!status) return { ok: false } as const
+  db.write((tx) =>
+    tx
+      .prepare("UPDATE phone_devices SET status = ?, resolved_at = datetime('now') WHERE id = ?")
+      .run(status, id),
+  )
+  return { ok: true, status } as const
+}
+
+export function addPhoneDevice(
+  db: Store,
+  phone: { code: string; name: string; hardwareId: unknown },
+): string {
+  const id = randomUUID()
+  db.write((tx) =>
+    tx
+      .prepare(
+        'INSERT INTO phone_devices (id, token, pair_code, device_name, hardware_id) VALUES (?, ?, ?, ?, ?)',
+      )
+      .run(id, randomBytes(24).toString('hex'), phone.code, phone.name, phoneHardwareId(phone.hardwareId)),
+  )
+  return id
+}
+
+/** Only an approved phone learns its token. */
+export function phonePairingState(db: Db, id: string): { status: string; token: string | null } | null {
+  const phone = db
+    .prepare<{ status: string; token: string }>('SELECT status, token FROM phone_devices WHERE id = ?')
+    .get(id)
+  return phone ? { status: phone.status, token: phone.status === 'approved' ? phone.token : null } : null
+}
+
+export interface KnownPhone {
+  deviceId: string
+  /** As the Belgian fiscal module knows it. */
+  fdmDeviceId: string | null
+}
+
+export function phoneAuth(db: Store, ask: Pick<WebAsk, 'header'>): KnownPhone | null {
+  const token = ask.header('x-phone-token')
+  if (!token || token.length < 16) return null
+  const phone = db
+    .prepare<{ id: string; hardware_id: string | null }>(
+      "SELECT id, hardware_id FROM phone_devices WHERE token = ? AND status = 'approved'",
+    )
+    .get(token)
+  if (!phone) return null
+  const hardwareId = phone.hardware_id || phoneHardwareId(ask.header('x-phone-hardware-id'))
+  db.write((tx) =>
+    tx
+      .prepare("UPDATE phone_devices SET last_seen_at = datetime('now'), hardware_id = ? WHERE id = ?")
+      .run(hardwareId, phone.id),
+  )
+  return {
+    deviceId: phone.id,
+    fdmDeviceId: originDeviceId({ source: 'phone', hardwareId, pairingId: phone.id }),
+  }
+}

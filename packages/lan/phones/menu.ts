@@ -1,0 +1,32 @@
+import type { Db } from '@zoltpos/local-db/store'
+import type { WebAnswer } from '../web/routes'
+import { refuse } from '../web/routes'
+
+/** Pictures kept in the database travel on their own, so that a phone keeps them until they change. */
+export const phoneMenu = (db: Db) => ({
+  ok: true,
+  categories: db
+    .prepare('SELECT id, name, color, sort_order FROM categories WHERE active = 1 ORDER BY sort_order, name')
+    .all(),
+  products: db
+    .prepare(
+      `SELECT id, category_id, name, price, vat_rate, sort_order, description, ingredients, allergens, nutriscore,
+         is_food, CASE WHEN image_url LIKE 'data:%' THEN NULL ELSE image_url END AS image_url,
+         CASE WHEN image_url LIKE 'data:%' THEN COALESCE(NULLIF(updated_at, ''), '1') END AS image_version
+       FROM products WHERE active = 1 ORDER BY sort_order, name`,
+    )
+    .all(),
+})
+
+export function productImage(db: Db, id: string): WebAnswer {
+  const product = db
+    .prepare<{ image_url: string | null }>('SELECT image_url FROM products WHERE id = ? AND active = 1')
+    .get(id)
+  const [, type, data] = /^data:(image\/(?:jpeg|png|webp));base64,(.*)$/s.exec(product?.image_url ?? '') ?? []
+  if (!type || !data) return refuse(404)
+  return {
+    type,
+    headers: { 'Cache-Control': 'private, max-age=86400', 'X-Content-Type-Options': 'nosniff' },
+    body: Buffer.from(data, 'base64'),
+  }
+}

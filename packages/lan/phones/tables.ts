@@ -1,0 +1,54 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { numberOr } from '@zoltpos/pos-core/fields'
+import { createOrder } from '@zoltpos/pos-services/orders/create'
+import { activeOrderOf } from '@zoltpos/pos-services/orders/order'
+import { updateOrder } from '@zoltpos/pos-services/orders/update'
+import type { Till } from '@zoltpos/till/till'
+import { refuse, type WebAnswer } from '../web/routes'
+
+interface TableRow {
+  id: string
+  name: string
+  seats: number | null
+  room_id: string | null
+}
+
+export function phoneTables(db: Db) {
+  const orders = db
+    .prepare<{ id: string; table_id: string }>(
+      `SELECT id, table_id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND table_id IS NOT NULL
+       ORDER BY created_at, rowid`,
+    )
+    .all()
+  // A later one replaces an earlier one.
+  const orderOf = new Map(orders.map(({ id, table_id }) => [table_id, id]))
+  return db
+    .prepare<TableRow>(
+      `SELECT t.id, t.name, t.seats, t.room_id FROM tables t LEFT JOIN rooms r ON r.id = t.room_id
+       WHERE t.active = 1 ORDER BY r.sort_order, t.name`,
+    )
+    .all()
+    .map((table) => ({
+      ...table,
+      occupied: orderOf.has(table.id),
+      order_id: orderOf.get(table.id) ?? null,
+    }))
+}
+
+/** Seats guests at a free table, or frees one on which nothing was ordered. */
+export function toggleTable(till: Till, tableId: string, given: unknown): WebAnswer {
+  const { db, events } = till
+  if (!db.prepare('SELECT 1 FROM tables WHERE id = ?').get(tableId)) return refuse(404)
+  const order = activeOrderOf(db, tableId)
+  if (order) {
+    if (db.prepare('SELECT 1 FROM order_items WHERE order_id = ?').get(order.id))
+      return refuse(409, 'has_items')
+    updateOrder(till, order.id, { status: 'cancelled' })
+    events.emit('phone:event', { type: 'table.toggled', table_id: tableId, occupied: false })
+    return { json: { ok: true, occupied: false } }
+  }
+  const guests = Math.min(99, Math.max(1, Math.trunc(numberOr(given, 1)) || 1))
+  const { id: order_id } = createOrder(till, { type: 'dine-in', table_id: tableId, guests })
+  events.emit('phone:event', { type: 'table.toggled', table_id: tableId, occupied: true, order_id, guests })
+  return { json: { ok: true, occupied: true, order_id, guests } }
+}

@@ -1,0 +1,62 @@
+import { createServer } from 'node:net'
+import { testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import type { HandClock } from '@zoltpos/runtime/clock'
+import { testTill } from '@zoltpos/till/testing'
+import { createLan, type LanOptions } from './lan'
+
+const LOOPBACK = '127.0.0.1'
+const KEY = 'ab'.repeat(32)
+
+/** A till of one shop with its web server, on this machine's loopback address only. */
+export async function shopTill({
+  clock,
+  name = 'Bar',
+  company = 'company-1',
+  key = KEY,
+  ...options
+}: { clock?: HandClock; name?: string; company?: string; key?: string } & Partial<LanOptions> = {}) {
+  const cloud = testCloud()
+  const till = testTill(openTestStore(), { cloud, ...(clock && { clock }) })
+  const lan = createLan(till, {
+    version: '2.0.0',
+    primaryBase: 'https://cloud.test',
+    bases: () => [],
+    relayStarted: () => {},
+    only: LOOPBACK,
+    discoveryPort: 0,
+    ...options,
+  })
+  till.peers = lan.door
+  till.settings.set('restaurant_name', name)
+  till.settings.set('cloud.company_id', company)
+  till.settings.set('peer.secret', JSON.stringify({ k: key, c: company, t: null }))
+  lan.key.load()
+  await lan.startServer(till)
+  return { till, cloud, lan, url: lan.urlOf(LOOPBACK) }
+}
+
+export type ShopTill = Awaited<ReturnType<typeof shopTill>>
+
+/** Table 5 with an order of one article on it. */
+export function seat({ till }: ShopTill, orderId: string, price = 10) {
+  till.db.write((tx) => {
+    tx.prepare("INSERT OR IGNORE INTO rooms (id, name) VALUES ('room', 'Room')").run()
+    tx.prepare("INSERT OR IGNORE INTO tables (id, room_id, name) VALUES ('table-5', 'room', '5')").run()
+    tx.prepare(
+      "INSERT INTO orders (id, type, status, table_id, total) VALUES (?, 'dine-in', 'in-progress', 'table-5', ?)",
+    ).run(orderId, price)
+    tx.prepare(
+      "INSERT INTO order_items (id, order_id, product_name, qty, unit_price, status) VALUES (?, ?, 'Soup', 1, ?, 'sent')",
+    ).run(`${orderId}-1`, orderId, price)
+  })
+}
+
+/** For announcements that only the tills of one test hear. */
+export async function freeUdpPort(): Promise<number> {
+  const server = createServer()
+  await new Promise<void>((listening) => server.listen(0, LOOPBACK, listening))
+  const { port } = server.address() as { port: number }
+  await new Promise((closed) => server.close(closed))
+  return port
+}

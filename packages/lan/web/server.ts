@@ -1,0 +1,114 @@
+import { createReadStream } from 'node:fs'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { pipeline } from 'node:stream/promises'
+import type { Log } from '@zoltpos/runtime/log'
+import type { PeerGuard, PeerProof } from '../peers/guard'
+import { sha256Of } from '../peers/signing'
+import { remoteIPv4 } from './addresses'
+import { readBody } from './body'
+import { BODY_LIMIT, createRouter, decoded, type Routes, refuse, type WebAnswer } from './routes'
+
+export interface WebServer {
+  port: number
+  close(): Promise<void>
+}
+
+interface WebServerOptions {
+  routes: Routes
+  guard: PeerGuard
+  /** The address to listen on. */
+  host: string
+  log: Log
+}
+
+const SECOND = 1000
+
+/** For phones, guests and the shop's other tills. Whatever lies under `/peer/` is for tills that know the shop's key. */
+export async function startWebServer({ routes, guard, host, log }: WebServerOptions): Promise<WebServer> {
+  const routeOf = createRouter(routes)
+
+  async function serve(request: IncomingMessage, response: ServerResponse) {
+    const { method = 'GET', url: target = '/' } = request
+    const url = URL.canParse(target, 'http://till') ? new URL(target, 'http://till') : null
+    const found = url && routeOf(method, url.pathname)
+
+    let proof: PeerProof | null = null
+    if (found?.path.startsWith('/peer/') || decoded(target).toLowerCase().startsWith('/peer/')) {
+      const checked = guard.check(request)
+      // An answer that differs by path would tell a stranger which ones exist.
+      if (!checked.ok) return send(response, peerRefusal(checked.reason), null)
+      proof = checked
+    }
+    if (!found) return send(response, refuse(404, 'not_found'), proof)
+
+    const { route, params } = found
+    const body = await readBody(request, route.limit ?? BODY_LIMIT)
+    if (!body.ok) return send(response, refuse(body.status, body.reason), proof)
+    if (proof && sha256Of(body.raw) !== proof.bodySha) {
+      return send(response, peerRefusal('body_mismatch'), null)
+    }
+    const answer = await route.answer({
+      params,
+      query: url.searchParams,
+      header: (name) => [request.headers[name]].flat()[0],
+      body: body.fields,
+      client: remoteIPv4(request.socket.remoteAddress) ?? request.socket.remoteAddress ?? '?',
+    })
+    return send(response, answer, proof)
+  }
+
+  async function send(response: ServerResponse, answer: WebAnswer, proof: PeerProof | null) {
+    const { status = 200, headers } = answer
+    const content = 'file' in answer ? answer.file : bytesOf(answer)
+    const isFile = !Buffer.isBuffer(content)
+    const signature = proof && guard.sign(proof, isFile ? content.sha256 : sha256Of(content))
+    response.writeHead(status, {
+      'Content-Type': 'json' in answer ? 'application/json; charset=utf-8' : answer.type,
+      'Content-Length': isFile ? content.size : content.length,
+      ...(signature && { 'X-Peer-Resp-Sig': signature }),
+      // The rest of a body that nobody reads isn't waited for.
+      ...((status === 401 || status === 413) && { Connection: 'close' }),
+      ...headers,
+    })
+    if (isFile) await pipeline(createReadStream(content.path), response)
+    else response.end(content)
+  }
+
+  const server = createServer(
+    { headersTimeout: 10 * SECOND, requestTimeout: 60 * SECOND, keepAliveTimeout: 30 * SECOND },
+    (request, response) => {
+      serve(request, response).catch((error) => {
+        // A phone that went out of reach while it was sending is no fault.
+        if (!request.socket.destroyed)
+          log.error(`[server] ${request.method} ${request.url?.split('?')[0]}:`, error)
+        if (response.headersSent) response.destroy()
+        else void send(response, refuse(500, 'internal_error'), null)
+      })
+    },
+  )
+  server.maxConnections = 500
+  await new Promise<void>((listening, failed) => {
+    server.once('error', failed)
+    server.listen(0, host, listening)
+  })
+  server.on('error', (error) => log.error('[server]', error))
+  return {
+    port: (server.address() as AddressInfo).port,
+    close: () =>
+      new Promise((closed) => {
+        server.close(() => closed())
+        server.closeIdleConnections()
+      }),
+  }
+}
+
+const peerRefusal = (detail: string): WebAnswer => ({
+  status: 401,
+  json: { ok: false, reason: 'peer_auth', detail },
+})
+
+function bytesOf(answer: { json: unknown } | { body: string | Buffer }): Buffer {
+  if ('json' in answer) return Buffer.from(JSON.stringify(answer.json))
+  return typeof answer.body === 'string' ? Buffer.from(answer.body) : answer.body
+}

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Till } from '@zoltpos/till/till'
+import { bcastTable } from './announce'
+import { recalcOrderTotal } from './totals'
+
+export interface PhoneLine {
+  product_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  notes: string | null
+}
+
+/** What a waiter took down on a phone, whichever way it came. */
+export interface PhoneOrder {
+  table_id: string | null
+  customer_id?: string | null
+  customer_name: string | null
+  /** The phone, as the Belgian fiscal module knows it. */
+  origin_device: string | null
+  lines: PhoneLine[]
+  /** Whether an order whose dishes are all ready gets the lines too; otherwise the table gets a new one. */
+  adds_to_ready: boolean
+  /** Its id at the back office, which repeats an order until it is told that it arrived. */
+  once?: string
+}
+
+const LONGEST_NAME = 200
+
+/** Adds the lines to the table's order, or to a new one, whole or not at all. Null when it was written before. */
+export function writePhoneOrder(till: Till, phone: PhoneOrder): string | null {
+  const written = till.db.write((tx) => {
+    if (phone.once && !markPhoneInjected(tx, phone.once)) return null
+    const tableId = phone.table_id && idOf(tx, 'SELECT id FROM tables WHERE id = ?', phone.table_id)
+    const orderId = (tableId && openOrderOf(tx, tableId, phone.adds_to_ready)) || newOrder(tx, phone, tableId)
+    if (phone.customer_id) {
+      tx.prepare(
+        'UPDATE orders SET customer_id = COALESCE((SELECT id FROM customers WHERE id = ?), customer_id) WHERE id = ?',
+      ).run(phone.customer_id, orderId)
+    }
+    for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
+    recalcOrderTotal(tx, orderId)
+    return { orderId, tableId }
+  })
+  if (written) bcastTable(till, written.tableId)
+  return written?.orderId ?? null
+}
+
+const markPhoneInjected = (tx: Tx, id: string) =>
+  tx.prepare('INSERT OR IGNORE INTO cloud_injected_orders (id) VALUES (?)').run(id).changes > 0
+
+const idOf = (db: Db, sql: string, id: string) => db.prepare<{ id: string }>(sql).get(id)?.id ?? null
+
+const openOrderOf = (db: Db, tableId: string, withReady: boolean) =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM orders WHERE +table_id = ? AND status IN ('open', 'in-progress', 'ready')
+         AND (status <> 'ready' OR ?) ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    )
+    .get(tableId, withReady ? 1 : 0)?.id
+
+/** An order for a table that is gone still has to be seen: it waits at the counter. */
+function newOrder(tx: Tx, phone: PhoneOrder, tableId: string | null): string {
+  const id = randomUUID()
+  tx.prepare(
+    `INSERT INTO orders (id, type, status, table_id, customer_name, guests) VALUES (?, ?, 'open', ?, ?, 1)`,
+  ).run(id, tableId ? 'dine-in' : 'counter', tableId, tableId ? null : phone.customer_name)
+  return id
+}
+
+function addLine(tx: Tx, orderId: string, line: PhoneLine, originDevice: string | null) {
+  tx.prepare(
+    `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
+       status, origin_device)
+     VALUES (?, ?, (SELECT id FROM products WHERE id = ?), ?, ?, ?, ?, ?, 1, 'pending', ?)`,
+  ).run(
+    randomUUID(),
+    orderId,
+    line.product_id,
+    line.product_name.slice(0, LONGEST_NAME),
+    line.qty,
+    line.unit_price,
+    line.vat_rate,
+    line.notes,
+    originDevice,
+  )
+}
