@@ -20,7 +20,7 @@ export const PAGES: Page[] = [
     Screen: lazyPage(() => import('../reservations/reservations-page')),
   },
   { path: 'takeaway', flag: 'module.takeaway', Screen: notBuilt('takeaway') },
-  { path: 'kitchen', flag: 'module.kitchen', Screen: notBuilt('kitchen') },
+  { path: 'kitchen', flag: 'module.kitchen', Screen: lazyPage(() => import('../kitchen/kitchen-page')) },
   {
     path: 'pointeuse',
     flag: 'module.staff_shifts',
@@ -39,5 +39,5 @@ export async function preparePages(flags: ReadonlySet<string>) {
 }
 
 export const Onboarding = () => <NotBuilt name="first set-up" />
-export const Kds = () => <NotBuilt name="kitchen display" />
+export const Kds = lazyPage(() => import('../kitchen/kds-page'))
 export const CustomerDisplay = () => <NotBuilt name="customer display" />

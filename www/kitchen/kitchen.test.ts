@@ -1,0 +1,119 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { openShop } from '../../backend/orders/testing'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
+import { followKitchen, isOffline, moveTicket, stationTabs, undoMove, useKdsBoard } from './board'
+import { lineReady, loadKitchen, orderReady, showStation, undoReady, useKitchenStore } from './kitchen'
+
+let shop: ReturnType<typeof openShop>
+const own = () =>
+  useKitchenStore
+    .getState()
+    .own.map(({ items }) => items.map((line) => `${line.product_name} ${line.status}`))
+const orderStatus = () => shop.row('SELECT status FROM orders')?.status
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shell.reset()
+  shop = openShop()
+  Object.assign(shell.answers, shop.orders)
+  shell.answers['db:staff:list'] = () => [{ id: 'ada', cashier_code: '012' }]
+  useKitchenStore.setState(useKitchenStore.getInitialState())
+})
+
+async function fire(...products: string[]) {
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4', staff_id: 'ada' })
+  for (const product_id of products)
+    shop.orders['db:order-items:add']({
+      order_id: id,
+      product_id,
+      product_name: product_id,
+      qty: 1,
+      unit_price: 1,
+    })
+  await shop.orders['db:orders:fire-all'](id)
+  await loadKitchen()
+  return id
+}
+
+test('an order is ready once kitchen and bar are, and taking it back cooks nothing twice', async () => {
+  await fire('pizza', 'beer')
+  const { own: entries } = useKitchenStore.getState()
+  expect(own()).toEqual([['pizza sent']])
+  expect(entries[0]).toMatchObject({ cashier: '012', waitMinutes: 0 })
+  await lineReady(entries[0]!.items[0]!)
+  expect([own(), orderStatus()]).toEqual([[], 'in-progress'])
+
+  showStation('bar')
+  await vi.waitFor(() => expect(own()).toEqual([['beer sent']]))
+  await orderReady(useKitchenStore.getState().own[0]!.order)
+  expect(orderStatus()).toBe('ready')
+  expect(useKitchenStore.getState().undo?.label).toBe('4')
+  await undoReady()
+  expect([own(), orderStatus()]).toEqual([[['beer preparing']], 'in-progress'])
+})
+
+test('what could not be marked stays on screen and is named', async () => {
+  await fire('pizza')
+  shell.answers['db:order-items:update'] = () => ({ ok: false, reason: 'order ended' })
+  await lineReady(useKitchenStore.getState().own[0]!.items[0]!)
+  expect(useDialogStore.getState().dialog?.message).toContain('Not marked ready: pizza')
+  expect([own(), useKitchenStore.getState().undo]).toEqual([[['pizza sent']], null])
+})
+
+test("other tills' tickets show once, and never an order of this till", async () => {
+  const id = await fire('pizza')
+  const cloud = (orderId: string, rest = {}) => ({
+    id: `c-${orderId}`,
+    local_ref: `${orderId}:kitchen`,
+    ...rest,
+  })
+  shell.answers['db:kds:list'] = () => [
+    cloud(id),
+    cloud('far'),
+    cloud('own', { mine: true }),
+    cloud('b', { station: 'bar' }),
+  ]
+  shell.answers['peer:kds'] = () => [
+    { id: 'p1', local_ref: 'far:kitchen', _peerUrl: 'x' },
+    { id: 'p2', local_ref: 'near:kitchen', _peerUrl: 'x' },
+    { id: 'p3', table_name: '4', _peerUrl: 'x' },
+  ]
+  await loadKitchen()
+  expect(useKitchenStore.getState().shared.map((ticket) => ticket.id)).toEqual(['c-far', 'p2'])
+})
+
+test('the display sounds for what arrives while it is open, says when it is cut off, and takes a step back', async () => {
+  const beeps = vi.fn()
+  vi.stubGlobal('AudioContext', beeps)
+  const now = Date.now()
+  const ticket = { id: 'a', table_name: '7', status: 'ready', source: 'dine_in' }
+  const state = (arrivalSeq: number, lastOkAt = now) => ({
+    tickets: [ticket],
+    arrivalSeq,
+    arrivals: ['a'],
+    lastOkAt,
+    config: { stations: ['kitchen'], sound: { enabled: true, volume: 50 } },
+  })
+  const leave = followKitchen()
+  shell.emit('kds:state', state(4))
+  expect([beeps.mock.calls.length, useKdsBoard.getState().highlights]).toEqual([0, {}])
+  shell.emit('kds:state', state(5))
+  expect([beeps.mock.calls.length, Object.keys(useKdsBoard.getState().highlights)]).toEqual([1, ['a']])
+  shell.emit('kds:state', state(5, now - 60_000))
+  expect(isOffline(useKdsBoard.getState())).toBe(true)
+
+  shell.answers['kds:set-status'] = () => ({ ok: true })
+  await moveTicket(ticket as never, 'served')
+  await undoMove()
+  expect(shell.called('kds:set-status')).toEqual([
+    ['a', 'served'],
+    ['a', 'ready'],
+  ])
+  shell.answers['kds:set-status'] = () => ({ ok: false, reason: 'offline' })
+  await moveTicket(ticket as never, 'served')
+  expect(useKdsBoard.getState()).toMatchObject({ undo: null, busyId: null, message: { ok: false } })
+  leave()
+  expect(stationTabs(['kitchen', 'bar'], false)).toEqual(['kitchen', 'bar'])
+})

@@ -1,0 +1,36 @@
+import { StickyNote } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { AgeLevel } from './ticket-text'
+
+export const AGE_TONE: Record<AgeLevel, string> = {
+  normal: 'bg-secondary text-foreground',
+  warning: 'bg-warning text-warning-foreground',
+  urgent: 'bg-destructive text-destructive-foreground',
+}
+
+export const TicketNote = ({ children }: { children: string }) => (
+  <span className="mt-1 flex gap-1.5 rounded-md bg-warning-soft px-2 py-1 text-lg font-medium text-warning-ink">
+    <StickyNote className="mt-1 size-4 shrink-0" />
+    {children}
+  </span>
+)
+
+interface TicketRefsProps {
+  refs: (string | false | null | undefined)[]
+  children?: ReactNode
+}
+
+/** Who sent it, from which till, and what the cashier calls it by. */
+export const TicketRefs = ({ refs, children }: TicketRefsProps) => (
+  <span className="flex flex-wrap items-center gap-1.5 px-1 pt-1">
+    {children}
+    {refs.filter(Boolean).map((ref) => (
+      <span
+        key={String(ref)}
+        className="rounded bg-foreground/7 px-1.5 py-0.5 text-sm font-medium text-muted-foreground"
+      >
+        {ref}
+      </span>
+    ))}
+  </span>
+)
