@@ -60,7 +60,7 @@ const UNREACHABLE = [
 ]
 /** The ways in which code says that something is still missing. */
 const NOT_BUILT =
-  /not built: (?!\$?\{name)([^'"`<]+)|\b(?:notBuilt|later)\('([^']+)'|<NotBuilt name="([^"]+)"|'([\w:-]+)': later\b/g
+  /not built: (?!\$?\{name)([^'"`<]+)|\b(?:notBuilt|later)(?:<[^(]+>)?\('([^']+)'|<NotBuilt name="([^"]+)"|'([\w:-]+)': later\b/g
 const IMPORT = /^\s*(?:import|export)\s(type\s)?[^'"]*from\s+['"]([^'"]+)['"]|\bimport\(['"]([^'"]+)['"]\)/gm
 
 const rooms = FLOORS.flatMap((names, level) => names.map((room) => ({ room, level }))).sort(

@@ -5,6 +5,7 @@ import { playScanSound } from '../shell/i18n/sounds'
 import { translator } from '../shell/i18n/translator'
 import { type CartLine, isSameGoods, type NewCartLine, useCartStore } from './cart'
 import { catalogueIndex } from './catalogue'
+import { openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { variantPrice } from './line-rules'
 import { tell } from './message'
@@ -41,7 +42,7 @@ const grows = (present: CartLine, added: NewCartLine) =>
 export async function addProduct(product: Product): Promise<void> {
   const { variantsOn, weighingOn } = registerFlags()
   if (weighingOn && product.sold_by_weight) {
-    usePosScreenStore.setState({ weighingProduct: product })
+    openDialog('weighing', { product })
     return
   }
   // Only articles that have variants wait for an answer.
@@ -51,7 +52,7 @@ export async function addProduct(product: Product): Promise<void> {
     // The first tap of a visit may be quicker than the counter's order.
     if (orderId && useCartStore.getState().orderId !== orderId) return
     if (variants.length) {
-      usePosScreenStore.setState({ variantPicker: { product, variants } })
+      openDialog('variants', { product, variants })
       return
     }
   }

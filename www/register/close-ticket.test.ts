@@ -8,9 +8,10 @@ import { useDialogStore } from '../state/dialogs'
 import { addProduct } from './adding'
 import { useCartStore } from './cart'
 import { closeTicket } from './close-ticket'
+import { dialogData } from './dialogs/open'
 import { openPayment, reloadCart } from './order'
 import { usePosScreenStore } from './screen'
-import { openRegister } from './testing'
+import { openDialogs, openRegister } from './testing'
 
 type Shop = Awaited<ReturnType<typeof openRegister>>
 
@@ -78,10 +79,12 @@ test('twenty euros for 12.32: 12.30 is charged, 7.70 goes back, the drawer opens
     [{ split_reason: 'rounding', split_lines: [{ unit_price: 12.3 }], clock_staff_id: 'ada' }],
   ])
   expect(status()).toBe('closed')
-  expect(screen.getState()).toMatchObject({
-    showPayment: false,
-    closingTicket: false,
-    paidReceipt: { receiptNumber: 1, total: 12.3, cash: true, rtPrinted: false },
+  expect([screen.getState().closingTicket, openDialogs()]).toEqual([false, ['receipt']])
+  expect(dialogData('receipt')?.receipt).toMatchObject({
+    receiptNumber: 1,
+    total: 12.3,
+    cash: true,
+    rtPrinted: false,
   })
   await vi.waitFor(() => expect(shell.called('printer:open-drawer')).toEqual([[{ context: 'sale' }]]))
 })
@@ -176,7 +179,7 @@ test('a sale that is refused stays open, and the cashier knows why', async () =>
     expect(await closeTicket(paid({ card: 12.32 }))).toBe(false)
     expect(message()).toContain(text)
   }
-  expect(screen.getState()).toMatchObject({ showPayment: true, closingTicket: false, paidReceipt: null })
+  expect([screen.getState().closingTicket, openDialogs()]).toEqual([false, ['payment']])
 })
 
 test('an answer that gets lost after the receipt was written is no reason to charge again', async () => {
@@ -209,7 +212,7 @@ test('a till that was gone for long gives the receipt that it wrote before, with
   Object.assign(shell.answers, receipts)
   expect(await closeTicket(paid({ cash: 20 }))).toBe(true)
   expect([written().length, status()]).toEqual([1, 'closed'])
-  expect(screen.getState().paidReceipt).toMatchObject({ receiptNumber: 1, total: 12.3, change: 7.7 })
+  expect(dialogData('receipt')?.receipt).toMatchObject({ receiptNumber: 1, total: 12.3, change: 7.7 })
 })
 
 test('a call that fails before anything was written can be tried again', async () => {

@@ -10,6 +10,7 @@ import { uiError } from '../state/dialogs'
 import { holdIdle } from '../state/idle-holds'
 import { currentBill, promoFor } from './bill'
 import { useCartStore } from './cart'
+import { closeDialog, openDialog } from './dialogs/open'
 import { fiscalRefusalText } from './fiscal-texts'
 import { registerFlags } from './flags'
 import { finishSale } from './leaving'
@@ -100,10 +101,10 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   }
 
   await closeOrder(orderId)
-  screen.setState({
-    showPayment: false,
-    prepaidLines: [],
-    paidReceipt: {
+  screen.setState({ prepaidLines: [] })
+  closeDialog('payment')
+  openDialog('receipt', {
+    receipt: {
       id: answer.id,
       receiptNumber: answer.receipt_number,
       total: priced.sale.total ?? 0,
@@ -121,7 +122,8 @@ const closeOrder = (orderId: string) =>
 /** The sale is over without a new receipt to hand out. */
 async function endWithout(orderId: string) {
   await closeOrder(orderId)
-  screen.setState({ showPayment: false, prepaidLines: [] })
+  screen.setState({ prepaidLines: [] })
+  closeDialog('payment')
   finishSale()
   return true
 }

@@ -6,6 +6,7 @@ import { translator } from '../shell/i18n/translator'
 import { currentBill, promoLabelFor } from './bill'
 import { useCartStore } from './cart'
 import { catalogueIndex } from './catalogue'
+import { dialogData } from './dialogs/open'
 import { usePosScreenStore } from './screen'
 
 type Branding = Partial<Awaited<ReturnType<typeof readBranding>>>
@@ -65,14 +66,14 @@ export function feedCustomerDisplay(): () => void {
   }
 }
 
+const isPaying = () => Boolean(dialogData('payment') || dialogData('preconto') || dialogData('receipt'))
+
 /** A change of one of these is news for the customer. */
 function whatCustomersSee() {
-  const { showPayment, showPreconto, paidReceipt, cdQr, cdCash, cdFeedback, orderMeta } =
-    usePosScreenStore.getState()
+  const { cdQr, cdCash, cdFeedback, orderMeta } = usePosScreenStore.getState()
   return [
-    showPayment,
-    showPreconto,
-    paidReceipt,
+    isPaying(),
+    dialogData('receipt'),
     cdQr,
     cdCash,
     cdFeedback,
@@ -85,8 +86,7 @@ function whatCustomersSee() {
 }
 
 function displayState(): CustomerDisplayState {
-  const { showPayment, showPreconto, paidReceipt, cdQr, cdCash, cdFeedback, orderMeta, products } =
-    usePosScreenStore.getState()
+  const { cdQr, cdCash, cdFeedback, orderMeta, products } = usePosScreenStore.getState()
   const { items, vatTotal } = useCartStore.getState()
   const { customer } = orderMeta
   const { bill, amountDue, dueAfterPrepaid } = currentBill()
@@ -98,7 +98,7 @@ function displayState(): CustomerDisplayState {
     customer_feedback: cdFeedback && (cdFeedback.kind === 'found' ? 'found' : 'card_not_found'),
     pole: { welcome: t('pos.pole_welcome'), thanks1: t('pos.pole_thanks1'), thanks2: t('pos.pole_thanks2') },
   }
-  const paying = showPayment || showPreconto || paidReceipt
+  const paying = isPaying()
   if (!paying && !items.length) return { mode: 'idle', ...common }
 
   const { byId } = catalogueIndex(products)
@@ -121,7 +121,7 @@ function displayState(): CustomerDisplayState {
     ...sums,
     qr_data_uri: cdQr?.qr ?? null,
     qr_url: cdQr?.url ?? null,
-    receipt_number: paidReceipt?.receiptNumber ?? null,
+    receipt_number: dialogData('receipt')?.receipt.receiptNumber ?? null,
     amount_given: cdCash?.given ?? null,
     change_due: cdCash?.change ?? null,
     ...common,

@@ -3,6 +3,7 @@ import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
 import { useCartStore } from './cart'
 import { countOf, courseLabel, courseOf, coursesInCart, isAutoFireCourse, isUnsent } from './courses'
+import { closeDialog, openDialog } from './dialogs/open'
 import { fiscalRefusalText, reportFiscalError } from './fiscal-texts'
 import { goHome } from './leaving'
 import { tell } from './message'
@@ -31,7 +32,7 @@ export function askResend(wanted: (course: number) => boolean = () => true) {
   const options = firedCoursesInOrder()
   if (!options.length) return
   const preselected = options.map(({ course }) => course).filter(wanted)
-  screen.setState({ resendConfirm: { options, preselected } })
+  openDialog('resend', { options, preselected })
 }
 
 /** Sends the order to the kitchen: all of it, or its first services when it is served course by course. */
@@ -128,7 +129,8 @@ export async function doResend(courses: readonly number[]): Promise<void> {
     }
     if (useCartStore.getState().orderId === orderId) await reloadCart('invio in cucina')
   } finally {
-    screen.setState({ busyFire: null, resendConfirm: null })
+    screen.setState({ busyFire: null })
+    closeDialog('resend')
   }
 }
 

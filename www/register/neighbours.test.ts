@@ -7,10 +7,11 @@ import { addProduct } from './adding'
 import { currentBill, parsePrepaidLines } from './bill'
 import { useCartStore } from './cart'
 import { thankCustomer } from './customer-display'
+import { dialogData, openDialog } from './dialogs/open'
 import { openSplit } from './order'
 import { persistAllNewItems } from './saving'
 import { usePosScreenStore } from './screen'
-import { openRegister } from './testing'
+import { openDialogs, openRegister } from './testing'
 
 // What the register tells the customer's screen, and what it hears from the other tills.
 
@@ -40,7 +41,8 @@ describe("the customer's screen", () => {
     await wait(500)
     await addProduct(shop.product('pizza'))
     await wait(10)
-    usePosScreenStore.setState({ showPayment: true, prepaidLines: [{ media: 'gift_card', amount: 4 }] })
+    openDialog('payment')
+    usePosScreenStore.setState({ prepaidLines: [{ media: 'gift_card', amount: 4 }] })
     await wait(10)
     expect(modes().at(0)).toBe('idle')
     expect(shown().at(-1)).toMatchObject({ mode: 'payment', total: 6 })
@@ -99,15 +101,11 @@ describe('other tills', () => {
   test('an order that they were paid for leaves this register, also during its payment', async () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()
-    usePosScreenStore.setState({ showPayment: true })
+    openDialog('payment')
     usePeerTablesStore
       .getState()
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
-    expect([cart().orderId, usePosScreenStore.getState().showPayment, shop.visited]).toEqual([
-      null,
-      false,
-      ['/'],
-    ])
+    expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
     expect(useDialogStore.getState().dialog?.kind).toBe('info')
     leave()
   })
@@ -157,11 +155,10 @@ test('what a split bill already paid is known line by line', async () => {
     paid_qty: { [line!.db_id!]: 0.5, gone: 1 },
   })
   await openSplit()
-  const { splitState, orderMeta, showSplit } = usePosScreenStore.getState()
-  expect([order, splitState?.paid_qty, orderMeta.paid_amount, showSplit]).toEqual([
+  const { orderMeta } = usePosScreenStore.getState()
+  expect([order, dialogData('split')?.paid_qty, orderMeta.paid_amount]).toEqual([
     cart().orderId,
     { [line!.id]: 0.5 },
     5,
-    true,
   ])
 })

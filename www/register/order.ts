@@ -5,6 +5,7 @@ import { translator } from '../shell/i18n/translator'
 import { currentBill, parsePrepaidLines } from './bill'
 import { useCartStore } from './cart'
 import { openCounterOrder } from './counter-order'
+import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { tell } from './message'
 import { afterSaves, persistAllNewItems, writeCart } from './saving'
@@ -127,8 +128,8 @@ export async function reloadCart(context: string): Promise<boolean> {
 let opening = false
 
 /** Saves, reads again, says when the amount changed, then opens the payment dialog. */
-export async function openPayment(): Promise<void> {
-  if (opening || screen.getState().showPayment) return
+export async function openPayment(presetMediaLabel?: string): Promise<void> {
+  if (opening || dialogData('payment')) return
   opening = true
   try {
     // What was rung up without an order gets one.
@@ -140,7 +141,7 @@ export async function openPayment(): Promise<void> {
       if (Math.abs(due - shown) > 0.005)
         tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
     }
-    screen.setState({ showPayment: true })
+    openDialog('payment', { presetMediaLabel })
   } finally {
     opening = false
   }
@@ -161,15 +162,13 @@ export async function openSplit(): Promise<void> {
   const paid_amount = answer.ok ? answer.paid_amount : orderMeta.paid_amount
   screen.setState({
     orderMeta: { ...orderMeta, paid_amount },
-    splitState: {
-      paid_amount,
-      split_people: answer.ok ? answer.split_people : null,
-      split_paid_slices: answer.ok ? answer.split_paid_slices : 0,
-      paid_qty: paid,
-    },
-    showSplit: true,
+  })
+  openDialog('split', {
+    paid_amount,
+    split_people: answer.ok ? answer.split_people : null,
+    split_paid_slices: answer.ok ? answer.split_paid_slices : 0,
+    paid_qty: paid,
   })
 }
 
-export const forgetOrderMeta = () =>
-  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], paymentPreset: undefined })
+export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })

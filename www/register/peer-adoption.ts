@@ -4,6 +4,7 @@ import { translator } from '../shell/i18n/translator'
 import { uiAlert } from '../state/dialogs'
 import { buildAdoptPeerPayload, type PeerTable, usePeerTablesStore } from '../state/peer-tables'
 import { useCartStore } from './cart'
+import { closeDialog, dialogData } from './dialogs/open'
 import { finishSale } from './leaving'
 import { readOrder } from './order'
 import { sale } from './sale'
@@ -32,10 +33,9 @@ export function followOtherTills(): () => void {
 }
 
 function leaveEnded() {
-  const { closingTicket, paidReceipt } = usePosScreenStore.getState()
   // It ended here, and the other tills only say so too.
-  if (closingTicket || paidReceipt) return
-  usePosScreenStore.setState({ showPayment: false })
+  if (usePosScreenStore.getState().closingTicket || dialogData('receipt')) return
+  closeDialog('payment')
   finishSale()
   void uiAlert(translator.t('tables.paid_elsewhere'))
 }

@@ -3,15 +3,12 @@ import { useNavigate, useSearchParams } from 'react-router'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useCartStore } from './cart'
 import { CartPanel } from './cart-panel/cart-panel'
-import { KeypadSheet } from './cart-panel/keypad'
 import { CataloguePanel } from './catalogue-panel/catalogue-panel'
-import { PosDialogs } from './dialogs/pos-dialogs'
+import { prepareDialogs, RegisterDialogs } from './dialogs/dialogs'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
 import { openPayment } from './order'
-import { OwnDialogs } from './own-dialogs'
 import { keepOrderOverReload } from './page-reload'
-import { usePosScreenStore } from './screen'
 import { enter, prepareVisit } from './visit'
 
 const RetailLayout = lazy(() =>
@@ -27,6 +24,7 @@ export default function PosScreen() {
   const navigate = useNavigate()
   const go = useEffectEvent((path: string) => void navigate(path))
   useEffect(() => enter((path) => go(path)), [])
+  useEffect(() => void prepareDialogs(), [])
   usePaymentLink()
   const { retailOn } = useRegisterFlags()
   return (
@@ -41,9 +39,7 @@ export default function PosScreen() {
           <CartPanel />
         </div>
       )}
-      <KeypadSheet />
-      <OwnDialogs />
-      <PosDialogs />
+      <RegisterDialogs />
     </>
   )
 }
@@ -56,8 +52,7 @@ function usePaymentLink() {
   useEffect(() => {
     if (query.get('pay') !== '1' || !ready || handled.current) return
     handled.current = true
-    usePosScreenStore.setState({ paymentPreset: query.get('media') ?? undefined })
-    void report(openPayment())
+    void report(openPayment(query.get('media') ?? undefined))
     setQuery({}, { replace: true })
   }, [query, setQuery, ready])
 }

@@ -1,5 +1,6 @@
 import { api } from '../shell/api'
 import { useCartStore } from './cart'
+import { openDialog } from './dialogs/open'
 import { reportFiscalError } from './fiscal-texts'
 import { reloadCart } from './order'
 import { staff } from './sale'
@@ -17,7 +18,7 @@ export async function printPreconto(): Promise<void> {
     if ((await persistAllNewItems()) > 0) await reloadCart('riapertura ticket')
     const answer = await api.invoke('print:preconto', orderId, staff()?.id).catch(() => null)
     if (await reportFiscalError(answer)) return
-    if (useCartStore.getState().orderId === orderId) screen.setState({ showPreconto: true })
+    if (useCartStore.getState().orderId === orderId) openDialog('preconto', { orderId })
   } finally {
     screen.setState({ precontoBusy: false })
   }

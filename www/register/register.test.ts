@@ -6,6 +6,7 @@ import { addAvoirLine, addLine, addProduct, addProductDirect, addWeightedProduct
 import { currentBill } from './bill'
 import { useCartStore } from './cart'
 import { reloadCatalog } from './catalogue-loading'
+import { dialogData } from './dialogs/open'
 import { fireSuite, sendComanda } from './kitchen'
 import { leavePos } from './leaving'
 import { openPayment, reloadCart } from './order'
@@ -15,7 +16,7 @@ import { switchPriceList } from './repricing'
 import { isAvoirLine } from './sale'
 import { persistAllNewItems } from './saving'
 import { usePosScreenStore } from './screen'
-import { openRegister } from './testing'
+import { openDialogs, openRegister } from './testing'
 import { prepareVisit } from './visit'
 
 type Shop = Awaited<ReturnType<typeof openRegister>>
@@ -111,9 +112,10 @@ describe('ringing up', () => {
     const order = shop.openTable('t4')
     screen.setState({ pendingQty: 3 })
     await tap('shirt')
-    const { variantPicker, pendingQty } = screen.getState()
-    expect([variantPicker?.variants.map(({ name }) => name), pendingQty]).toEqual([['L'], 3])
-    addProductDirect(variantPicker!.product, variantPicker!.variants[0])
+    const { pendingQty } = screen.getState()
+    const picker = dialogData('variants')
+    expect([picker?.variants.map(({ name }) => name), pendingQty]).toEqual([['L'], 3])
+    addProductDirect(picker!.product, picker!.variants[0])
     await tap('pizza')
     await settled()
     expect(shop.stored(order)).toEqual(['3 Shirt · L 20', '1 Pizza 10'])
@@ -187,7 +189,7 @@ describe('whose lines they are', () => {
     shell.answers['db:orders:get'] = () => ({ items: [] })
     vi.spyOn(console, 'error').mockImplementationOnce(() => {})
     await openPayment()
-    expect([shop.cart(), screen.getState().showPayment]).toEqual([['1 Pizza 10'], false])
+    expect([shop.cart(), openDialogs()]).toEqual([['1 Pizza 10'], []])
     expect(useToast.getState().toast?.kind).toBe('err')
   })
 
@@ -200,7 +202,7 @@ describe('whose lines they are', () => {
     const five = shop.openTable('t5')
     answer()
     await payment
-    expect([cart().orderId, shop.cart(), screen.getState().showPayment]).toEqual([five, [], false])
+    expect([cart().orderId, shop.cart(), openDialogs()]).toEqual([five, [], []])
   })
 
   test('back cancels an order only when it really has no lines', async () => {
@@ -254,10 +256,10 @@ describe('opening the register', () => {
     const leave = shop.enter()
     const payment = openPayment()
     await tap('beer')
-    expect(screen.getState().showPayment).toBe(false)
+    expect(openDialogs()).toEqual([])
     answer()
     await payment
-    expect([screen.getState().showPayment, currentBill().amountDue]).toEqual([true, 9])
+    expect([openDialogs(), currentBill().amountDue]).toEqual([['payment'], 9])
     leave()
   })
 
@@ -378,7 +380,7 @@ describe('the kitchen', () => {
     await sendComanda()
     expect([line().status, useToast.getState().toast?.kind]).toEqual(['sent', 'ok'])
     await sendComanda()
-    expect(screen.getState().resendConfirm).toEqual({
+    expect(dialogData('resend')).toEqual({
       options: [{ course: 1, count: 1, label: 'Entrées' }],
       preselected: [1],
     })
@@ -451,7 +453,7 @@ describe('prices', () => {
     await settled()
     shop.orders['db:orders:update'](order, { discount_type: 'fixed', discount_value: 1.5 })
     await openPayment()
-    expect(screen.getState().showPayment).toBe(true)
+    expect(openDialogs()).toEqual(['payment'])
     expect(useToast.getState().toast?.text).toMatch(/8,50/)
   })
 })

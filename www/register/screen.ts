@@ -3,7 +3,6 @@ import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Promotion } from '@zoltpos/pos-core/promotions'
 import { create } from 'zustand'
 import type { Answer } from '../shell/api'
-import type { CartLine } from './cart'
 import { type CourseDef, getCourseDefs } from './courses'
 
 export type Product = Answer<'db:products:list'>[number]
@@ -92,7 +91,17 @@ const emptyCatalogue = () => ({
   promotions: [] as Promotion[],
 })
 
+/** A dialog over the register, with what it was opened with. */
+interface OpenDialog {
+  id: number
+  name: string
+  data: object
+}
+
 const newVisit = () => ({
+  /** What is open, the newest last: `openDialog` and `closeDialog` know their names. */
+  dialogs: [] as readonly OpenDialog[],
+
   // Catalogue
   /** A category's id, `UNCATEGORIZED`, or nothing before there is a catalogue. */
   activeCategory: '',
@@ -107,36 +116,17 @@ const newVisit = () => ({
   searchOpen: false,
   editMode: false,
   catIcons: false,
-  catListOpen: false,
   selectMode: false,
   selectedProductIds: new Set<string>(),
-  showProductTrash: false,
   bulkBusy: false,
-  editingProduct: null as Product | 'new' | null,
-  editingCategory: null as Category | 'new' | null,
   syncing: false,
 
   // Order and bill
   orderMeta: emptyOrderMeta,
   /** Payments taken before the last one, such as a gift card. */
   prepaidLines: [] as PaymentLine[],
-  paymentPreset: undefined as string | undefined,
-  showPayment: false,
-  showPreconto: false,
   precontoBusy: false,
   closingTicket: false,
-  /** The receipt just written: its dialog is open. */
-  paidReceipt: null as PaidReceipt | null,
-  showSplit: false,
-  splitState: null as SplitState | null,
-  showTransfer: false,
-  editingGuests: false,
-  editingDiscount: false,
-  editingNotes: false,
-  pickingCustomer: false,
-  modifierItem: null as CartLine | null,
-  variantPicker: null as { product: Product; variants: Variant[] } | null,
-  weighingProduct: null as Product | null,
   plNames: [] as string[],
   showPlPicker: false,
   /** The smallest coin in euros; 0 for no rounding. */
@@ -159,25 +149,11 @@ const newVisit = () => ({
   suiteMode: false,
   /** The course on its way to the kitchen; -1 while lines are sent again. */
   busyFire: null as number | null,
-  resendConfirm: null as { options: FiredCourse[]; preselected: number[] } | null,
   kitchenBusy: false,
-  kitchenDialogOpen: false,
 
   // Special functions, tenders and modes
-  specialOpen: false,
-  quickAmount: false,
-  couponEntryOpen: false,
-  redeemingLoyalty: false,
-  redeemingGiftCard: false,
-  creatingGiftCard: false,
-  giftScanCode: null as string | null,
-  holdsOpen: false,
   holding: false,
   cancelling: false,
-  langPickerOpen: false,
-  pluPrintOpen: false,
-  oldTicketOpen: false,
-  posSettingsTab: null as string | null,
   /** Scans take deposits back. */
   vidangeMode: false,
   /** Articles that are rung up are returned goods. */
@@ -185,7 +161,6 @@ const newVisit = () => ({
   cloudBusy: false,
 
   // Cart panel and input
-  numpadOpen: false,
   cartActionsOpen: false,
   totalsOpen: false,
   scannerEnabled: true,
@@ -201,7 +176,7 @@ export const createPosScreenState = () => ({ ...emptyCatalogue(), ...newVisit() 
 
 export type PosScreenState = ReturnType<typeof createPosScreenState>
 
-/** What the register shows and which dialog is open. A dialog opens when its field is set. */
+/** What the register shows, and which dialogs are open. */
 export const usePosScreenStore = create<PosScreenState>(createPosScreenState)
 
 /** Every visit starts with closed dialogs, and with the catalogue of the visit before. */

@@ -8,6 +8,9 @@ import { reloadCatalog } from './catalogue-loading'
 import { type Product, usePosScreenStore } from './screen'
 import { enter, prepareVisit } from './visit'
 
+/** The names of the dialogs that are open. */
+export const openDialogs = () => usePosScreenStore.getState().dialogs.map(({ name }) => name)
+
 /** A register before a real shop: its orders are in a database, as the main process keeps them. */
 export async function openRegister({ modules = [] as string[], role = 'manager' } = {}) {
   shell.reset()

@@ -3,6 +3,7 @@ import { useCartStore } from './cart'
 import { catalogueIndex, firstCategory, storedSortMode } from './catalogue'
 import { followCloud, refreshCatalogue, reloadExtras } from './catalogue-loading'
 import { feedCustomerDisplay } from './customer-display'
+import { dialogData } from './dialogs/open'
 import { setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
@@ -79,6 +80,7 @@ function followView(now: ReturnType<typeof screen.getState>, before: typeof now)
       dragOrder: null,
     })
   if (now.editMode !== before.editMode) screen.setState({ catOrder: null })
-  if (now.cdCash && !now.showPayment && !now.paidReceipt) screen.setState({ cdCash: null })
+  if (now.cdCash && !dialogData('payment', now) && !dialogData('receipt', now))
+    screen.setState({ cdCash: null })
   if (now.products !== before.products) catalogueIndex(now.products)
 }

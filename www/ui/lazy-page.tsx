@@ -1,11 +1,11 @@
 import { type ComponentType, lazy, useState } from 'react'
 
 /**
- * A page in a module of its own. Once the module is there the page is drawn at once; `lazy` alone would still show
- * the loading screen for a moment.
+ * A page or a dialog in a module of its own. Once the module is there it is drawn at once; `lazy` alone would still
+ * show the loading screen for a moment.
  */
-export function lazyPage(load: () => Promise<{ default: ComponentType }>) {
-  let ready: ComponentType | undefined
+export function lazyPage<Props extends object>(load: () => Promise<{ default: ComponentType<Props> }>) {
+  let ready: ComponentType<Props> | undefined
   const fetch = async () => {
     const module = await load()
     ready = module.default
@@ -13,9 +13,9 @@ export function lazyPage(load: () => Promise<{ default: ComponentType }>) {
   }
   const Lazy = lazy(fetch)
   // biome-ignore lint/correctness/noComponentHookFactories: called once for each page, when their table is made.
-  const Page = () => {
-    const [Screen] = useState(() => ready ?? Lazy)
-    return <Screen />
+  const Page = (props: Props) => {
+    const [Screen] = useState<ComponentType<Props>>(() => ready ?? (Lazy as unknown as ComponentType<Props>))
+    return <Screen {...props} />
   }
   return Object.assign(Page, { load: fetch })
 }

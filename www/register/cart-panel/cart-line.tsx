@@ -5,12 +5,10 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
 import type { CartLine } from '../cart'
+import { openDialog } from '../dialogs/open'
 import { report } from '../message'
 import { changeQty } from '../quantities'
-import { posFieldSetter } from '../screen'
 import { Step } from './step'
-
-const openModifier = posFieldSetter('modifierItem')
 
 const STATUS = {
   ready: 'pos.status_ready',
@@ -61,7 +59,7 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
           type="button"
           data-item-comment
           title={t('pos.edit_item_notes')}
-          onClick={() => openModifier(line)}
+          onClick={() => openDialog('line', { line })}
           className="flex min-h-11 min-w-0 flex-1 flex-col justify-center gap-px rounded-lg px-1.5 text-left text-xs text-muted-foreground transition-colors hover:bg-accent"
         >
           <span className="flex max-w-full gap-1.5">

@@ -5,8 +5,9 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { useCartStore } from '../cart'
 import { courseLabel, coursesInCart } from '../courses'
+import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
-import { usePosField, usePosScreenStore } from '../screen'
+import { usePosField } from '../screen'
 import { useScreenShape } from '../screen-shape'
 import { CourseGroup } from './course-group'
 import { Keypad } from './keypad'
@@ -54,7 +55,7 @@ function Head() {
           variant="secondary"
           size="sm"
           aria-label={t('pos.kitchen_send.entry_chip', { course: courseLabel(course) })}
-          onClick={() => usePosScreenStore.setState({ kitchenDialogOpen: true })}
+          onClick={() => openDialog('kitchen')}
         >
           {courseLabel(course)}
         </Button>

@@ -2,7 +2,6 @@ import { CornerDownLeft, Delete } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { mergeClassNames } from '../../ui/class-names'
-import { ModalSheet } from '../../ui/modal-sheet'
 import { NumpadKey } from '../../ui/numpad'
 import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from '../keypad'
 import { report } from '../message'
@@ -69,15 +68,3 @@ interface KeyProps {
 const Key = ({ className, ...rest }: KeyProps) => (
   <NumpadKey {...rest} className={mergeClassNames('h-12 text-lg short:h-11 low:h-11', className)} />
 )
-
-/** Where the cart has no room for it. */
-export function KeypadSheet() {
-  const { t } = useTranslation()
-  const [open, setOpen] = usePosField('numpadOpen')
-  const close = () => setOpen(false)
-  return (
-    <ModalSheet open={open} onClose={close} title={t('pos.numpad_open')} closeLabel={t('common.close')}>
-      <Keypad onDone={close} />
-    </ModalSheet>
-  )
-}

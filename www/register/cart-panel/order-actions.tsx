@@ -8,6 +8,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
+import { openDialog } from '../dialogs/open'
 import { type RegisterFlags, useRegisterFlags } from '../flags'
 import { type OrderMeta, usePosField, usePosScreenStore } from '../screen'
 
@@ -19,7 +20,7 @@ interface OrderAction {
   active: boolean
   disabled?: boolean
   title?: string
-  opens: 'editingDiscount' | 'editingNotes' | 'redeemingLoyalty' | 'redeemingGiftCard'
+  opens: 'discount' | 'notes' | 'points' | 'giftCardPayment'
 }
 
 /** What can be done to the whole order; buttons and menu read the same list. */
@@ -34,13 +35,13 @@ function orderActions(t: Translate, meta: OrderMeta, flags: RegisterFlags): Orde
       label: discounted ? off : discount,
       longLabel: discounted ? `${discount} · ${off}` : discount,
       active: discounted,
-      opens: 'editingDiscount',
+      opens: 'discount',
     },
     {
       icon: NotebookPen,
       label: t(meta.notes ? 'pos.note_present' : 'pos.note_btn'),
       active: Boolean(meta.notes),
-      opens: 'editingNotes',
+      opens: 'notes',
     },
     ...(flags.loyaltyOn
       ? [
@@ -52,17 +53,20 @@ function orderActions(t: Translate, meta: OrderMeta, flags: RegisterFlags): Orde
             active: Boolean(customer),
             disabled: !customer,
             title: t(customer ? 'pos.loyalty_redeem_title' : 'pos.loyalty_no_customer'),
-            opens: 'redeemingLoyalty' as const,
+            opens: 'points' as const,
           },
         ]
       : []),
     ...(flags.giftCardsOn
-      ? [{ icon: Gift, label: t('pos.gift_card_btn'), active: false, opens: 'redeemingGiftCard' as const }]
+      ? [{ icon: Gift, label: t('pos.gift_card_btn'), active: false, opens: 'giftCardPayment' as const }]
       : []),
   ]
 }
 
-const open = ({ opens }: OrderAction) => usePosScreenStore.setState({ cartActionsOpen: false, [opens]: true })
+const open = ({ opens }: OrderAction) => {
+  usePosScreenStore.setState({ cartActionsOpen: false })
+  openDialog(opens)
+}
 
 export function OrderActions({ folded }: { folded: boolean }) {
   const { t } = useTranslation()
@@ -95,8 +99,7 @@ function ActionsMenu({ actions, prepaid }: { actions: OrderAction[]; prepaid: bo
   const { t } = useTranslation()
   const [shown, setShown] = usePosField('cartActionsOpen')
   const anchor = useRef<HTMLButtonElement>(null)
-  const used =
-    actions.filter(({ active, opens }) => active && opens !== 'redeemingLoyalty').length + Number(prepaid)
+  const used = actions.filter(({ active, opens }) => active && opens !== 'points').length + Number(prepaid)
   return (
     <>
       <Button

@@ -7,12 +7,13 @@ import { Spinner } from '../../ui/spinner'
 import { useBill } from '../bill'
 import { useCartStore } from '../cart'
 import { courseProgress } from '../courses'
+import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
 import { sendComanda } from '../kitchen'
 import { report } from '../message'
 import { openPayment } from '../order'
 import { printPreconto } from '../preconto'
-import { usePosField, usePosScreenStore } from '../screen'
+import { usePosField } from '../screen'
 
 interface SaleButtonsProps {
   compact: boolean
@@ -66,7 +67,7 @@ function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
       disabled={busy}
       className={mergeClassNames(SECOND, 'relative overflow-hidden', iconOnly && 'h-14 w-12')}
       onClick={() => {
-        if (suiteUiOn) usePosScreenStore.setState({ kitchenDialogOpen: true })
+        if (suiteUiOn) openDialog('kitchen')
         else void report(sendComanda())
       }}
     >
@@ -153,7 +154,7 @@ function KeypadButton({ compact }: { compact: boolean }) {
       title={title}
       aria-label={title}
       className={compact ? 'h-14 w-12 px-0' : 'size-14 px-0'}
-      onClick={() => usePosScreenStore.setState({ numpadOpen: true })}
+      onClick={() => openDialog('keypad')}
     >
       <Grid3x3 className="size-5" />
     </Button>

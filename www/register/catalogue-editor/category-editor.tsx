@@ -6,6 +6,9 @@ import { CategoryIconPicker } from '../../icons/category-icon-picker'
 import { api } from '../../shell/api'
 import { Field, TextField } from '../../ui/field'
 import { TouchSelect } from '../../ui/touch-select'
+import { reloadCatalog } from '../catalogue-loading'
+import type { DialogLife } from '../dialogs/dialogs'
+import { report } from '../message'
 import type { Category } from '../screen'
 import { FormDialog, useFormAction } from './form-dialog'
 
@@ -25,16 +28,18 @@ export const DEFAULT_CATEGORY_COLOR = '#F97316'
 
 const PRINTERS = ['kitchen', 'bar', 'receipt', 'none'] as const
 
-interface CategoryEditorProps {
+interface CategoryEditorProps extends DialogLife {
   category: Category | 'new'
-  onClose: () => void
-  onSaved: () => void
 }
 
-export function CategoryEditor({ category, onClose, onSaved }: CategoryEditorProps) {
+export default function CategoryEditor({ category, onClose }: CategoryEditorProps) {
   const { t } = useTranslation()
   const known = category === 'new' ? null : category
   const form = useFormAction()
+  const onSaved = () => {
+    onClose()
+    void report(reloadCatalog())
+  }
   const [name, setName] = useState(known?.name ?? '')
   const [icon, setIcon] = useState(known?.icon ?? '')
   const [color, setColor] = useState(known ? known.color : DEFAULT_CATEGORY_COLOR)

@@ -11,27 +11,32 @@ import { Field, TextField } from '../../ui/field'
 import { NumpadKey } from '../../ui/numpad'
 import { Switch } from '../../ui/switch'
 import { TouchSelect } from '../../ui/touch-select'
-import type { Category, Product } from '../screen'
+import { UNCATEGORIZED } from '../catalogue'
+import { reloadCatalog } from '../catalogue-loading'
+import type { DialogLife } from '../dialogs/dialogs'
+import { report } from '../message'
+import { type Category, type Product, usePosField } from '../screen'
 import { DEFAULT_CATEGORY_COLOR } from './category-editor'
 import { FormDialog, useFormAction } from './form-dialog'
 
-interface ProductEditorProps {
+interface ProductEditorProps extends DialogLife {
   product: Product | 'new'
-  categories: readonly Category[]
-  defaultCategoryId: string | null
-  onClose: () => void
-  onSaved: () => void
 }
 
 /** What a shop changes at the till; the rest of an article is the back office's. */
-export function ProductEditor(props: ProductEditorProps) {
-  const { product, categories, defaultCategoryId, onClose, onSaved } = props
+export default function ProductEditor({ product, onClose }: ProductEditorProps) {
   const { t } = useTranslation()
+  const [categories] = usePosField('categories')
+  const [activeCategory] = usePosField('activeCategory')
   const known = product === 'new' ? null : product
   const form = useFormAction()
+  const onSaved = () => {
+    onClose()
+    void report(reloadCatalog())
+  }
   const [name, setName] = useState(known?.name ?? '')
   const [categoryId, setCategoryId] = useState(
-    () => (known ? known.category_id : (defaultCategoryId ?? categories[0]?.id)) ?? '',
+    () => (known ? known.category_id : activeCategory === UNCATEGORIZED ? '' : activeCategory) ?? '',
   )
   const [barcode, setBarcode] = useState(known?.barcode ?? '')
   const [price, setPrice] = useState<CentsEntry>(known ? String(Math.round(known.price * 100)) : null)

@@ -8,15 +8,13 @@ import { uiError } from '../../state/dialogs'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
+import { reloadCatalog } from '../catalogue-loading'
+import type { DialogLife } from '../dialogs/dialogs'
+import { report } from '../message'
 
 type Deleted = Answer<'db:products:list-deleted'>
 
-interface ProductTrashProps {
-  onClose: () => void
-  onRestored: () => void
-}
-
-export function ProductTrash({ onClose, onRestored }: ProductTrashProps) {
+export default function ProductTrash({ onClose }: DialogLife) {
   const { t } = useTranslation()
   const [products, setProducts] = useState<Deleted | null>(null)
   const [selected, setSelected] = useState<ReadonlySet<string>>(new Set())
@@ -38,7 +36,7 @@ export function ProductTrash({ onClose, onRestored }: ProductTrashProps) {
       await api.restoreProducts(ids)
       setProducts((list) => (list ?? []).filter(({ id }) => !ids.includes(id)))
       setSelected(new Set())
-      onRestored()
+      void report(reloadCatalog())
     } catch (error) {
       void uiError(t('pos.catalog_edit.err_restore_failed', { msg: messageOf(error) }))
     } finally {

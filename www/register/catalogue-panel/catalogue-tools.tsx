@@ -1,18 +1,16 @@
 import { ArchiveRestore, ArrowUpDown, Check, List, Plus, ScanBarcode, Sparkles, Trash2 } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { CategoryTreeDialog } from '../../icons/category-tree-dialog'
 import { isAndroid } from '../../shell/android'
 import { Button, type ButtonProps } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
 import type { CatalogueView } from '../catalogue'
-import { chooseCategory, chooseSort } from '../catalogue-order'
+import { chooseSort } from '../catalogue-order'
+import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
-import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
-
-const setEditing = posFieldSetter('editingCategory')
+import { usePosField, usePosScreenStore } from '../screen'
 
 interface CatalogueToolsProps {
   view: CatalogueView
@@ -33,7 +31,7 @@ export function CatalogueTools({ view, canManage, className }: CatalogueToolsPro
       <ToolButton
         icon={<Sparkles />}
         title={t('pos.special_functions')}
-        onClick={() => usePosScreenStore.setState({ specialOpen: true })}
+        onClick={() => openDialog('special')}
       />
       {editMode && canManage && <EditTools />}
     </div>
@@ -56,27 +54,9 @@ export const ToolButton = ({ icon, ...rest }: ButtonProps & { icon: ReactNode; t
   </Button>
 )
 
-function CategoryListButton() {
+const CategoryListButton = () => {
   const { t } = useTranslation()
-  const [open, setOpen] = usePosField('catListOpen')
-  const [categories] = usePosField('categories')
-  const [active] = usePosField('activeCategory')
-  return (
-    <>
-      <ToolButton icon={<List />} title={t('pos.cat_bar.list')} onClick={() => setOpen(true)} />
-      {open && (
-        <CategoryTreeDialog
-          categories={categories}
-          activeId={active}
-          onClose={() => setOpen(false)}
-          onPick={(id) => {
-            chooseCategory(id)
-            setOpen(false)
-          }}
-        />
-      )}
-    </>
-  )
+  return <ToolButton icon={<List />} title={t('pos.cat_bar.list')} onClick={() => openDialog('categories')} />
 }
 
 function ReaderToggle() {
@@ -145,7 +125,7 @@ function EditTools() {
         icon={<Plus />}
         title={t('pos.catalog_edit.tile_new_category_title')}
         label={t('pos.catalog_edit.tile_new_category')}
-        onClick={() => setEditing('new')}
+        onClick={() => openDialog('category', { category: 'new' })}
       />
       <EditTool
         variant="default"
@@ -166,7 +146,7 @@ function EditTools() {
         icon={<ArchiveRestore />}
         title={t('pos.catalog_edit.trash_title')}
         label={t('pos.catalog_edit.trash')}
-        onClick={() => usePosScreenStore.setState({ showProductTrash: true })}
+        onClick={() => openDialog('trash')}
       />
     </>
   )

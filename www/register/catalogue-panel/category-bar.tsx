@@ -8,13 +8,14 @@ import { mergeClassNames } from '../../ui/class-names'
 import { TextField } from '../../ui/field'
 import { type CatalogueView, catalogueIndex, rootCategories, UNCATEGORIZED } from '../catalogue'
 import { chooseCategory, persistCategoryOrder, toggleSearch } from '../catalogue-order'
-import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
+import { openDialog } from '../dialogs/open'
+import { type Category, usePosField, usePosScreenStore } from '../screen'
 import { CatalogueTools, ToolButton } from './catalogue-tools'
 import { CategoryChip, CHIP } from './category-chip'
 import { useFewestLines } from './fewest-lines'
 import { Sortable, SortableGroup } from './sortable'
 
-const setEditing = posFieldSetter('editingCategory')
+const edit = (category: Category) => openDialog('category', { category })
 
 /** More categories than this would take the place of the articles: they scroll sideways, in two lines. */
 const WRAPPED_AT_MOST = 12
@@ -87,8 +88,8 @@ function Chips({ view, canManage }: CategoryBarProps) {
               active={category.id === lit}
               editMode={editMode}
               iconOnly={catIcons && !editMode}
-              onClick={() => (editMode ? setEditing(category) : chooseCategory(category.id))}
-              onLongPress={canManage ? () => setEditing(category) : undefined}
+              onClick={() => (editMode ? edit(category) : chooseCategory(category.id))}
+              onLongPress={canManage ? () => edit(category) : undefined}
             />
           </Sortable>
         ))}

@@ -5,13 +5,11 @@ import { Button, type ButtonProps } from '../../ui/button'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
 import { useCartStore } from '../cart'
+import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
 import { leavePos } from '../leaving'
 import { plLabel, switchPriceList } from '../repricing'
-import { posFieldSetter, usePosField, usePosScreenStore } from '../screen'
-
-const setEditingGuests = posFieldSetter('editingGuests')
-const setShowTransfer = posFieldSetter('showTransfer')
+import { usePosField, usePosScreenStore } from '../screen'
 
 /** Whose order this is, and what belongs to all of it. */
 export function OrderHeader() {
@@ -43,7 +41,7 @@ export function OrderHeader() {
           icon={<Users />}
           title={t('pos.edit_guests')}
           className="px-3 tabular-nums"
-          onClick={() => setEditingGuests(true)}
+          onClick={() => openDialog('guests')}
         >
           {guests}
         </HeaderButton>
@@ -52,7 +50,7 @@ export function OrderHeader() {
         <HeaderButton
           icon={<ArrowLeftRight />}
           title={t('pos.transfer_table')}
-          onClick={() => setShowTransfer(true)}
+          onClick={() => openDialog('transfer')}
         >
           <span className="max-xl:hidden">{t('pos.transfer_table')}</span>
         </HeaderButton>
@@ -82,7 +80,7 @@ function CustomerButton() {
       icon={<UserRound />}
       title={title}
       className={customer ? 'text-primary-ink' : ''}
-      onClick={() => usePosScreenStore.setState({ pickingCustomer: true })}
+      onClick={() => openDialog('customer')}
     >
       <span className="max-w-36 truncate">{customer?.name ?? t('pos.customer_label')}</span>
       {notes && <TriangleAlert className="size-4 text-warning-ink" />}

@@ -5,6 +5,7 @@ import { useCartStore } from '../cart'
 import { type CatalogueView, lastAnswer } from '../catalogue'
 import { persistProductOrder } from '../catalogue-order'
 import { toggleProductSelected } from '../catalogue-selection'
+import { openDialog } from '../dialogs/open'
 import { type Product, posFieldSetter, usePosField } from '../screen'
 import { useGridWindow } from './grid-window'
 import { ProductTile } from './product-tile'
@@ -16,7 +17,7 @@ interface ProductGridProps {
   canManage: boolean
 }
 
-const setEditingProduct = posFieldSetter('editingProduct')
+const edit = (product: Product | 'new') => openDialog('product', { product })
 const setDragOrder = posFieldSetter('dragOrder')
 
 const anyPicture = lastAnswer((products: readonly Product[]) => products.some(({ image_url }) => image_url))
@@ -62,8 +63,8 @@ export function ProductGrid({ view, search, canManage }: ProductGridProps) {
                 stock={stock.get(product.id)}
                 stockMin={stockMin.get(product.id)}
                 pictures={anyPicture(products)}
-                onEdit={editMode && !search ? setEditingProduct : undefined}
-                onLongPress={canManage && !editMode ? setEditingProduct : undefined}
+                onEdit={editMode && !search ? edit : undefined}
+                onLongPress={canManage && !editMode ? edit : undefined}
                 selected={selectMode ? selected.has(product.id) : null}
                 onSelect={toggleProductSelected}
               />
@@ -75,7 +76,7 @@ export function ProductGrid({ view, search, canManage }: ProductGridProps) {
             type="button"
             data-tile={products.length ? undefined : true}
             title={t('pos.catalog_edit.tile_new_product_title')}
-            onClick={() => setEditingProduct('new')}
+            onClick={() => edit('new')}
             className="flex min-h-26 flex-col items-center justify-center gap-1.5 rounded-xl border-2 border-dashed border-input px-2 text-center text-sm font-medium text-muted-foreground transition-colors hover:bg-accent"
           >
             <Plus className="size-6" />

@@ -9,25 +9,28 @@ import { TextArea, TextField } from '../../ui/field'
 import { useSingleTaps } from '../../ui/second-tap'
 import { Segmented } from '../../ui/segmented'
 import type { CartLine } from '../cart'
+import { catalogueIndex } from '../catalogue'
 import { courseLabel, courseOf, coursesToChoose } from '../courses'
-import { DIETARY_TAGS } from '../line-rules'
-import type { Addition } from '../screen'
+import { DIETARY_TAGS, parseTagList } from '../line-rules'
+import { type Addition, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
+import type { DialogLife } from './dialogs'
 import { editLine, hasUnits } from './edit-line'
 import { type DiscountType, discountOf, hasNote, toggleNote, typedNumber } from './line-notes'
 
-interface ItemModifierDialogProps {
+interface ItemModifierDialogProps extends DialogLife {
   line: CartLine
-  /** The article's own quick notes. */
-  quickChips: string[]
-  additionsCatalog: Addition[]
-  onClose: () => void
 }
 
 /** Course, kitchen notes, add-ons and discount of one line. */
-export function ItemModifierDialog({ line, quickChips, additionsCatalog, onClose }: ItemModifierDialogProps) {
+export default function ItemModifierDialog({ line, onClose }: ItemModifierDialogProps) {
   const { t } = useTranslation()
   useSingleTaps()
+  const [additionsCatalog] = usePosField('additionsCatalog')
+  const [products] = usePosField('products')
+  const product = line.product_id ? catalogueIndex(products).byId.get(line.product_id) : undefined
+  /** The article's own. */
+  const quickChips = parseTagList(product?.quick_notes)
   const [edit] = useState(() => editLine(line))
   const [notes, setNotes] = useState(line.notes ?? '')
   const [course, setCourse] = useState(courseOf(line))

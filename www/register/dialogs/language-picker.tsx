@@ -6,8 +6,9 @@ import { Dialog } from '../../ui/dialog'
 import { FlagIcon } from '../../ui/flag-icon'
 import { ListRow } from '../../ui/list-row'
 import { useSingleTaps } from '../../ui/second-tap'
+import type { DialogLife } from './dialogs'
 
-export function LanguagePicker({ onClose }: { onClose: () => void }) {
+export default function LanguagePicker({ onClose }: DialogLife) {
   const { t, i18n } = useTranslation()
   useSingleTaps()
   const choose = (code: string) => {

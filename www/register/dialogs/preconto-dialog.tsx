@@ -1,7 +1,7 @@
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
@@ -9,23 +9,23 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
-import type { CartLine } from '../cart'
+import { useBill } from '../bill'
+import { useCartStore } from '../cart'
+import { usePosScreenStore } from '../screen'
 import { DialogTitle } from './dialog-title'
+import type { DialogLife } from './dialogs'
 
-interface PrecontoDialogProps {
+interface PrecontoDialogProps extends DialogLife {
   orderId: string
-  items: CartLine[]
-  total: number
-  tableName: string | null
-  onQr: (qr: string, url: string) => void
-  onClose: () => void
 }
 
 /** What the table owes, before anybody pays; the guests can take it along on their phone. */
-export function PrecontoDialog({ orderId, items, total, tableName, onQr, onClose }: PrecontoDialogProps) {
+export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
   useSingleTaps()
-  const { link, loading } = usePrecontoLink(orderId, onQr)
+  const { items, tableName } = useCartStore()
+  const { billTotal: total } = useBill()
+  const { link, loading } = usePrecontoLink(orderId)
   const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, { vat }) => sum + vat, 0))
   // The lines stand at their full price, so this is all that came off.
   const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - total)
@@ -96,10 +96,9 @@ const Sum = ({ name, amount }: { name: string; amount: string }) => (
   </div>
 )
 
-function usePrecontoLink(orderId: string, onQr: PrecontoDialogProps['onQr']) {
+function usePrecontoLink(orderId: string) {
   const [link, setLink] = useState<Answer<'pdf:preconto'> | null>(null)
   const [loading, setLoading] = useState(true)
-  const tell = useEffectEvent(onQr)
   useEffect(() => {
     let gone = false
     api
@@ -107,7 +106,7 @@ function usePrecontoLink(orderId: string, onQr: PrecontoDialogProps['onQr']) {
       .then((found) => {
         if (gone) return
         setLink(found)
-        tell(found.qr, found.url)
+        usePosScreenStore.setState({ cdQr: found })
       })
       .catch((error) => console.error('[pos] pre-bill:', error))
       .finally(() => {
@@ -115,6 +114,7 @@ function usePrecontoLink(orderId: string, onQr: PrecontoDialogProps['onQr']) {
       })
     return () => {
       gone = true
+      usePosScreenStore.setState({ cdQr: null })
     }
   }, [orderId])
   return { link, loading }

@@ -9,16 +9,15 @@ import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
-import type { Customer, PaidReceipt } from '../screen'
+import { thankCustomer } from '../customer-display'
+import { finishSale } from '../leaving'
+import { type PaidReceipt, usePosField, usePosScreenStore } from '../screen'
+import type { DialogLife } from './dialogs'
 import { PrivacyNotice } from './privacy-notice'
 import { createReceiptActions, type ReceiptActions, type ReceiptView } from './receipt-actions'
 
-interface ReceiptActionsDialogProps {
+interface ReceiptActionsDialogProps extends DialogLife {
   receipt: PaidReceipt
-  courtesyEnabled: boolean
-  customer: Customer | null
-  onQr: (qr: string, url: string) => void
-  onDone: () => void
 }
 
 const VIEWS: {
@@ -42,14 +41,24 @@ const VIEWS: {
 ]
 
 /** After a sale: how the customer gets the receipt. Only "Done" ends it. */
-export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
+export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptActionsDialogProps) {
   const { t } = useTranslation()
   useSingleTaps()
-  const { receipt, customer, onQr, onDone } = props
-  const [store] = useState(() => createReceiptActions({ id: receipt.id, customer, onQr }))
+  const [courtesyOn] = usePosField('courtesyOn')
+  const [store] = useState(() => {
+    const { customer } = usePosScreenStore.getState().orderMeta
+    const onQr = (qr: string, url: string) => usePosScreenStore.setState({ cdQr: { qr, url } })
+    return createReceiptActions({ id: receipt.id, customer, onQr })
+  })
   const actions = useStore(store)
   useEffect(() => store.getState().open(), [store])
   const { view } = actions
+  const done = () => {
+    thankCustomer()
+    usePosScreenStore.setState({ cdQr: null })
+    onClose()
+    finishSale()
+  }
 
   return (
     <Dialog
@@ -70,7 +79,7 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
       }
       footer={
         <div className="text-center">
-          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={onDone}>
+          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={done}>
             {t('pos.receipt_finish_new_sale')}
           </Button>
           <p className="mt-2 text-xs text-muted-foreground">{t('pos.receipt_history_hint')}</p>
@@ -85,7 +94,7 @@ export function ReceiptActionsDialog(props: ReceiptActionsDialogProps) {
           </span>
         </p>
       )}
-      {receipt.cash && receipt.rtPrinted && !props.courtesyEnabled && (
+      {receipt.cash && receipt.rtPrinted && !courtesyOn && (
         <p className="mb-4 rounded-lg bg-warning-soft px-4 py-3 text-sm text-warning-ink">
           {t('pos.receipt.courtesy_off_notice')}
         </p>

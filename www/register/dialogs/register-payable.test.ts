@@ -7,7 +7,8 @@ import { addProduct } from '../adding'
 import { useCartStore } from '../cart'
 import { openPayment } from '../order'
 import { usePosScreenStore } from '../screen'
-import { openRegister } from '../testing'
+import { openDialogs, openRegister } from '../testing'
+import { closeDialog, dialogData } from './open'
 import { registerPayable } from './register-payable'
 
 const screen = usePosScreenStore
@@ -39,7 +40,8 @@ test('a part that a card paid is on the order, also for whoever opens it after a
   end()
 
   // The page was loaded anew.
-  screen.setState({ showPayment: false, prepaidLines: [] })
+  closeDialog('payment')
+  screen.setState({ prepaidLines: [] })
   const again = await pay()
   expect(again.payable.bill()).toMatchObject({ total: 10, prepaid: [{ media: 'card_debit', amount: 4 }] })
   again.now().addNote(10)
@@ -54,7 +56,8 @@ test('a part that a card paid is on the order, also for whoever opens it after a
     { media: 'cash', amount: 4, is_change: 1 },
   ])
   // What the cashier still has to hand over.
-  expect(screen.getState()).toMatchObject({ cdCash: { given: 10, change: 4 }, paidReceipt: { total: 10 } })
+  expect(screen.getState().cdCash).toEqual({ given: 10, change: 4 })
+  expect(dialogData('receipt')?.receipt.total).toBe(10)
 })
 
 test('the bill follows the order while it is being paid, and is the same object until then', async () => {
@@ -73,8 +76,8 @@ test('while the ticket closes, the payment is neither left nor split', async () 
   screen.setState({ closingTicket: true })
   payable.onClose()
   payable.onSplit?.()
-  expect(screen.getState().showPayment).toBe(true)
+  expect(openDialogs()).toEqual(['payment'])
   screen.setState({ closingTicket: false })
   payable.onClose()
-  expect([screen.getState().showPayment, useCartStore.getState().orderId]).toEqual([false, order])
+  expect([openDialogs(), useCartStore.getState().orderId]).toEqual([[], order])
 })

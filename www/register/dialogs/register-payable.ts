@@ -11,6 +11,7 @@ import { leftToPay } from '../left-to-pay'
 import { openSplit } from '../order'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
+import { closeDialog, openDialog } from './open'
 import { addPrepaidLine } from './prepaid-lines'
 
 const screen = usePosScreenStore
@@ -42,8 +43,7 @@ const billOf = lastAnswer(
 )
 
 /** The order in the register, to be paid. */
-export function registerPayable(): Payable {
-  const { paymentPreset } = screen.getState()
+export function registerPayable(presetMediaLabel?: string): Payable {
   const unlessClosing = (step: () => unknown) => () => {
     if (!screen.getState().closingTicket) step()
   }
@@ -61,18 +61,18 @@ export function registerPayable(): Payable {
         for (const end of ends) end()
       }
     },
-    presetMediaLabel: paymentPreset,
+    presetMediaLabel,
 
-    onClose: unlessClosing(() => screen.setState({ showPayment: false })),
+    onClose: unlessClosing(() => closeDialog('payment')),
     onPaid: closeTicket,
     onPrepaidLine: addPrepaidLine,
     onSplit: registerFlags().tablesOn
       ? unlessClosing(() => {
-          screen.setState({ showPayment: false })
+          closeDialog('payment')
           void openSplit()
         })
       : undefined,
-    onGiftCard: () => screen.setState({ giftScanCode: null, redeemingGiftCard: true }),
+    onGiftCard: () => openDialog('giftCardPayment'),
     onScanVoucher: async () => {
       throw new Error('not built: vouchers in the payment')
     },

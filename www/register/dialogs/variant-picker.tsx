@@ -8,23 +8,24 @@ import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { swallowSecondTap, useSingleTaps } from '../../ui/second-tap'
+import { addProductDirect } from '../adding'
+import { useCartStore } from '../cart'
 import { isOutOfStock, variantPrice } from '../line-rules'
 import type { Product, Variant } from '../screen'
 import { DialogTitle } from './dialog-title'
+import type { DialogLife } from './dialogs'
 import { axesOf, fewLeft } from './variants'
 
-interface VariantPickerProps {
+interface VariantPickerProps extends DialogLife {
   product: Product
   variants: Variant[]
-  priceList: number
-  onClose: () => void
-  onPick: (variant: Variant) => void
 }
 
 /** Which variant of an article is sold. */
-export function VariantPicker({ product, variants, priceList, onClose, onPick }: VariantPickerProps) {
+export default function VariantPicker({ product, variants, onClose }: VariantPickerProps) {
   const { t, i18n } = useTranslation()
   useSingleTaps()
+  const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
   const { first, second, values } = axesOf(variants, base)
@@ -76,7 +77,10 @@ export function VariantPicker({ product, variants, priceList, onClose, onPick }:
                 price={variantPrice(variant, base)}
                 soldOut={isOutOfStock(variant)}
                 left={fewLeft(variant)}
-                onClick={() => onPick(variant)}
+                onClick={() => {
+                  addProductDirect(product, variant)
+                  onClose()
+                }}
               />
             ))}
       </div>

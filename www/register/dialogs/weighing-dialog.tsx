@@ -9,21 +9,22 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { NumpadKey } from '../../ui/numpad'
 import { useSingleTaps } from '../../ui/second-tap'
+import { addWeightedProduct } from '../adding'
+import { useCartStore } from '../cart'
 import type { Product } from '../screen'
 import { DialogTitle } from './dialog-title'
+import type { DialogLife } from './dialogs'
 import { eraseWeight, readScale, typeWeight } from './weighing'
 
-interface WeighingDialogProps {
+interface WeighingDialogProps extends DialogLife {
   product: Product
-  priceList: number
-  onClose: () => void
-  onConfirm: (weight: number) => void
 }
 
 /** How much of an article is sold, typed or read from the scale. */
-export function WeighingDialog({ product, priceList, onClose, onConfirm }: WeighingDialogProps) {
+export default function WeighingDialog({ product, onClose }: WeighingDialogProps) {
   const { t, i18n } = useTranslation()
   useSingleTaps()
+  const priceList = useCartStore((cart) => cart.priceList)
   const [thousandths, setWeight] = useState(0)
   const [reading, setReading] = useState(false)
   const price = grossPriceFor(product, priceList)
@@ -36,6 +37,10 @@ export function WeighingDialog({ product, priceList, onClose, onConfirm }: Weigh
     setReading(false)
     // Whoever typed meanwhile didn't wait for the scale.
     if (found !== null) setWeight((now) => (now === thousandths ? found : now))
+  }
+  const confirm = () => {
+    addWeightedProduct(product, weight)
+    onClose()
   }
   const digit = (key: string) => (
     <NumpadKey key={key} label={key} onClick={() => setWeight((now) => typeWeight(now, key))} />
@@ -62,7 +67,7 @@ export function WeighingDialog({ product, priceList, onClose, onConfirm }: Weigh
             variant="success"
             className="h-14 text-base"
             disabled={!thousandths}
-            onClick={() => onConfirm(weight)}
+            onClick={confirm}
           >
             {t('common.add')}
             {total > 0 && ` · ${formatMoney(total)}`}

@@ -7,12 +7,13 @@ import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Spinner } from '../../ui/spinner'
+import type { DialogLife } from '../dialogs/dialogs'
 import type { Product } from '../screen'
 import { buildBarcodeLabel } from './barcode-label'
 import { labelCode, searchLabelProducts } from './label-search'
 
 /** Prints an article's barcode on the receipt printer. */
-export function PluLabelDialog({ onClose }: { onClose: () => void }) {
+export default function PluLabelDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
   const [products, setProducts] = useState<Product[]>([])
   const [query, setQuery] = useState('')

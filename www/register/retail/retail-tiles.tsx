@@ -22,8 +22,9 @@ import { mergeClassNames } from '../../ui/class-names'
 import { addProduct, listPrice } from '../adding'
 import { useCartStore } from '../cart'
 import { useGridWindow } from '../catalogue-panel/grid-window'
+import { openDialog } from '../dialogs/open'
 import { report } from '../message'
-import { type Category, type Product, usePosField, usePosScreenStore } from '../screen'
+import { type Category, type Product, usePosField } from '../screen'
 import { articlesOf, askDepartmentPrice, topCategories } from './departments'
 import { SPECIAL_ACTIONS } from './special-actions'
 import { tilePage } from './tile-pages'
@@ -38,7 +39,7 @@ interface Tile {
   content: ReactNode
 }
 
-const pickCustomer = () => usePosScreenStore.setState({ pickingCustomer: true })
+const pickCustomer = () => openDialog('customer')
 
 /** Departments and functions, as keys of a shop's till. */
 export function RetailTiles() {

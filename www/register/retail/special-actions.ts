@@ -2,7 +2,7 @@ import { Barcode, CloudDownload, LogOut, type LucideIcon } from 'lucide-react'
 import type { TextKey } from '../../shell/i18n/keys'
 import { useAuthStore } from '../../state/auth'
 import { syncCloudMaster } from '../catalogue-loading'
-import { usePosScreenStore } from '../screen'
+import { openDialog } from '../dialogs/open'
 
 /** One tile among the special functions of a shop's till. */
 export interface SpecialAction {
@@ -20,7 +20,7 @@ export const SPECIAL_ACTIONS: SpecialAction[] = [
     id: 'print-plu',
     label: 'pos.special.print_plu_label',
     icon: Barcode,
-    onClick: () => usePosScreenStore.setState({ pluPrintOpen: true }),
+    onClick: () => openDialog('labels'),
   },
   {
     id: 'logout',

@@ -1,12 +1,12 @@
 import { Check, ChefHat, Zap } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { Button } from '../ui/button'
-import { mergeClassNames } from '../ui/class-names'
-import { Dialog } from '../ui/dialog'
-import { Spinner } from '../ui/spinner'
-import { Switch } from '../ui/switch'
-import { useCartStore } from './cart'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Dialog } from '../../ui/dialog'
+import { Spinner } from '../../ui/spinner'
+import { Switch } from '../../ui/switch'
+import { useCartStore } from '../cart'
 import {
   type CourseProgress,
   countOf,
@@ -15,20 +15,15 @@ import {
   coursesToChoose,
   isAutoFireCourse,
   isUnsent,
-} from './courses'
-import { askResend, sendComanda, sendCourse, toggleSuite } from './kitchen'
-import { report } from './message'
-import { usePosField } from './screen'
+} from '../courses'
+import { askResend, sendComanda, sendCourse, toggleSuite } from '../kitchen'
+import { report } from '../message'
+import { usePosField } from '../screen'
+import type { DialogLife } from './dialogs'
 
 /** What the kitchen has of the order, and what it gets next. */
-export function KitchenSendDialog() {
-  const [open] = usePosField('kitchenDialogOpen')
-  return open ? <OpenDialog /> : null
-}
-
-function OpenDialog() {
+export default function KitchenSendDialog({ onClose: close }: DialogLife) {
   const { t } = useTranslation()
-  const [, setOpen] = usePosField('kitchenDialogOpen')
   const [suiteMode] = usePosField('suiteMode')
   const [kitchenBusy] = usePosField('kitchenBusy')
   const [busyFire] = usePosField('busyFire')
@@ -36,7 +31,6 @@ function OpenDialog() {
   const busy = kitchenBusy || busyFire !== null
   const progress = courseProgress(items)
   const toSend = countOf(items.filter(isUnsent))
-  const close = () => setOpen(false)
   const send = (sending: Promise<void>) => void report(sending).then(close)
   const resend = (wanted?: (course: number) => boolean) => {
     close()

@@ -1,0 +1,99 @@
+import { type ComponentType, Suspense } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Dialog } from '../../ui/dialog'
+import { lazyPage } from '../../ui/lazy-page'
+import { NotBuilt } from '../../ui/not-built'
+import { CloudCheckOverlay } from '../cloud-check-overlay'
+import { type FiredCourse, type SplitState, usePosScreenStore } from '../screen'
+import { ClosingOverlay } from './closing-overlay'
+import { closeDialog } from './open'
+
+/** What every dialog gets, beside the data that it is opened with. */
+export interface DialogLife {
+  onClose: () => void
+}
+
+/**
+ * Every dialog over the register. A new one is a line here and a component, the default export of its module, whose
+ * props say what it is opened with: `openDialog('weighing', { product })`.
+ */
+export const DIALOGS = {
+  // The sale
+  variants: lazyPage(() => import('./variant-picker')),
+  weighing: lazyPage(() => import('./weighing-dialog')),
+  line: lazyPage(() => import('./item-modifier-dialog')),
+  keypad: lazyPage(() => import('./keypad-sheet')),
+  freeAmount: later('free amount'),
+  customer: later('customer'),
+  discount: later('order discount'),
+  notes: later('order notes'),
+  coupon: later('coupon'),
+  points: later('loyalty points'),
+  giftCardSale: later('gift card sale'),
+  holds: later('held tickets'),
+
+  // Tables and kitchen
+  guests: later('guests'),
+  transfer: later('table transfer'),
+  kitchen: lazyPage(() => import('./kitchen-send-dialog')),
+  resend: later<{ options: FiredCourse[]; preselected: number[] }>('kitchen resend'),
+
+  // Payment
+  preconto: lazyPage(() => import('./preconto-dialog')),
+  payment: lazyPage(() => import('./register-payment')),
+  split: later<SplitState>('split bill'),
+  giftCardPayment: later<{ code?: string }>('gift card payment'),
+  receipt: lazyPage(() => import('./receipt-actions-dialog')),
+  pastTickets: later('past tickets'),
+
+  // Catalogue and till
+  categories: lazyPage(() => import('./category-list')),
+  product: lazyPage(() => import('../catalogue-editor/product-editor')),
+  category: lazyPage(() => import('../catalogue-editor/category-editor')),
+  trash: lazyPage(() => import('../catalogue-editor/product-trash')),
+  labels: lazyPage(() => import('../labels/plu-label-dialog')),
+  special: later('special functions'),
+  language: lazyPage(() => import('./language-picker')),
+  settings: lazyPage<DialogLife>(() =>
+    import('../../settings/pos-settings').then(({ PosSettingsModal }) => ({ default: PosSettingsModal })),
+  ),
+}
+
+function later<Data extends object = object>(name: string) {
+  // biome-ignore lint/correctness/noComponentHookFactories: called once for each dialog, when their table is made.
+  return function Later({ onClose }: Data & DialogLife) {
+    const { t } = useTranslation()
+    return (
+      <Dialog title="" closeLabel={t('common.close')} onClose={onClose}>
+        <NotBuilt name={name} />
+      </Dialog>
+    )
+  }
+}
+
+/** Fetches them one after the other, before anybody asks for one. */
+export async function prepareDialogs() {
+  for (const dialog of Object.values(DIALOGS))
+    if ('load' in dialog) await (dialog.load as () => Promise<unknown>)().catch(() => {})
+}
+
+/** Draws what is open; the newest lies on top. */
+export function RegisterDialogs() {
+  const dialogs = usePosScreenStore((screen) => screen.dialogs)
+  const closingTicket = usePosScreenStore((screen) => screen.closingTicket)
+  const cloudBusy = usePosScreenStore((screen) => screen.cloudBusy)
+  return (
+    <>
+      {dialogs.map((dialog) => {
+        const Open = DIALOGS[dialog.name as keyof typeof DIALOGS] as ComponentType<DialogLife>
+        return (
+          <Suspense key={dialog.id} fallback={null}>
+            <Open {...dialog.data} onClose={() => closeDialog(dialog)} />
+          </Suspense>
+        )
+      })}
+      {closingTicket && <ClosingOverlay />}
+      <CloudCheckOverlay show={cloudBusy} />
+    </>
+  )
+}
