@@ -5,6 +5,7 @@ import { customerChannels } from './customers/channels'
 import type { recoveryChannels, recoveryStatusChannels } from './database/channels'
 import { storageChannels } from './database/channels'
 import { deviceChannels } from './device/channels'
+import { belgianChannels } from './fiscal/belgian-channels'
 import { fiscalChannels } from './fiscal/channels'
 import { kdsChannels } from './kds/channels'
 import { oposChannels } from './opos/channels'
@@ -29,6 +30,7 @@ export const tillChannels = (till: Running) => ({
   ...storageChannels(till),
   ...settingsChannels(till, till.reset),
   ...fiscalChannels(till),
+  ...belgianChannels(till),
   ...timeclockChannels(till),
   ...customerChannels(till),
   ...tableChannels(till),

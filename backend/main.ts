@@ -28,6 +28,18 @@ const env = process.env
 const args = process.argv.slice(2)
 const here = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const registry = createRegistry(log)
+const isTablet = env.ZOLT_BRIDGE_PORT !== undefined || env.ZOLT_BRIDGE_TOKEN !== undefined
+const clockGuard = createClockGuard({
+  env,
+  setsZone: !isTablet,
+  serverDate: async () => {
+    const answer = await fetch(`${primaryBase(env)}/api/health`, {
+      method: 'HEAD',
+      signal: AbortSignal.timeout(5000),
+    })
+    return answer.headers.get('date')
+  },
+})
 const version = env.ZOLTPOS_APP_VERSION ?? '1.0.0'
 const packaged = env.ZOLT_DEV !== '1'
 
@@ -60,14 +72,6 @@ async function onTablet(): Promise<Shell> {
   const host = tabletHost({ env, log, broadcast: (channel, args) => bridge.broadcast(channel, args) })
   // The process that the shell has just ended may still write.
   await claimInTime(() => claimFolder(host.dataDir, env.ZOLT_NATIVE_DIR))
-  const api = primaryBase(env)
-  const clock = createClockGuard({
-    env,
-    serverDate: async () => {
-      const answer = await fetch(`${api}/api/health`, { method: 'HEAD', signal: AbortSignal.timeout(5000) })
-      return answer.headers.get('date')
-    },
-  })
   const belgianModuleOn = async () => {
     // Not there yet while the till starts, and never in recovery.
     if (!registry.has('db:settings:get')) return false
@@ -75,7 +79,8 @@ async function onTablet(): Promise<Shell> {
     return answer.ok && answer.result === '1'
   }
   registry.wrap('printer:scan', (scan) => withNativePrinters(host.dataDir, scan))
-  registry.register(tabletChannels({ host, clock, apiHost: new URL(api).host, belgianModuleOn }))
+  const apiHost = new URL(primaryBase(env)).host
+  registry.register(tabletChannels({ host, clock: clockGuard, apiHost, belgianModuleOn }))
   log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${localStamp(Date.now())}`)
   return { host, bridge, pageUrl: (route = '') => `${origin}/${route}` }
 }
@@ -146,7 +151,6 @@ async function startOnOwnPort(dataDir: string, options: Omit<BridgeOptions, 'por
   return startBridge({ ...options, port: ports.at(-1)! })
 }
 
-const isTablet = env.ZOLT_BRIDGE_PORT !== undefined || env.ZOLT_BRIDGE_TOKEN !== undefined
 const shell = await (isTablet ? onTablet() : onDesktop())
 // The till that already runs has taken the command line.
 if (!shell) process.exit(0)
@@ -170,6 +174,7 @@ try {
     run,
     log,
     mainWindow,
+    clockGuard,
     pageUrl,
     events: { emit: (name, ...args) => bridge.broadcast(name, args) },
     copyWorker: new URL('./backup-worker.js', import.meta.url),

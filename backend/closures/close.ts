@@ -1,6 +1,6 @@
 import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-day'
 import { runZ, type ZRun } from '@zoltpos/closure/run'
-import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
+import { type ClosureTotals, isEmpty, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
@@ -93,11 +93,16 @@ function periodOf({ db, clock }: Till, { date }: ClosureAsk) {
   return { day: isDay(date) ? date : businessDay(now, hour), hour, until: now }
 }
 
-const signReports = (till: Till, kind: 'x' | 'z', { staffId, allowMissingTerminals }: ClosureAsk) =>
-  till.fiscal.belgian.signReports(kind, {
-    staffId: staffId ?? null,
-    allowMissingTerminals: allowMissingTerminals === true,
+async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promise<FdmReports | null> {
+  const signed = await till.fiscal.belgian.signReports(kind, {
+    staffId: ask.staffId ?? null,
+    allowMissingTerminals: ask.allowMissingTerminals === true,
   })
+  if (signed !== 'already') return signed
+  // A closure that was cut short after the module had signed leaves sales that only the till has to close.
+  if (isEmpty(zSnapshot(till.db, periodOf(till, ask)))) throw new Error('journée déjà clôturée')
+  return null
+}
 
 async function printRtZ({ fiscal, log }: Till) {
   try {

@@ -15,11 +15,18 @@ export interface ClockGuard {
 interface Options {
   /** The `Date` header of the back office's health page, or null. */
   serverDate: () => Promise<string | null>
+  /** Gives the till the fiscal zone; a tablet's own settings are asked to change instead. */
+  setsZone?: boolean
   now?: () => number
   env?: NodeJS.ProcessEnv
 }
 
-export function createClockGuard({ serverDate, now = Date.now, env = process.env }: Options): ClockGuard {
+export function createClockGuard({
+  serverDate,
+  setsZone = false,
+  now = Date.now,
+  env = process.env,
+}: Options): ClockGuard {
   let skewMs: number | null = null
   let attemptedAt = Number.NEGATIVE_INFINITY
   // Set as `TZ` on the tablet; a desktop takes the system's.
@@ -29,6 +36,7 @@ export function createClockGuard({ serverDate, now = Date.now, env = process.env
       if (wanted && wanted !== env.TZ) env.TZ = wanted
     },
     problem() {
+      if (setsZone && env.TZ !== FISCAL_ZONE) env.TZ = FISCAL_ZONE
       const timeZone = zone()
       if (timeZone !== FISCAL_ZONE) return { reason: 'timezone', timeZone }
       if (skewMs === null || Math.abs(skewMs) <= LARGEST_SKEW_MS) return null

@@ -1,6 +1,5 @@
-import { belgianModule } from '@zoltpos/fiscal-engine/door'
 import { expect, test } from 'vitest'
-import { openCounter, written } from '../receipts/testing'
+import { openCounter } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
 test('the merchant profile keeps what a change leaves out, and forgets what it clears', () => {
@@ -25,37 +24,4 @@ test('the merchant profile keeps what a change leaves out, and forgets what it c
   })
   expect(fiscal['fiscal:rules:get']('BE')).toMatchObject({ defaultVat: 12, vatRates: [0, 6, 12, 21] })
   expect(fiscal['fiscal:rules:get']('FR')).toBeUndefined()
-})
-
-test('lines taken off an order are summed by name and price', () => {
-  const { till, order, run } = openCounter()
-  order('o1')
-  for (const [id, name, qty, price] of [
-    ['1', 'Pizza', 1, 10],
-    ['2', 'Pizza', 2, 10],
-    ['3', 'Pizza', 1, 8],
-  ] as const) {
-    run(
-      'INSERT INTO order_removed_items (id, order_id, product_name, qty, unit_price) VALUES (?, ?, ?, ?, ?)',
-      id,
-      'o1',
-      name,
-      qty,
-      price,
-    )
-  }
-  const removed = fiscalChannels(till)['fdm:order-removed']
-  expect(removed('o1')).toEqual([
-    { name: 'Pizza', qty: -3, amount: -30 },
-    { name: 'Pizza', qty: -1, amount: -8 },
-  ])
-  expect(removed('')).toEqual([])
-})
-
-test('with the Belgian module on, nothing is sold past it', async () => {
-  const { till, order, pay } = openCounter()
-  till.fiscal = { ...till.fiscal, belgian: belgianModule(till.db) }
-  written(await pay(order('o1'), 10))
-  till.settings.set('fdm.sce_enabled', '1')
-  expect(await pay(order('o2'), 10)).toMatchObject({ ok: false, fiscal_error: true, reason: 'fdm_refused' })
 })

@@ -1,5 +1,7 @@
 import { spawn } from 'node:child_process'
-import { basename } from 'node:path'
+import { existsSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
 import type { Log } from '@zoltpos/runtime/log'
 import { findBrowser } from './browser'
 import type { Display, Host, HostWindow, MessageBox, Rect, WindowOptions } from './host'
@@ -141,6 +143,10 @@ export function desktopHost(options: DesktopOptions): Host {
     version: options.version,
     locale: Intl.DateTimeFormat().resolvedOptions().locale,
     dataDir,
+    get documentsDir() {
+      const documents = join(homedir(), 'Documents')
+      return existsSync(documents) ? documents : dataDir
+    },
     get secureStorage() {
       storage ??= systemStorage(dataDir, platform)
       return storage

@@ -9,6 +9,8 @@ export interface Host {
   version: string
   locale: string
   dataDir: string
+  /** Where the system's user looks for files. */
+  documentsDir: string
   secureStorage: SecureStorage
   openWindow(options: WindowOptions): Promise<HostWindow>
   onAllWindowsClosed(closed: () => void): void

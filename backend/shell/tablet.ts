@@ -43,6 +43,7 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     version: env.ZOLT_APP_VERSION || '0',
     locale: 'fr',
     dataDir,
+    documentsDir: dataDir,
     secureStorage: sealingStorage(key),
     openWindow: async () => window,
     onAllWindowsClosed: () => {},

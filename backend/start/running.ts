@@ -1,7 +1,9 @@
+import type { FdmTill } from '@zoltpos/fdm/till'
 import type { Lan } from '@zoltpos/lan/lan'
 import type { BackupLoop } from '@zoltpos/local-db/backup/backups'
 import type { Till } from '@zoltpos/till/till'
 import type { Updates } from '@zoltpos/updates/updates'
+import type { ClockGuard } from '../device/clock-guard'
 import type { PerfProbe } from '../device/perf'
 import type { DeviceStatus } from '../device/status'
 import type { Registry } from '../ipc/registry'
@@ -20,12 +22,15 @@ export interface Boot {
   run: Run
   env: NodeJS.ProcessEnv
   mainWindow: MainWindow
+  clockGuard: ClockGuard
   /** Address of the interface, with what its page needs to call back. */
   pageUrl(route?: string): string
 }
 
 /** A till whose database is open: what the steps of the start work on. */
 export interface Running extends Boot, Till {
+  /** The till as the Belgian fiscal module's work sees it. */
+  fdm: FdmTill
   mode: DeviceMode
   printer: PrinterService
   /** Full screen, unless the shop chose a window. */

@@ -9,7 +9,8 @@ import {
   retirePosOnCloud,
 } from '@zoltpos/cloud-sync/send/outbound'
 import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
-import { belgianModule } from '@zoltpos/fiscal-engine/door'
+import { belgianModule } from '@zoltpos/fdm/module'
+import type { FdmTill } from '@zoltpos/fdm/till'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { createLan, DISCOVERY_PORT } from '@zoltpos/lan/lan'
 import { backupDatabase, createBackupLoop } from '@zoltpos/local-db/backup/backups'
@@ -132,6 +133,14 @@ function assemble(start: Start, db: Store): Running {
       discoveryPort: Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT),
     },
   )
+  const fdm: FdmTill = {
+    ...{ db, settings, vault, clock, events, log, cloud, peers: lan.door },
+    app: {
+      version: host.version,
+      packaged: host.packaged,
+      clockProblem: () => start.clockGuard.problem(),
+    },
+  }
   const customerUrl = pageUrl('/customer-display')
   const till: Running = {
     ...start,
@@ -141,12 +150,13 @@ function assemble(start: Start, db: Store): Running {
     clock,
     cloud,
     fiscal: noted(
-      { belgian: belgianModule(db), italian: italianPrinter({ db, settings, clock, log }) },
+      { belgian: belgianModule(fdm), italian: italianPrinter({ db, settings, clock, log }) },
       start.registry.underWay,
     ),
     printer: createPrinterService({ settings, clock, events, log }),
     peers: lan.door,
     lan,
+    fdm,
     mode: readDeviceMode(settings),
     kiosk,
     customerDisplay: createCustomerDisplay({

@@ -7,6 +7,7 @@ import { memoryLog } from '@zoltpos/runtime/log'
 import { memoryEvents } from '@zoltpos/till/events'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startBackOffice } from '../../tools/back-office/back-office'
+import { createClockGuard } from '../device/clock-guard'
 import { createRegistry } from '../ipc/registry'
 import type { Host } from '../shell/host'
 import { tabletHost } from '../shell/tablet'
@@ -41,6 +42,7 @@ async function start(dataDir: string, env: NodeJS.ProcessEnv = {}, shell: Partia
     log,
     clock,
     events: memoryEvents(),
+    clockGuard: createClockGuard({ env: {}, serverDate: async () => null }),
     mainWindow: createMainWindow(host, 'http://till/'),
     pageUrl: () => 'http://till/',
   })

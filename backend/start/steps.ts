@@ -10,6 +10,9 @@ import { flushCancellations } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { integrityTick } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { startOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
+import { autoClaimPosProfile } from '@zoltpos/fdm/profile-claim'
+import { fdmTerminalTick } from '@zoltpos/fdm/terminal-days'
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { startPeerSyncLoop } from '@zoltpos/lan/peers/cloud-events'
 import { startPeerKeyLoop } from '@zoltpos/lan/peers/key'
 import { startLanPeer } from '@zoltpos/lan/peers/poll'
@@ -24,6 +27,7 @@ import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
+import { publishTerminalReports } from '../closures/terminal-reports'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
 import { kdsService } from '../kds/service'
@@ -75,6 +79,7 @@ export const steps: Step[] = [
     },
   },
   { name: 'secure storage', run: protectStaffNumbers },
+  { name: 'fiscal time', run: startFiscalClock },
   { name: 'sales cut short', run: finishWhatWasSigned },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
@@ -133,7 +138,10 @@ export const steps: Step[] = [
   later('remote print jobs', 'remotePrintJobs'),
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   later('shared settings', 'posSettingsSync'),
-  later('fiscal terminals', 'fdmTerminals'),
+  loop('fiscal profile', 'posSettingsSync', 0, 45 * SECOND, ({ fdm }) => autoClaimPosProfile(fdm)),
+  loop('fiscal terminals', 'fdmTerminals', MINUTE, MINUTE, async (till) =>
+    publishTerminalReports(till, await fdmTerminalTick(till.fdm)),
+  ),
   { name: 'window', run: openMainWindow },
   // Above the till's window, which would cover the question.
   { name: 'autostart question', run: (till) => void askAutostart(till).catch(() => {}) },
@@ -149,6 +157,17 @@ export const steps: Step[] = [
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
   till.registry.register(unbuiltChannels(till))
+}
+
+/** Before anything reads the time on the wall: a shop with the Belgian module lives in its zone. */
+function startFiscalClock({ db, clockGuard, clock, log }: Running) {
+  const step = async () => {
+    if (!beSceActive(db)) return
+    clockGuard.problem()
+    await clockGuard.refreshServerTime(false)
+  }
+  void step()
+  startLoop({ name: 'fiscal time', firstMs: 5 * MINUTE, everyMs: 5 * MINUTE, step }, { clock, log })
 }
 
 function startKitchenDisplay(till: Running) {

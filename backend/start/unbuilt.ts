@@ -7,19 +7,13 @@ import type { Running } from './running'
  * Channels whose owner isn't built. A question that a till without it can answer truthfully gets that answer;
  * whoever asks for the rest is told. The compiler keeps this list complete, and free of what is built.
  */
-export function unbuiltChannels({ settings, host }: Running): Record<string, Handler> {
+export function unbuiltChannels({ host }: Running): Record<string, Handler> {
   const later = null
 
   const channels: Record<Exclude<ChannelName, keyof Channels>, Handler | null> = {
     // No other till is known before the local network's service is there.
     'bridge:push': () => ({ data: 0, app: 0, total: 0 }),
     'designs:get': () => null,
-    'fdm:certs:import': later,
-    'fdm:export': later,
-    'fdm:journal': later,
-    'fdm:profile:claim': later,
-    'fdm:reports': later,
-    'fdm:test': later,
     'rdp:decide': later,
     'rdp:dismiss-notice': later,
     'rdp:end-session': later,

@@ -9,6 +9,7 @@ import { createPeerKey } from './peers/key'
 import { createPaymentClaims } from './peers/payments'
 import { createRelay } from './peers/relay'
 import { peerRoutes } from './peers/routes'
+import { peerOpen } from './peers/signing'
 import { ensurePhoneDevices } from './phones/devices'
 import { createPairing } from './phones/pairing'
 import { phoneRoutes } from './phones/routes'
@@ -73,6 +74,10 @@ export function createLan(parts: LanParts, options: LanOptions) {
     broadcast: (events, states) => broadcastPeerEvents(parts, events, states),
     list,
     fetch,
+    open(sealed) {
+      const shopKey = key.current()
+      return shopKey ? peerOpen(shopKey, sealed) : undefined
+    },
     urls,
     claimPayment: payments.claim,
     publishPdf(bytes, fileName) {

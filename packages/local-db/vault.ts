@@ -131,6 +131,16 @@ export function createVault(
   }
 }
 
+/** A national number in the record was sealed on another machine. */
+export function unreadableInsz({ openValue }: Pick<Vault, 'openValue'>, record: unknown): boolean {
+  let unreadable = false
+  withEmployeeIds(record, (id) => {
+    unreadable ||= openValue(id) === null
+    return id
+  })
+  return unreadable
+}
+
 function withEmployeeIds<T>(value: T, change: (id: string) => string): T {
   if (Array.isArray(value)) return value.map((entry) => withEmployeeIds(entry, change)) as T
   if (value === null || typeof value !== 'object') return value

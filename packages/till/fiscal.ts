@@ -84,10 +84,11 @@ export interface BelgianModule {
   signOrderCopy(orderId: string, staffId: string | null): Signed
   signTableMove(move: FdmTableMove): Signed
   signWork(staffId: string, kind: 'IN' | 'OUT'): Signed<FdmWorkEvent>
+  /** "already": a Z is asked for, but the day is closed and nothing was signed since. */
   signReports(
     kind: 'x' | 'z',
     options: { staffId: string | null; allowMissingTerminals?: boolean },
-  ): Signed<FdmReports>
+  ): Promise<FdmReports | 'already' | null>
   signAutoZ(day: string): Promise<FdmReports | 'already' | null>
   /** Signs the copy of a sale that was signed before. */
   signCopy(receiptId: string, staffId: string | null): Signed

@@ -25,6 +25,8 @@ export interface PeersDoor {
   /** Tills heard on the local network within the last 20 s. */
   list(): { id: string; url: string }[]
   fetch(url: string, options?: { method?: string; body?: string; timeoutMs?: number }): Promise<PeerAnswer>
+  /** What another till of the shop sealed with their common key; undefined for anything else. */
+  open(sealed: string): unknown
   /** Addresses under which this till's web server can be reached; empty while it is stopped. */
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
@@ -44,6 +46,7 @@ export const noPeers: PeersDoor = {
   broadcast: async () => ({ ok: false }),
   list: () => [],
   fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
+  open: () => undefined,
   urls: () => [],
   publishPdf: () => null,
   claimPayment: async () => () => {},

@@ -10,6 +10,7 @@ import { pushTimeclockBatch } from '../people/timeclock'
 import { pushActivityBatch } from '../receipts/activity'
 import { flushCancellations } from '../receipts/cancellations'
 import { flushClosures } from '../receipts/closures'
+import { flushFdmJournal } from '../receipts/fdm-journal'
 import { flushIntegrityEvents } from '../receipts/integrity-events'
 import { flushPaymentCorrections } from '../receipts/payment-corrections'
 import { retryPendingReceipts } from '../receipts/receipt-upload'
@@ -40,6 +41,7 @@ const QUEUES: Queue[] = [
   { name: 'closures', outbox: 'closures', send: flushClosures },
   { name: 'loyalty', outbox: 'loyalty', send: flushLoyaltyOps },
   { name: 'payment corrections', send: flushPaymentCorrections },
+  { name: 'FDM journal', send: flushFdmJournal },
   { name: 'gift card refunds', outbox: 'giftRefunds', send: flushGiftCardRefunds },
   { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
   { name: 'customers', outbox: 'customers', send: pushLocalCustomers },

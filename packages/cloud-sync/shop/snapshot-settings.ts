@@ -1,3 +1,4 @@
+import { applyCloudFiscalConfig } from '@zoltpos/fiscal-engine/cloud-config'
 import { asText, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, isRecord, oneOf, textOf } from '@zoltpos/pos-core/fields'
@@ -29,15 +30,14 @@ function keepSetting(tx: Tx, key: string, value: string) {
 }
 
 /** What the back office configures on this register: ticket, logo, colour and idle screen. */
-export function applyRegister({ log }: Till, tx: Tx, snapshot: Fields) {
+export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields) {
   const guarded = (name: string, step: () => void) => {
     const done = tx.attempt(step)
     if (!done.ok) log.error(`[sync] ${name}:`, done.error)
   }
-  if (isRecord(snapshot.fiscal_config)) {
-    guarded('fiscal config', () => {
-      throw new Error('not built: applyCloudFiscalConfig')
-    })
+  const { fiscal_config } = snapshot
+  if (isRecord(fiscal_config)) {
+    guarded('fiscal config', () => applyCloudFiscalConfig(tx, vault, fiscal_config))
   }
   guarded('ticket template', () => applyTicketTemplate(tx, snapshot.ticket_template))
   guarded('environment', () => applyEnvironment(tx, snapshot))

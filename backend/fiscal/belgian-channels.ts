@@ -1,0 +1,83 @@
+import { dayBoundaryHour } from '@zoltpos/closure/business-day'
+import { flushFdmJournal } from '@zoltpos/cloud-sync/receipts/fdm-journal'
+import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/shop/establishment-report'
+import { fetchPosProfile } from '@zoltpos/cloud-sync/shop/pos-profile'
+import { testFdm } from '@zoltpos/fdm/connection-test'
+import { exportFdmData } from '@zoltpos/fdm/export'
+import { type JournalAsk, journalList, reportList } from '@zoltpos/fdm/journal-lists'
+import { claimPosProfile } from '@zoltpos/fdm/profile-claim'
+import { fdmRemovedLines } from '@zoltpos/fdm/removed-lines'
+import type { TerminalStatus } from '@zoltpos/fdm/report-notes'
+import { isMainPos, posIdOf } from '@zoltpos/fdm/role'
+import { applyBeConfig, type BeConfigInput, beConfigSnapshot, importBeCerts } from '@zoltpos/fdm/settings'
+import { lookForTerminals } from '@zoltpos/fdm/terminal-events'
+import type { FdmTill } from '@zoltpos/fdm/till'
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { applyItConfig, type ItConfigInput, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { zonedRfc3339 } from '@zoltpos/pos-core/time'
+import { fdmFailure } from '@zoltpos/till/fiscal'
+import type { Till } from '@zoltpos/till/till'
+import type { Host } from '../shell/host'
+
+type BelgianTill = Till & { fdm: FdmTill; host: Pick<Host, 'documentsDir' | 'openPath'> }
+
+export const belgianChannels = (till: BelgianTill) => ({
+  'fdm:config:get': () => ({ be: beConfigSnapshot(till.fdm), it: itConfigSnapshot(till.settings) }),
+  'fdm:config:set': ({ be, it }: { be?: BeConfigInput; it?: ItConfigInput }) => {
+    const refused = applyBeConfig(till.fdm, be)
+    applyItConfig(till, it ?? {})
+    return { ok: true, refused } as const
+  },
+  'fdm:certs:import': (files: string[]) => importBeCerts(till.fdm, files),
+  'fdm:test': () => testFdm(till.fdm),
+  'fdm:reports': (ask?: Pick<JournalAsk, 'limit'>) => reportList(till.fdm, ask),
+  'fdm:journal': (ask?: JournalAsk) => journalList(till.db, ask),
+  'fdm:export': () => exportForInspector(till),
+  'fdm:order-removed': (orderId: string) => fdmRemovedLines(till.fdm, orderId),
+  'fdm:terminals:check': () => checkTerminals(till.fdm),
+  'fdm:establishment-report': async (asked?: { date?: string }) => {
+    const date = reportDate(till, asked?.date)
+    // The back office adds up what it has.
+    await flushFdmJournal(till).catch(() => {})
+    return { date, ...(await fetchEstablishmentReport(till, date)) }
+  },
+  'fdm:profile:get': async () => ({
+    profileId: till.settings.text('fdm.profile_id'),
+    profileLabel: till.settings.text('fdm.profile_label'),
+    cloud: await fetchPosProfile(till),
+  }),
+  'fdm:profile:claim': (profileId?: string | null) =>
+    claimPosProfile(till.fdm, typeof profileId === 'string' ? profileId : null),
+})
+
+async function exportForInspector({ fdm, host }: BelgianTill) {
+  try {
+    const written = await exportFdmData(fdm, host.documentsDir)
+    void host.openPath(written.dir)
+    return { ok: true, ...written } as const
+  } catch (error) {
+    return { ok: false, message: messageOf(error) } as const
+  }
+}
+
+async function checkTerminals(till: FdmTill) {
+  const none: TerminalStatus[] = []
+  try {
+    const main = beSceActive(till.db) && isMainPos(till.db) && posIdOf(till.db) !== ''
+    return { ok: true, main, terminals: main ? await lookForTerminals(till) : none } as const
+  } catch (error) {
+    return { ...fdmFailure(error), main: false, terminals: none }
+  }
+}
+
+/** The day that somebody asks for, else the last one that was closed, else the running one. */
+function reportDate({ db, settings, clock }: Till, asked: unknown) {
+  const isDate = (text: unknown): text is string =>
+    typeof text === 'string' && /^\d{4}-\d{2}-\d{2}$/.test(text)
+  const lastZ = settings.get('fdm.last_z_booking_date')
+  if (isDate(asked)) return asked
+  return isDate(lastZ) ? lastZ : belgianDay(clock.now() - dayBoundaryHour(db) * 3_600_000)
+}
+
+const belgianDay = (at: number) => zonedRfc3339(at, 'Europe/Brussels').slice(0, 10)

@@ -1,0 +1,97 @@
+import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import { onPaper } from '@zoltpos/receipt/testing'
+import { expect, test } from 'vitest'
+import type { FdmFault } from '../../tools/fdm/module'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+const by = { staff_id: CASHIER.id }
+
+test('a sale is signed before its receipt is written, and the ticket shows the signature', async () => {
+  const { till, order, pay, row, signed } = await openBelgianShop()
+  const receipt = written(await pay(order('o1', [{ qty: 2 }]), 20, by))
+  expect(receipt).toMatchObject({ fiscal_status: 'success' })
+  expect(signed()).toEqual(['1 SALE 20'])
+  expect(row('SELECT receipt_id, amount, simulated FROM fdm_events')).toEqual({
+    receipt_id: receipt.id,
+    amount: 20,
+    simulated: 0,
+  })
+  const paper = onPaper(renderReceiptTicket(till, receipt.id)!.lines)
+  expect(paper[0]).toBe('TICKET DE CAISSE T.V.A.')
+  expect(paper).toContain('2  Pizza | 20,00  B')
+  expect(paper).toContain('12,00% B    17,86    2,14   20,00')
+  expect(paper).toContain('Utilisateur: Ada (012)')
+  expect(paper).toContain('Ticket n°: 000001')
+})
+
+test.each<[string, FdmFault, object]>([
+  [
+    'refuses',
+    { refuse: { code: 'FDM_LOCKED', message: 'Locked' } },
+    { code: 'FDM_LOCKED', message: 'Locked' },
+  ],
+  [
+    'refuses with status 500',
+    { refuse: { code: 'RTC_SYNC_FAILED', status: 500 } },
+    { code: 'RTC_SYNC_FAILED', retryable: true },
+  ],
+])('when the module %s, nothing is sold and its number goes to the next sale', async (_, fault, refusal) => {
+  const { fdm, order, pay, row, signed } = await openBelgianShop()
+  fdm.fault({ ...fault, times: 1 })
+  expect(await pay(order('o1'), 10, by)).toMatchObject({
+    ok: false,
+    fiscal_error: true,
+    reason: 'fdm_refused',
+    ...refusal,
+  })
+  expect(row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 0 })
+  written(await pay('o1', 10, by))
+  expect(signed()).toEqual(['1 SALE 10'])
+})
+
+const LOST: [string, FdmFault, silent?: true][] = [
+  ['hangs up', { reply: 'hang up' }],
+  ['answers half', { reply: 'half' }],
+  ['does not answer', { reply: 'none' }, true],
+  ['hears nothing', { deaf: true }, true],
+  ['does not know the till', { httpStatus: 401 }],
+]
+
+test.each(LOST)('when the module %s, the same sale asked again is signed once', async (_, fault, silent) => {
+  const { fdm, order, pay, signed, numbers, waitInVain } = await openBelgianShop()
+  fdm.fault({ ...fault, times: 1 })
+  const first = pay(order('o1'), 10, by)
+  expect(await (silent ? waitInVain(first) : first)).toMatchObject({ ok: false, fiscal_error: true })
+  written(await pay('o1', 10, by))
+  expect(signed()).toEqual(['1 SALE 10'])
+  expect(numbers()).toEqual([1])
+})
+
+test.each(LOST)(
+  'when the module %s and another sale follows, the abandoned one is taken back',
+  async (_, fault, silent) => {
+    const { fdm, order, pay, signed, numbers, row, waitInVain } = await openBelgianShop()
+    fdm.fault({ ...fault, times: 1 })
+    const first = pay(order('o1'), 10, by)
+    expect(await (silent ? waitInVain(first) : first)).toMatchObject({ ok: false })
+    written(await pay(order('o2', [{ qty: 3 }]), 30, by))
+    expect(signed()).toEqual(['1 SALE 10', '2 SALE -10', '3 SALE 30'])
+    expect(numbers()).toEqual([1, 2, 3])
+    expect(row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 1 })
+  },
+)
+
+test('a reversal whose answer is lost is neither taken back nor forgotten', async () => {
+  const { fdm, order, pay, signed } = await openBelgianShop()
+  fdm.fault({ reply: 'hang up', times: 1 })
+  await pay(order('o1'), 10, by)
+  // The replay is answered, the reversal after it isn't.
+  const restore = fdm.fault({ operation: 'SignSale', reply: 'hang up' })
+  await pay(order('o2', [{ qty: 3 }]), 30, by)
+  await pay('o2', 30, by)
+  restore()
+  written(await pay('o2', 30, by))
+  written(await pay('o1', 10, by))
+  expect(signed()).toEqual(['1 SALE 10', '2 SALE -10', '3 SALE 30', '4 SALE 10'])
+})

@@ -1,0 +1,62 @@
+import { belgianModule } from '@zoltpos/fdm/module'
+import type { FdmTill } from '@zoltpos/fdm/till'
+import type { Till } from '@zoltpos/till/till'
+import { expect, onTestFinished, vi } from 'vitest'
+import { startFdm } from '../../tools/fdm/module'
+import { openCounter } from '../receipts/testing'
+import { belgianChannels } from './belgian-channels'
+
+export const CASHIER = { id: 'ada', insz: '85073003328' }
+
+/** The small shop in Belgium, its till connected to a module over the wire. */
+export async function openBelgianShop(doors: Partial<Till> = {}) {
+  const fdm = await startFdm()
+  onTestFinished(() => fdm.close())
+  const shop = openCounter(doors)
+  const { till, run } = shop
+  const belgian: FdmTill = { ...till, app: { version: '1.0.0', packaged: true, clockProblem: () => null } }
+  till.fiscal = { ...till.fiscal, belgian: belgianModule(belgian) }
+  const channels = belgianChannels({
+    ...till,
+    fdm: belgian,
+    host: { documentsDir: '/nowhere', openPath: async () => '' },
+  })
+  const imported = channels['fdm:certs:import'](fdm.files)
+  if (!imported.ok) throw new Error(imported.error)
+  channels['fdm:config:set']({
+    be: {
+      url: fdm.url,
+      vatNo: 'BE0123456749',
+      estNo: '2123456791',
+      posId: 'CZLT001ABCDEFG',
+      employeeId: '00000000097',
+      sceEnabled: true,
+    },
+  })
+  run("UPDATE merchant_tax_profile SET country = 'BE'")
+  run('UPDATE staff SET insz = ? WHERE id = ?', CASHIER.insz, CASHIER.id)
+  return {
+    ...shop,
+    fdm,
+    belgian,
+    channels,
+    /** Lets the till's patience end once the module has heard it. */
+    async waitInVain<T>(asked: Promise<T>): Promise<T> {
+      const { heard } = fdm.state
+      await vi.waitFor(() => expect(fdm.state.heard).toBeGreaterThan(heard), { interval: 5 })
+      await till.clock.advance(8000)
+      return asked
+    },
+    /** What the module has signed: number, operation and amount. */
+    signed: () =>
+      fdm.log.map(({ operation, input }) =>
+        [input.posFiscalTicketNo, operation, input.transaction?.transactionTotal].join(' ').trim(),
+      ),
+    /** The journal's ticket numbers. */
+    numbers: () =>
+      till.db
+        .prepare<{ no: number }>('SELECT pos_ticket_no AS no FROM fdm_events ORDER BY total_counter')
+        .all()
+        .map(({ no }) => no),
+  }
+}

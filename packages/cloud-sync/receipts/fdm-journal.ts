@@ -1,0 +1,73 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { unreadableInsz } from '@zoltpos/local-db/vault'
+import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
+import type { Till } from '@zoltpos/till/till'
+
+const BATCH = 200
+const MOST_BATCHES = 20
+
+interface WaitingEvent extends Fields {
+  id: string
+  total_counter: number
+  input: string
+  result: string
+}
+
+/** The next real events that the back office hasn't got, after a given one. */
+const waitingAfter = (db: Db, { total_counter, id }: Pick<WaitingEvent, 'total_counter' | 'id'>) =>
+  db
+    .prepare<WaitingEvent>(
+      `SELECT id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
+         booking_period_id, fdm_id, fdm_date_time, event_counter, total_counter, amount, training, receipt_id,
+         input, result
+       FROM fdm_events e
+       WHERE simulated = 0 AND (total_counter, id) > (?, ?)
+         AND NOT EXISTS (SELECT 1 FROM fdm_events_cloud c WHERE c.event_id = e.id)
+       ORDER BY total_counter, id LIMIT ?`,
+    )
+    .all(total_counter, id, BATCH)
+
+type JournalTill = Pick<Till, 'db' | 'vault' | 'cloud' | 'log'>
+
+/** Sends what the Belgian module signed. An event that can't be read stays here; those behind it go all the same. */
+export async function flushFdmJournal(till: JournalTill): Promise<{ sent: number }> {
+  const { db, cloud, log } = till
+  let sent = 0
+  let last = { total_counter: -1, id: '' }
+  for (let batch = 0; batch < MOST_BATCHES && cloud.token(); batch++) {
+    const waiting = waitingAfter(db, last)
+    if (waiting.length === 0) break
+    last = waiting.at(-1)!
+    const events = waiting.map((event) => openedEvent(till, event)).filter((event) => event !== null)
+    if (events.length === 0) continue
+    const answer = await cloud.request({
+      method: 'POST',
+      path: '/api/pos/fdm-journal',
+      body: { events },
+      timeoutMs: 30_000,
+    })
+    if (!answer.ok) {
+      if (answer.status > 0) log.error('[cloud] FDM journal refused:', answer.status, answer.reason)
+      break
+    }
+    const { accepted } = fieldsOf(answer.json)
+    const ids = new Set(Array.isArray(accepted) ? accepted : [])
+    const taken = events.filter(({ id }) => ids.has(id))
+    db.write((tx) => {
+      const mark = tx.prepare('INSERT INTO fdm_events_cloud (event_id) VALUES (?) ON CONFLICT DO NOTHING')
+      for (const { id } of taken) mark.run(id)
+    })
+    sent += taken.length
+    if (taken.length < events.length) break
+  }
+  return { sent }
+}
+
+function openedEvent({ vault, log }: JournalTill, event: WaitingEvent): (Fields & { id: string }) | null {
+  const input: unknown = JSON.parse(event.input)
+  if (unreadableInsz(vault, input)) {
+    log.warn(`[cloud] FDM journal: INSZ illisible, event ${event.id} non envoyé`)
+    return null
+  }
+  return { ...event, input: vault.openInszIn(input), result: JSON.parse(event.result) }
+}

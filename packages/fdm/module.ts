@@ -1,0 +1,57 @@
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import type { BelgianModule, FdmOutcome } from '@zoltpos/till/fiscal'
+import { printLanguage } from './config'
+import { type Journalled, saleEventOf } from './journal'
+import { fdmCancelOrder, fdmSignMove, fdmSignPreBill, fdmSyncOrder } from './order-signing'
+import {
+  fdmSignCashMovement,
+  fdmSignCopy,
+  fdmSignDrawerOpen,
+  fdmSignOrderCopy,
+  fdmSignPaymentCorrection,
+  fdmSignRefund,
+  fdmSignWork,
+} from './other-events'
+import { beReportLines } from './report-lines'
+import { fdmSignAutoZ, fdmSignReports } from './reports'
+import { isTerminal } from './role'
+import { fdmSignSale, saleOutcome } from './sale-signing'
+import { beMentions } from './ticket-labels'
+import { composeBeTicket } from './ticket-layout'
+import { beTicketFromEvent } from './ticket-model'
+import { notValid } from './ticket-text'
+import type { FdmTill } from './till'
+
+const outcome = async (signed: Promise<Journalled | null>): Promise<FdmOutcome | null> => {
+  const event = await signed
+  return event && saleOutcome(event)
+}
+
+/** The Belgian fiscal data module behind the till's door. */
+export function belgianModule(till: FdmTill): BelgianModule {
+  const layoutOf = (eventId: string | null, copyEventId: string | null = null) => {
+    const ticket = beTicketFromEvent(till, eventId, copyEventId)
+    return ticket && composeBeTicket(ticket)
+  }
+  return {
+    signSale: (sale) => fdmSignSale(till, sale),
+    signRefund: (refund) => outcome(fdmSignRefund(till, refund)),
+    signPaymentCorrection: (correction) => outcome(fdmSignPaymentCorrection(till, correction)),
+    signCashMovement: (movement) => outcome(fdmSignCashMovement(till, movement)),
+    signDrawerOpen: (staffId) => outcome(fdmSignDrawerOpen(till, staffId)),
+    syncOrder: (orderId, staffId) => outcome(fdmSyncOrder(till, orderId, staffId)),
+    cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),
+    signOrderCopy: (orderId, staffId) => outcome(fdmSignOrderCopy(till, orderId, staffId)),
+    signTableMove: (move) => outcome(fdmSignMove(till, move)),
+    signWork: (staffId, kind) => fdmSignWork(till, staffId, kind),
+    signReports: (kind, options) => fdmSignReports(till, kind, options),
+    signAutoZ: (day) => fdmSignAutoZ(till, day),
+    signCopy: (receiptId, staffId) => outcome(fdmSignCopy(till, receiptId, staffId)),
+    signPreBill: (orderId, staffId) => outcome(fdmSignPreBill(till, orderId, staffId)),
+    isTerminal: () => isTerminal(till.db),
+    receiptLayout: (receiptId, copyEventId) => layoutOf(saleEventOf(till.db, receiptId), copyEventId),
+    eventLayout: (eventId) => layoutOf(eventId),
+    reportLines: (turnoverEventId, userEventId) => beReportLines(till, turnoverEventId, userEventId),
+    notValidMention: () => (beSceActive(till.db) ? [notValid(beMentions(printLanguage(till.settings)))] : []),
+  }
+}
