@@ -81,6 +81,10 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   const changedAt = createHistory(shop)
   let seq = 1
 
+  /** A second till of the shop says `demo-till-2`. */
+  const isTill = (given = '') =>
+    given === token || (given.startsWith(`${token}-`) && !Number.isNaN(Number(given.slice(token.length + 1))))
+
   const revision = () =>
     sha256(
       JSON.stringify([
@@ -137,7 +141,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
     const { method, path, query, headers, body } = received
     const found = findPath(method, path)
     if (!found) return { status: 404, json: { ok: false, reason: 'not_found' } }
-    if (!OPEN_PATHS.has(found.name) && headers['x-pos-token'] !== token) {
+    if (!OPEN_PATHS.has(found.name) && !isTill(headers['x-pos-token'])) {
       return { status: 401, json: { ok: false, reason: 'bad_token' } }
     }
     const flaw = bytes.length > 0 && payloadFlaw(headers, bytes)

@@ -1,6 +1,7 @@
 import type { Paths } from './answers'
 import { bookingPaths } from './paths/booking'
 import { cataloguePaths } from './paths/catalogue'
+import { localNetworkPaths } from './paths/local-network'
 import { peoplePaths } from './paths/people'
 import { salesPaths } from './paths/sales'
 import { servicePaths } from './paths/service'
@@ -24,4 +25,5 @@ export const PATHS: Paths = {
   ...servicePaths,
   ...tenderPaths,
   ...bookingPaths,
+  ...localNetworkPaths,
 }

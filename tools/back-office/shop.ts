@@ -1,6 +1,8 @@
+import { randomBytes } from 'node:crypto'
 import type { Deposited } from '@zoltpos/local-db/key/escrow-service'
 import { hashSync } from 'bcrypt'
 import { ADDITIONS, ARTICLES, CATEGORIES, translations } from './menu'
+import type { PeerBoard } from './paths/local-network'
 import type { GiftCard } from './paths/tenders'
 
 /** Who can sign in at the demo shop's till, with what they type. */
@@ -36,8 +38,9 @@ export interface Shop {
   bookings: Record<string, Item[]>
   notices: Item[]
   tickets: Item[]
-  /** Orders from outside, by queue: "selforder", "online", "kiosk", "delivery". */
+  /** Orders from outside, by queue: "selforder", "online", "kiosk", "delivery", "phone". */
   orders: Record<string, Item[]>
+  peers: PeerBoard
   receipts: Record<string, Item & { token: string }>
   /** What else the tills sent, by path and key. */
   received: Record<string, unknown>
@@ -193,7 +196,8 @@ export function demoShop(): Shop {
     floor: { ...floorPlan(), updated_at: '2024-01-01 00:00:00' },
     notices: [],
     tickets: [],
-    orders: { selforder: [], online: [], kiosk: [], delivery: [] },
+    orders: { selforder: [], online: [], kiosk: [], delivery: [], phone: [] },
+    peers: { key: randomBytes(32).toString('hex'), events: [], states: {} },
     receipts: {},
     bookings: {},
     received: {},

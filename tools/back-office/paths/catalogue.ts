@@ -68,6 +68,7 @@ export const cataloguePaths: Paths = {
   'GET /api/pos/changes': ({ shop, rev, headers }) => {
     const versions = {
       catalog: rev,
+      peers: String(shop.peers.events.at(-1)?.id ?? 0),
       ...Object.fromEntries(
         Object.entries(shop.orders).map(([name, orders]) => [name, orders.map(({ id }) => id).join(',')]),
       ),

@@ -5,9 +5,6 @@ export const tillPaths: Paths = {
   'GET /api/cluster/route': ({ shop }) => ({ json: { ok: true, company_id: shop.company.id, nodes: [] } }),
   'GET /api/storeserver/discover': () => ({ json: { ok: true, servers: [] } }),
   'POST /api/pos/retire': () => ({ json: done }),
-  'POST /api/pos/me/sync': () => ({ json: done }),
-  'GET /api/pos/peers': () => ({ json: { ok: true, states: [], events: [], max_event_id: 0 } }),
-  'POST /api/pos/peers/broadcast': () => ({ json: done }),
   'POST /api/pos/display/push': () => ({ json: done }),
   'GET /api/pos/update/critical': ({ shop }) => ({
     json: { ok: true, critical_version: shop.criticalVersion },
