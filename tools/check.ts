@@ -36,7 +36,7 @@ const FLOORS = [
   ['www/state', 'www/ui'],
   ['www/designs', 'www/icons', 'www/idle', 'www/keyboard', 'www/overlays', 'www/payment', 'www/recovery'],
   ['www/settings'],
-  ['www/frame', 'www/login'],
+  ['www/frame', 'www/login', 'www/customer-display'],
   ['www/register'],
   ['www/tables', 'www/kitchen', 'www/takeaway', 'www/intake', 'www/reservations', 'www/time-clock'],
   ['www/app'],

@@ -54,7 +54,7 @@ export interface Shop {
 }
 
 const MODULES =
-  'tables zoltbook self_order kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
+  'tables zoltbook self_order staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
     ' ',
   )
 const BAR = new Set(['bibite', 'birre', 'vini', 'aperitivi'])

@@ -19,13 +19,13 @@ export const PAGES: Page[] = [
     flag: 'module.zoltbook',
     Screen: lazyPage(() => import('../reservations/reservations-page')),
   },
-  { path: 'takeaway', flag: 'module.takeaway', Screen: notBuilt('takeaway') },
+  { path: 'takeaway', flag: 'module.takeaway', Screen: lazyPage(() => import('../takeaway/takeaway-page')) },
   { path: 'kitchen', flag: 'module.kitchen', Screen: lazyPage(() => import('../kitchen/kitchen-page')) },
   {
     path: 'pointeuse',
     flag: 'module.staff_shifts',
     orFlag: 'module.zolttydle',
-    Screen: notBuilt('time clock'),
+    Screen: lazyPage(() => import('../time-clock/time-clock-page')),
   },
   { path: 'self-orders', flag: 'module.self_order', Screen: notBuilt('orders by QR code') },
   { path: 'kiosk-orders', flag: 'module.kiosk', Screen: notBuilt('kiosk orders') },
@@ -40,4 +40,4 @@ export async function preparePages(flags: ReadonlySet<string>) {
 
 export const Onboarding = () => <NotBuilt name="first set-up" />
 export const Kds = lazyPage(() => import('../kitchen/kds-page'))
-export const CustomerDisplay = () => <NotBuilt name="customer display" />
+export const CustomerDisplay = lazyPage(() => import('../customer-display/customer-display'))

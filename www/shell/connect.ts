@@ -1,4 +1,6 @@
 import { createBridge } from './bridge'
+import { customerDisplayWindow } from './customer-display-window'
+import { withLastDisplay } from './last-display'
 import { createShellApi, type ShellApi } from './shell-api'
 import { startTablet, type TabletShell } from './tablet'
 
@@ -39,7 +41,8 @@ function connect() {
   const token = native?.token ?? givenKey() ?? takeKey(location, history, sessionStorage)
   if (!token) return
   const base = native ? `http://127.0.0.1:${native.port}` : location.origin
-  const bridge = createBridge({ base, token })
+  const plain = createBridge({ base, token })
+  const bridge = customerDisplayWindow ? withLastDisplay(plain) : plain
   const tablet = native && startTablet(native, bridge)
   listen(`${base}/events?token=${encodeURIComponent(token)}`, tablet?.receive ?? bridge.receive)
   globalThis.shellApi = createShellApi(tablet ?? bridge)

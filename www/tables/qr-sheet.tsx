@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
+import { QrImage } from '../ui/qr-image'
 import { useFloorStore } from './floor'
 import './qr-sheet.css'
 
@@ -56,28 +57,9 @@ export function SelfOrderQrSheet({ onClose }: { onClose: () => void }) {
   )
 }
 
-function TableQrCard({ name, address }: { name: string; address: string }) {
-  const [image, setImage] = useState('')
-  useEffect(() => {
-    let wanted = true
-    import('qrcode')
-      .then((qr) => qr.toDataURL(address, { width: 240, margin: 1, errorCorrectionLevel: 'M' }))
-      .then(
-        (url) => wanted && setImage(url),
-        (error) => console.error('[tables] QR code:', error),
-      )
-    return () => {
-      wanted = false
-    }
-  }, [address])
-  return (
-    <li className="flex break-inside-avoid flex-col items-center gap-2 rounded-xl border p-3">
-      {image ? (
-        <img src={image} alt={name} className="w-full max-w-45" />
-      ) : (
-        <span className="aspect-square w-full max-w-45 rounded bg-muted" />
-      )}
-      <span className="max-w-full truncate text-lg font-semibold">{name}</span>
-    </li>
-  )
-}
+const TableQrCard = ({ name, address }: { name: string; address: string }) => (
+  <li className="flex break-inside-avoid flex-col items-center gap-2 rounded-xl border p-3">
+    <QrImage text={address} size={180} alt={name} />
+    <span className="max-w-full truncate text-lg font-semibold">{name}</span>
+  </li>
+)

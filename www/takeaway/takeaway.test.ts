@@ -1,0 +1,60 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { openShop } from '../../backend/orders/testing'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
+import {
+  activeOrders,
+  completedToday,
+  createTakeaway,
+  loadTakeaway,
+  moveOn,
+  selectOrder,
+  type TakeawayOrder,
+  useTakeawayStore,
+} from './takeaway'
+
+let shop: ReturnType<typeof openShop>
+let visited: string[]
+const go = (path: string) => void visited.push(path)
+const orders = () => useTakeawayStore.getState().orders
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shell.reset()
+  shop = openShop()
+  visited = []
+  Object.assign(shell.answers, shop.orders)
+})
+
+const form = { customer_name: 'Emma', customer_phone: '', pickup_time: '13:30' }
+
+test('two quick taps create one order, and an unpaid one is paid before it leaves', async () => {
+  await Promise.all([createTakeaway(go, form), createTakeaway(go, form)])
+  await loadTakeaway()
+  expect(orders()).toMatchObject([{ customer_name: 'Emma', pickup_time: '13:30', price_list: 2 }])
+  const receipts = vi.fn(() => 0)
+  shell.answers['db:receipts:count-for-order'] = receipts
+  const ready = { ...orders()[0]!, status: 'ready' } as TakeawayOrder
+  await moveOn(go, ready)
+  expect(visited).toEqual(['/pos', '/pos?pay=1'])
+
+  shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('line'))
+  await moveOn(go, ready)
+  expect(useDialogStore.getState().dialog?.message).toContain('has not been closed')
+  expect(activeOrders(orders())).toHaveLength(1)
+
+  receipts.mockReturnValue(1)
+  shell.answers['db:receipts:count-for-order'] = receipts
+  await moveOn(go, ready)
+  expect([activeOrders(orders()).length, completedToday(orders()).length]).toEqual([0, 1])
+})
+
+test('of two quick taps on orders the last one stays on screen', async () => {
+  await createTakeaway(go, form)
+  await createTakeaway(go, { ...form, customer_name: 'Tom' })
+  await loadTakeaway()
+  const [tom, emma] = orders()
+  await Promise.all([selectOrder(emma!), selectOrder(tom!)])
+  expect(useTakeawayStore.getState().selected).toMatchObject({ customer_name: 'Tom', items: [] })
+})
