@@ -7,6 +7,7 @@ import { createBridge } from '../www/shell/bridge'
 import { DEMO_TOKEN, startBackOffice } from './back-office/back-office'
 import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
+import { startDemoDevices } from './devices/demo'
 
 const { values } = parseArgs({
   options: {
@@ -30,6 +31,7 @@ if (!process.env.ZOLT_DEV_URL) {
 const dataDir = resolve(values.data ?? (values.cloud ? 'data/till' : 'data/demo'))
 mkdirSync(dataDir, { recursive: true, mode: 0o700 })
 const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
+const devices = values.cloud ? null : await startDemoDevices()
 const office = values.cloud ? null : await startDemoOffice()
 const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
@@ -60,6 +62,7 @@ function startTill(): ChildProcess {
       return
     }
     void office?.close()
+    void devices?.close()
     process.exit(code ?? 0)
   })
   return child
@@ -79,7 +82,9 @@ async function startDemoOffice() {
       })
     },
   })
-  writeFileSync(`${dataDir}/back-office.pem`, office.authority)
+  writeFileSync(`${dataDir}/back-office.pem`, `${office.authority}${devices!.authority}`)
+  const TERMINAL = 'module.viva_terminal'
+  if (!office.shop.modules.includes(TERMINAL)) office.change(({ modules }) => modules.push(TERMINAL))
   return office
 }
 
@@ -93,7 +98,16 @@ async function connect(where: { base: string; token: string }) {
   }
   if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
   if (isNew) await invoke('cloud:sync-now', [])
+  await devices?.connect(invoke)
   if (office) sayWhoMaySignIn()
+  if (devices) showDevices()
+}
+
+let isShown = false
+function showDevices() {
+  console.log(`What the till prints, and the card terminal: ${devices!.url}\n`)
+  if (!isShown) devices!.show(`${dataDir}/devices-browser`)
+  isShown = true
 }
 
 function sayWhoMaySignIn() {

@@ -1,0 +1,60 @@
+import { spawn } from 'node:child_process'
+import type { PrinterConfig } from '@zoltpos/till/printer'
+import { findBrowser } from '../../backend/shell/browser'
+import { throwAwayAuthority } from '../certificates'
+import { serveDevices } from './page'
+import { startPrinter } from './printer'
+import { startViva } from './viva'
+
+type Invoke = (channel: string, args: unknown[]) => Promise<unknown>
+
+/** The printers and the card terminal of the demo shop, with a page that shows them. */
+export async function startDemoDevices() {
+  const authority = throwAwayAuthority('ZoltPOS demo devices')
+  const [till, kitchen] = await Promise.all([startPrinter(), startPrinter()])
+  const terminal = await startViva({ authority })
+  const printers = [
+    { name: 'Receipt printer', device: till },
+    { name: 'Kitchen printer', device: kitchen },
+  ]
+  const page = await serveDevices({ printers, terminal })
+
+  const configOf = ({ address }: { address: string }): PrinterConfig => ({
+    type: 'escpos',
+    escpos: { interface: 'tcp', address, model: 'EPSON', width: 42, dedicated: true },
+  })
+  return {
+    url: page.url,
+    authority: authority.certificate,
+    /** They stand elsewhere after every start; a printer that somebody chose stays. */
+    async connect(invoke: Invoke) {
+      const config = (await invoke('printer:get-config', [])) as PrinterConfig
+      const isChosen = config.type === 'escpos' && !config.escpos?.address.startsWith('tcp://127.0.0.1:')
+      if (isChosen || (config.type !== 'escpos' && config.type !== 'none')) return
+      await invoke('printer:save-config', [configOf(till)])
+      const station = (target: string, name: string, device: { address: string }) => ({
+        id: `demo-${target}`,
+        name,
+        target,
+        config: configOf(device),
+      })
+      await invoke('printer:stations:save', [
+        [station('kitchen', 'Kitchen printer', kitchen), station('bar', 'Receipt printer', till)],
+      ])
+      for (const [key, value] of Object.entries({ enabled: '1', host: '127.0.0.1', port: terminal.port })) {
+        await invoke('db:settings:set', [`viva.${key}`, String(value)])
+      }
+    },
+    /** Beside the till, where there is a screen to show it on. */
+    show(profileDir: string) {
+      const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
+      const browser = hasScreen && findBrowser()
+      if (!browser) return
+      const root = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
+      spawn(browser, [`--app=${page.url}`, `--user-data-dir=${profileDir}`, '--no-first-run', ...root], {
+        stdio: 'ignore',
+      }).unref()
+    },
+    close: () => Promise.all([page.close(), till.close(), kitchen.close(), terminal.close()]),
+  }
+}
