@@ -45,7 +45,7 @@ export const tillChannels = (till: Running) => ({
   ...kdsChannels(till),
   ...cloudChannels(till),
   ...updateChannels(till.updates),
-  ...peerChannels(till, till.lan),
+  ...peerChannels(till),
   ...phoneChannels(till, till.lan),
 })
 

@@ -1,15 +1,16 @@
-import type { Lan } from '@zoltpos/lan/lan'
-import type { Till } from '@zoltpos/till/till'
+import type { BridgeTill } from '@zoltpos/lan/bridge/memory'
+import { pushToPeers } from '@zoltpos/lan/bridge/push'
 import { bumpPeerTickets, peerTickets } from './kitchen'
 import { networkSummary } from './network-summary'
 
 const BRIDGE_MODES = ['ask', 'always', 'never']
 
-export const peerChannels = (till: Till, lan: Lan) => ({
-  'net:info': () => networkSummary(till, lan),
+export const peerChannels = (till: BridgeTill) => ({
+  'net:info': () => networkSummary(till),
   'peer:kds': () => peerTickets(till),
   'peer:kds-bump': (url: string, itemIds: string[], status: string) =>
     bumpPeerTickets(till, url, itemIds, status),
+  'bridge:push': (peers?: { url: string }[] | null) => pushToPeers(till, peers),
   'bridge:get-mode': () => till.settings.text('bridge.mode') || 'ask',
   'bridge:set-mode': (mode: string) => {
     if (BRIDGE_MODES.includes(mode)) till.settings.set('bridge.mode', mode)

@@ -181,6 +181,7 @@ function assemble(start: Start, db: Store): Running {
         channel: buildChannel(start.env, dirname(process.argv[1] ?? '')),
         variant: PRODUCT_VARIANTS.zoltpos,
         keys: RELEASE_KEYS,
+        localAddress: () => lan.relay.localAddress() ?? null,
       },
     ),
     sendAll: () => flushOutbound(till, true),

@@ -13,6 +13,8 @@ import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
 import { autoClaimPosProfile } from '@zoltpos/fdm/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/terminal-days'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { startBridgeLoop } from '@zoltpos/lan/bridge/push'
+import { bridgeRoutes } from '@zoltpos/lan/bridge/routes'
 import { startPeerSyncLoop } from '@zoltpos/lan/peers/cloud-events'
 import { startPeerKeyLoop } from '@zoltpos/lan/peers/key'
 import { startLanPeer } from '@zoltpos/lan/peers/poll'
@@ -107,7 +109,7 @@ export const steps: Step[] = [
   later('fiscal tests', 'fiscalTest'),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),
   { name: 'phone orders', job: 'phoneOrders', run: startPhoneOrderLoop },
-  later('bridge till', 'lanBridge'),
+  { name: 'bridge till', job: 'lanBridge', run: startBridgeLoop },
   loop('cancellations', 'cancellations', 0, MINUTE, flushCancellations),
   loop('printer scans', 'printerScanRelay', 5 * SECOND, 5 * SECOND, answerPrinterScans),
   says('[cloud] pull-sync loop started (every 1 min)'),
@@ -211,7 +213,7 @@ function followDisplays({ clock, customerDisplay, host, log }: Running) {
 
 async function startLanServer(till: Running) {
   try {
-    await till.lan.startServer(till)
+    await till.lan.startServer(till, bridgeRoutes(till))
   } catch (error) {
     // It sells without phones and other tills too.
     till.log.error('[server] failed to start:', error)

@@ -11,8 +11,6 @@ export function unbuiltChannels({ host }: Running): Record<string, Handler> {
   const later = null
 
   const channels: Record<Exclude<ChannelName, keyof Channels>, Handler | null> = {
-    // No other till is known before the local network's service is there.
-    'bridge:push': () => ({ data: 0, app: 0, total: 0 }),
     'designs:get': () => null,
     'rdp:decide': later,
     'rdp:dismiss-notice': later,

@@ -3,20 +3,13 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { handClock } from '@zoltpos/runtime/clock'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createPeerPoll } from './peers/poll'
-import { freeUdpPort, type ShopTill, seat, shopTill } from './testing'
+import { freeUdpPort, meet, type ShopTill, seat, shopTill } from './testing'
 
 const open: ShopTill[] = []
 async function start(...options: Parameters<typeof shopTill>) {
   const till = await shopTill(...options)
   open.push(till)
   return till
-}
-/** As if each had heard the others' announcements. */
-function meet(tills: ShopTill[]) {
-  for (const till of tills) {
-    const others = tills.filter((other) => other !== till)
-    till.lan.discovery.live = () => others.map(({ url }) => ({ id: url, urls: [url], heardAt: 0 }))
-  }
 }
 afterEach(() => Promise.all(open.splice(0).map(({ lan }) => lan.stopServer())))
 

@@ -1,7 +1,7 @@
 import type { PeersDoor } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
-import { createPeerFetch } from './peers/client'
+import { createPeerFetch, createPeerSign } from './peers/client'
 import { broadcastPeerEvents } from './peers/cloud-events'
 import { createDiscovery, newPeerId } from './peers/discovery'
 import { createPeerGuard } from './peers/guard'
@@ -15,6 +15,7 @@ import { createPairing } from './phones/pairing'
 import { phoneRoutes } from './phones/routes'
 import { isSelfHost, listLanCandidates, readInterfaces } from './web/addresses'
 import { createDocuments } from './web/documents'
+import type { Routes } from './web/routes'
 import { startWebServer, type WebServer } from './web/server'
 
 export const DISCOVERY_PORT = 8766
@@ -42,7 +43,8 @@ export function createLan(parts: LanParts, options: LanOptions) {
   const scope = () => settings.text('cloud.company_id').trim()
   const interfaces = () => readInterfaces(only)
   const key = createPeerKey(parts, { scope, bases })
-  const fetch = createPeerFetch(clock, key)
+  const sign = createPeerSign(clock, key)
+  const fetch = createPeerFetch(sign)
   const documents = createDocuments(clock)
   const pairing = createPairing(parts)
 
@@ -96,12 +98,15 @@ export function createLan(parts: LanParts, options: LanOptions) {
     relay,
     pairing,
     fetch,
+    sign,
     candidates: () => listLanCandidates(interfaces()),
     urlOf,
     /** The address that this till gives to phones and guests; empty while no server runs. */
     baseUrl: () => announced,
+    port: () => server?.port ?? 0,
 
-    async startServer(till: Till) {
+    /** `more`: what tills that reach the internet do for others. */
+    async startServer(till: Till, more: Routes = {}) {
       if (server) return
       ensurePhoneDevices(db)
       const candidates = listLanCandidates(interfaces())
@@ -122,6 +127,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
           ...pairing.routes,
           ...phoneRoutes(till),
           ...peerRoutes(till, { version, key, scope, online, payments }),
+          ...more,
         },
       })
       announced = urlOf(candidates[0]?.ip ?? '127.0.0.1')

@@ -38,6 +38,14 @@ export async function shopTill({
 
 export type ShopTill = Awaited<ReturnType<typeof shopTill>>
 
+/** As if each had heard the others' announcements. */
+export function meet(tills: Pick<ShopTill, 'lan' | 'url'>[]) {
+  for (const till of tills) {
+    const others = tills.filter((other) => other !== till)
+    till.lan.discovery.live = () => others.map(({ url }) => ({ id: url, urls: [url], heardAt: 0 }))
+  }
+}
+
 /** Table 5 with an order of one article on it. */
 export function seat({ till }: ShopTill, orderId: string, price = 10) {
   till.db.write((tx) => {

@@ -14,49 +14,63 @@ export interface PeerAsk {
   signal?: AbortSignal
 }
 
-export type PeerBytes = PeerAnswer & { bytes: Buffer }
-export type PeerFetch = (url: string, ask?: PeerAsk) => Promise<PeerBytes>
+export type PeerFetch = (url: string, ask?: PeerAsk) => Promise<PeerAnswer>
 
-const failure: PeerBytes = { ok: false, status: 0, text: '', verified: false, bytes: Buffer.alloc(0) }
+const failure: PeerAnswer = { ok: false, status: 0, text: '', verified: false }
 
 /** Asks another till; never throws. Only an answer that is `ok` and `verified` comes from a till of the shop. */
 export const createPeerFetch =
-  (clock: Clock, key: Pick<PeerKey, 'current'>): PeerFetch =>
+  (sign: PeerSign): PeerFetch =>
   async (url, { method = 'GET', body, timeoutMs = 5000, signal } = {}) => {
+    const signed = sign(url, method, body)
+    if (!signed) return failure
+    try {
+      const { status, headers, bytes } = await netFetch(url, {
+        method,
+        body,
+        headers: signed.headers,
+        signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
+      })
+      if (status >= 300 && status < 400) return failure
+      const ok = status >= 200 && status < 300
+      return { ok, status, text: bytes.toString('utf8'), verified: signed.isAnswer(headers, sha256Of(bytes)) }
+    } catch {
+      return failure
+    }
+  }
+
+/** Signs one request; null without the shop's key, and for what is no web address. */
+export type PeerSign = (url: string, method?: string, body?: string) => SignedRequest | null
+
+interface SignedRequest {
+  headers: Record<string, string>
+  /** Whether an answer with this body was written by a till of the shop, to this very request. */
+  isAnswer(headers: Record<string, unknown>, bodySha: string): boolean
+}
+
+export const createPeerSign =
+  (clock: Clock, key: Pick<PeerKey, 'current'>): PeerSign =>
+  (url, method = 'GET', body) => {
     const secret = key.current()
-    if (!secret || !URL.canParse(url)) return failure
-    const { protocol, host, pathname, search, href } = new URL(url)
-    if (protocol !== 'http:' && protocol !== 'https:') return failure
+    if (!secret || !URL.canParse(url)) return null
+    const { protocol, host, pathname, search } = new URL(url)
+    if (protocol !== 'http:' && protocol !== 'https:') return null
     const ts = String(Math.floor(clock.now() / 1000))
     const nonce = randomBytes(16).toString('hex')
     const bodySha = sha256Of(body ?? '')
     const text = canonicalRequest({ method, host, pathQuery: pathname + search, ts, nonce, bodySha })
-    try {
-      const { status, headers, bytes } = await netFetch(href, {
-        method,
-        body,
-        headers: {
-          'X-Peer-Ts': ts,
-          'X-Peer-Nonce': nonce,
-          'X-Peer-Body-Sha256': bodySha,
-          'X-Peer-Sig': hmacHex(secret, text),
-          ...(body !== undefined && {
-            'Content-Type': 'application/json',
-            'Content-Length': String(Buffer.byteLength(body)),
-          }),
-        },
-        signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
-      })
-      if (status >= 300 && status < 400) return failure
-      const expected = hmacHex(secret, canonicalResponse(nonce, sha256Of(bytes)))
-      return {
-        ok: status >= 200 && status < 300,
-        status,
-        text: bytes.toString('utf8'),
-        bytes,
-        verified: safeEqualHex(headers['x-peer-resp-sig'], expected),
-      }
-    } catch {
-      return failure
+    return {
+      headers: {
+        'X-Peer-Ts': ts,
+        'X-Peer-Nonce': nonce,
+        'X-Peer-Body-Sha256': bodySha,
+        'X-Peer-Sig': hmacHex(secret, text),
+        ...(body !== undefined && {
+          'Content-Type': 'application/json',
+          'Content-Length': String(Buffer.byteLength(body)),
+        }),
+      },
+      isAnswer: (headers, answered) =>
+        safeEqualHex(headers['x-peer-resp-sig'], hmacHex(secret, canonicalResponse(nonce, answered))),
     }
   }

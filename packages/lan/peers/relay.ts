@@ -1,6 +1,7 @@
 import { type HttpAnswer, type HttpAsk, integrityFailure, netFetch } from '@zoltpos/cloud-sync/line/http'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import { isNewer } from '@zoltpos/pos-core/versions'
 import type { Till } from '@zoltpos/till/till'
 import { type Interfaces, listLanCandidates } from '../web/addresses'
 import type { PeerFetch } from './client'
@@ -54,7 +55,7 @@ export function createRelay(
     for (const { urls } of peers()) {
       const found = await fetchPeerState(fetch, urls, scope())
       const version = textOf(found?.state.version)
-      if (found?.state.online === true && version && cmpSemver(version, FIRST_RELAY_VERSION) >= 0) {
+      if (found?.state.online === true && version && !isNewer(FIRST_RELAY_VERSION, version)) {
         return found.url
       }
     }
@@ -116,15 +117,3 @@ export const probeAddr = (url: string, localAddress?: string): Promise<boolean> 
     ({ ok }) => ok,
     () => false,
   )
-
-/** By the first three numbers; what follows them doesn't count. */
-export function cmpSemver(a: string, b: string): number {
-  const [left, right] = [a, b].map((text) =>
-    text.split('.').map((part) => Number.parseInt(part, 10) || 0),
-  ) as [number[], number[]]
-  for (let at = 0; at < 3; at++) {
-    const difference = (left[at] ?? 0) - (right[at] ?? 0)
-    if (difference !== 0) return difference
-  }
-  return 0
-}

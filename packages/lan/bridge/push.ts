@@ -1,0 +1,170 @@
+import { applyCloudSnapshot, pullCloudSnapshot } from '@zoltpos/cloud-sync/pull/snapshot'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { type Fields, isRecord, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { isNewer } from '@zoltpos/pos-core/versions'
+import { startLoop } from '@zoltpos/runtime/loop'
+import { inTurn } from '@zoltpos/runtime/memory'
+import { fetchPeerState } from '../peers/poll'
+import { dataRevision } from '../peers/state'
+import { ensureInstaller, refreshLatest } from './installer'
+import { type BridgeTill, bridgeMemory } from './memory'
+
+const SECOND = 1000
+
+/** A till of the shop that runs an older version, or sells from an older catalogue without a way to get the new one. */
+export interface OutdatedPeer {
+  url: string
+  pos_name: string
+  register_name: string
+  register_number: number | null
+  version: string
+  latest: string
+  appOutdated: boolean
+  dataOutdated: boolean
+}
+
+type Found = OutdatedPeer & { id: string }
+
+export async function scanOutdatedPeers(till: BridgeTill): Promise<Found[]> {
+  const { cloud, settings, peers, lan, updates } = till
+  if (!cloud.online()) return []
+  const { latest: release, sent } = bridgeMemory(till)
+  const latest = release?.version || updates.platform.appVersion
+  const revision = dataRevision(settings)
+  const found = await Promise.all(
+    peers.list().map(async ({ id, url }) => {
+      const state = (await fetchPeerState(lan.fetch, [url], peers.scope(), 2 * SECOND))?.state
+      if (!state) return null
+      const version = textOf(state.version)
+      const appOutdated = version !== '' && isNewer(latest, version)
+      const isBehind = state.online === false && revision !== '' && state.data_rev !== revision
+      const dataOutdated = isBehind && sent.get(id) !== revision
+      if (!appOutdated && !dataOutdated) return null
+      return {
+        id,
+        url,
+        pos_name: textOf(state.pos_name) || 'Caisse',
+        register_name: textOf(state.register_name),
+        register_number: numberOr(state.register_number, null),
+        version,
+        latest,
+        appOutdated,
+        dataOutdated,
+      }
+    }),
+  )
+  return found.filter((peer) => peer !== null)
+}
+
+export interface Pushed {
+  /** Tills that took the catalogue, and tills that took the offer of a new version. */
+  data: number
+  app: number
+  total: number
+}
+
+/** One push at a time: two would download the same installer into the same file. */
+export const pushToPeers = (
+  till: BridgeTill,
+  selection?: readonly { url: string }[] | null,
+): Promise<Pushed> =>
+  inTurn(till, 'bridge', async () => {
+    const chosen = Array.isArray(selection) ? new Set(selection.map(({ url }) => url)) : null
+    const peers = (await scanOutdatedPeers(till)).filter(({ url }) => !chosen || chosen.has(url))
+    const pushed = { data: 0, app: 0, total: peers.length }
+    const behind = peers.filter(({ dataOutdated }) => dataOutdated)
+    const old = peers.filter(({ appOutdated }) => appOutdated)
+    if (behind.length > 0) pushed.data = await sendCatalogue(till, behind)
+    if (old.length > 0) pushed.app = await offerInstaller(till, old)
+    return pushed
+  })
+
+async function sendCatalogue(till: BridgeTill, peers: Found[]) {
+  if (!till.cloud.token()) return 0
+  const revision = dataRevision(till.settings)
+  const snapshot = await pullCloudSnapshot(till, null)
+  if (snapshot.ok !== true) return 0
+  const body = { ...stripRegisterSpecific(snapshot), company_id: till.peers.scope() }
+  let taken = 0
+  for (const { id, url } of peers) {
+    if (!(await tell(till, `${url}/peer/apply-catalog`, body, 60 * SECOND))) continue
+    bridgeMemory(till).sent.set(id, revision)
+    taken++
+  }
+  return taken
+}
+
+async function offerInstaller(till: BridgeTill, peers: Found[]) {
+  const { log, updates, lan } = till
+  const installer = await ensureInstaller(till).catch((error) => {
+    log.warn('[bridge] installeur non relayé :', messageOf(error))
+    return null
+  })
+  bridgeMemory(till).published = installer
+  const port = lan.port()
+  if (!installer || !port) return 0
+  const { version, sha256, size, signed } = installer
+  const offer = {
+    version,
+    sha256,
+    size,
+    port,
+    company_id: till.peers.scope(),
+    channel: updates.channel,
+    release_signature: signed?.sig,
+    release_key_id: signed?.keyId,
+  }
+  let taken = 0
+  for (const { url } of peers) {
+    const answer = await tell(till, `${url}/peer/apply-update`, offer, 15 * SECOND)
+    if (answer?.accepted === true) taken++
+  }
+  return taken
+}
+
+async function tell(
+  { lan }: BridgeTill,
+  url: string,
+  body: object,
+  timeoutMs: number,
+): Promise<Fields | null> {
+  const answer = await lan.fetch(url, { method: 'POST', body: JSON.stringify(body), timeoutMs })
+  return answer.ok && answer.verified ? storedRecord(answer.text) : null
+}
+
+const OF_ONE_REGISTER = ['fiscal_config', 'idle_config', 'idle_scope', 'printer_config']
+/** Settings of one device, by its id, and what tills know of each other. */
+const OF_ONE_DEVICE = /^(pos\.[0-9a-f-]{36}\.|peer\.)/i
+
+export function stripRegisterSpecific(snapshot: Fields): Fields {
+  const shared = Object.entries(snapshot).filter(([name]) => !OF_ONE_REGISTER.includes(name))
+  const copy: Fields = Object.fromEntries(shared)
+  if (isRecord(copy.settings)) {
+    copy.settings = Object.fromEntries(
+      Object.entries(copy.settings).filter(([key]) => !OF_ONE_DEVICE.test(key)),
+    )
+  }
+  return copy
+}
+
+/** Looks for such tills; by the shop's choice it helps them at once, asks first, or leaves them alone. */
+export const startBridgeLoop = (till: BridgeTill) =>
+  startLoop({ name: 'bridge', firstMs: 30 * SECOND, everyMs: 30 * SECOND, step: () => helpPeers(till) }, till)
+
+export async function helpPeers(till: BridgeTill) {
+  const mode = till.settings.text('bridge.mode') || 'ask'
+  if (!till.cloud.online() || mode === 'never' || till.peers.list().length === 0) return
+  await refreshLatest(till)
+  const outdated = await scanOutdatedPeers(till)
+  if (outdated.length === 0) return
+  if (mode === 'always') return void (await pushToPeers(till, outdated))
+  const memory = bridgeMemory(till)
+  if (memory.asked) return
+  memory.asked = true
+  till.events.emit('bridge:outdated', outdated)
+}
+
+/** Another till's catalogue, for one that can't reach the back office. */
+export const applyPeerCatalogue = (till: BridgeTill, body: Fields) =>
+  applyCloudSnapshot(till, stripRegisterSpecific(body), { fromPeer: true })
