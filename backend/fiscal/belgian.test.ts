@@ -95,3 +95,38 @@ test('a reversal whose answer is lost is neither taken back nor forgotten', asyn
   written(await pay('o1', 10, by))
   expect(signed()).toEqual(['1 SALE 10', '2 SALE -10', '3 SALE 30', '4 SALE 10'])
 })
+
+test('a table’s order is signed as it changes, and its sale does not sign it again', async () => {
+  const { till, order, pay, run, row, signed, fdm } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  order('o1', [{ qty: 3 }], { table_id: 't4' })
+  await Promise.all([syncOrder('o1', CASHIER.id), syncOrder('o1', CASHIER.id)])
+  run("UPDATE order_items SET qty = 2, discount_type = 'percent', discount_value = 10 WHERE order_id = 'o1'")
+  await syncOrder('o1', CASHIER.id)
+  expect(signed()).toEqual(['1 ORDER 30', '2 ORDER -12'])
+  const lines = fdm.log[1]?.input.transaction?.transactionLines
+  expect(
+    lines?.map(({ mainProduct: { quantity, negQuantityReason } }) => [quantity, negQuantityReason]),
+  ).toEqual([
+    [-2, 'PRICE_CHANGE'],
+    [2, undefined],
+    [-1, 'CORRECTION'],
+  ])
+  written(await pay('o1', 18, by))
+  expect(signed().slice(2)).toEqual(['3 SALE 18'])
+  expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
+})
+
+test('an order whose answer was lost is not signed again with the next dish', async () => {
+  const { till, fdm, order, run, signed } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  order('o1', [{}], { table_id: 't4' })
+  fdm.fault({ reply: 'hang up', times: 1 })
+  await expect(syncOrder('o1', CASHIER.id)).rejects.toThrow('Network error')
+  run(
+    "INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate) VALUES ('b', 'o1', 'beer', 'Beer', 1, 4, 21)",
+  )
+  await syncOrder('o1', CASHIER.id)
+  await syncOrder('o1', CASHIER.id)
+  expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 4'])
+})

@@ -2,30 +2,19 @@ import { belgianModule } from '@zoltpos/fdm/module'
 import type { FdmTill } from '@zoltpos/fdm/till'
 import type { Till } from '@zoltpos/till/till'
 import { expect, onTestFinished, vi } from 'vitest'
-import { startFdm } from '../../tools/fdm/module'
+import { type DemoFdm, startFdm } from '../../tools/fdm/module'
 import { openCounter } from '../receipts/testing'
 import { belgianChannels } from './belgian-channels'
 
 export const CASHIER = { id: 'ada', insz: '85073003328' }
 
-/** The small shop in Belgium, its till connected to a module over the wire. */
-export async function openBelgianShop(doors: Partial<Till> = {}) {
-  const fdm = await startFdm()
-  onTestFinished(() => fdm.close())
-  const shop = openCounter(doors)
-  const { till, run } = shop
-  const belgian: FdmTill = { ...till, app: { version: '1.0.0', packaged: true, clockProblem: () => null } }
-  till.fiscal = { ...till.fiscal, belgian: belgianModule(belgian) }
-  const channels = belgianChannels({
-    ...till,
-    fdm: belgian,
-    host: { documentsDir: '/nowhere', openPath: async () => '' },
-  })
-  const imported = channels['fdm:certs:import'](fdm.files)
+/** What somebody enters when the module is installed. */
+export function connectToFdm(channels: ReturnType<typeof belgianChannels>, { files, url }: DemoFdm) {
+  const imported = channels['fdm:certs:import'](files)
   if (!imported.ok) throw new Error(imported.error)
   channels['fdm:config:set']({
     be: {
-      url: fdm.url,
+      url,
       vatNo: 'BE0123456749',
       estNo: '2123456791',
       posId: 'CZLT001ABCDEFG',
@@ -33,6 +22,24 @@ export async function openBelgianShop(doors: Partial<Till> = {}) {
       sceEnabled: true,
     },
   })
+}
+
+/** The Belgian side of a till, without the rest of its program. */
+export function belgianSide(till: Till) {
+  const fdm: FdmTill = { ...till, app: { version: '1.0.0', packaged: true, clockProblem: () => null } }
+  const host = { documentsDir: '/nowhere', openPath: async () => '' }
+  return { fdm, module: belgianModule(fdm), channels: belgianChannels({ ...till, fdm, host }) }
+}
+
+/** The small shop in Belgium, its till connected to a module over the wire. */
+export async function openBelgianShop(doors: Partial<Till> = {}) {
+  const fdm = await startFdm()
+  onTestFinished(() => fdm.close())
+  const shop = openCounter(doors)
+  const { till, run } = shop
+  const { module, channels, fdm: belgian } = belgianSide(till)
+  till.fiscal = { ...till.fiscal, belgian: module }
+  connectToFdm(channels, fdm)
   run("UPDATE merchant_tax_profile SET country = 'BE'")
   run('UPDATE staff SET insz = ? WHERE id = ?', CASHIER.insz, CASHIER.id)
   return {

@@ -1,5 +1,6 @@
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { perTill } from '@zoltpos/runtime/memory'
+import { refundWaits } from '@zoltpos/sale-flow/signed-changes'
 import { keptSales } from '@zoltpos/sale-flow/signed-sales'
 import { clientFor, employeeIdFor, type FdmConfig } from './config'
 import type { EventBody, EventInput, Header, SignResult, TicketMedium } from './event'
@@ -217,7 +218,7 @@ const isAskedAgain = (sale: EventRow, { opts }: Pending, key: string | null | un
   contentKey(sale.operation, sale.input) === key
 
 const waitsForItsReceipt = ({ db }: FdmTill, eventId: string) =>
-  keptSales(db).some(({ signed }) => signed?.fdm?.eventId === eventId)
+  keptSales(db).some(({ signed }) => signed?.fdm?.eventId === eventId) || refundWaits(db, eventId)
 
 /** Takes back a sale that was signed for nobody. */
 async function reverse(turn: Turn, sale: EventRow) {

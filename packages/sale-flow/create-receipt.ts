@@ -1,6 +1,6 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { zolttydleClockState } from '@zoltpos/cloud-sync/people/timeclock'
-import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
+import { beSceActive, salesAreSigned } from '@zoltpos/fiscal-engine/devices'
 import { signSaleBeforeWrite } from '@zoltpos/fiscal-engine/sale-gate'
 import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
@@ -112,11 +112,10 @@ export function finishSignedSales(till: Till) {
 }
 
 function finish(till: Till, kept: SaleAtDevice) {
-  const { order_id, total } = kept.sale
   if (!kept.signed) {
-    const details = { total, fiscal_footer: [], rt_ref: null, error: 'interrupted while signing' }
-    logActivity(till, { action: 'receipt.write_failed', entity: 'order', entity_id: order_id, details })
-    till.db.write((tx) => forgetSignedSale(tx, order_id))
+    // The Belgian module answers what it has signed, and signs nothing twice.
+    if (beSceActive(till.db)) void askAgain(till, kept)
+    else giveUp(till, kept)
     return
   }
   try {
@@ -125,4 +124,32 @@ function finish(till: Till, kept: SaleAtDevice) {
     // Kept for the next start.
     till.log.error('[fiscal] signed sale without receipt:', error)
   }
+}
+
+function giveUp(till: Till, { sale: { order_id, total } }: SaleAtDevice) {
+  const details = { total, fiscal_footer: [], rt_ref: null, error: 'interrupted while signing' }
+  logActivity(till, { action: 'receipt.write_failed', entity: 'order', entity_id: order_id, details })
+  till.db.write((tx) => forgetSignedSale(tx, order_id))
+}
+
+const ASKS_FOR_MS = 10 * 60_000
+const ASKS_EVERY_MS = 15_000
+
+/** After a power cut the module may need longer to start than the till. */
+async function askAgain(till: Till, kept: SaleAtDevice) {
+  const { clock, log } = till
+  const until = clock.now() + ASKS_FOR_MS
+  const again = () =>
+    inTurn(till, kept.sale.order_id, async () => {
+      // Somebody may have taken the money once more in the meantime.
+      const waits = keptSales(till.db).some(({ sale, signed }) => !signed && isSameSale(sale, kept.sale))
+      if (!waits) return
+      const answer = await signAndWrite(till, kept.sale, kept.verdict)
+      if (!('ok' in answer)) return
+      if ('retryable' in answer && answer.retryable && clock.now() < until) {
+        till.db.write((tx) => keepSale(tx, kept))
+        clock.after(ASKS_EVERY_MS, () => void again())
+      } else giveUp(till, kept)
+    }).catch((error) => log.error('[fiscal] signed sale without receipt:', error))
+  await again()
 }

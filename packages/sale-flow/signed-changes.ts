@@ -145,6 +145,10 @@ const isThere = (db: Db) =>
 const keptChanges = (db: Db): KeptRow[] =>
   isThere(db) ? db.prepare<KeptRow>('SELECT * FROM signed_changes ORDER BY at, rowid').all() : []
 
+/** The record of a signed refund could not be written yet; the next start tries again. */
+export const refundWaits = (db: Db, eventId: string): boolean =>
+  keptChanges(db).some(({ kind, signed }) => kind === 'refund' && signed?.includes(eventId))
+
 function forget(tx: Tx, { kind, id }: Pick<KeptRow, 'kind' | 'id'>) {
   if (isThere(tx)) tx.prepare('DELETE FROM signed_changes WHERE kind = ? AND id = ?').run(kind, id)
 }

@@ -112,6 +112,8 @@ function write(
   const order = orderById(tx, order_id)!
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const paid = closeWhenPaid(tx, order, now, sale.request.promo_total)
+  // The module has the whole sale now; before, it would have been told of the order's lines once more.
+  if (paid) tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(order_id)
   if (!paid) spendPayments(tx, order, sale.request.payments ?? [])
   logActivity(till, {
     action: 'receipt.create',
