@@ -3,11 +3,12 @@ import { mkdtempSync } from 'node:fs'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Arrived } from '@zoltpos/runtime/long-list'
 import type { Channels } from '../backend/channels'
 import { sealingStorage } from '../backend/shell/vault'
 import { createBridge } from '../www/shell/bridge'
 
-type Answer<N extends keyof Channels> = Awaited<ReturnType<Channels[N]>>
+type Answer<N extends keyof Channels> = Arrived<Awaited<ReturnType<Channels[N]>>>
 
 /** A real main process, reached as its interface reaches it. */
 export interface TillProcess {

@@ -16,7 +16,7 @@ beforeEach(() => {
 
 const run = (sql: string, ...values: (string | number | null)[]) =>
   till.db.write((tx) => tx.prepare(sql).run(...values))
-const names = async () => (await call['db:products:list']()).map(({ name }) => name)
+const names = async () => (await call['db:products:list']()).rows().map(({ name }) => name)
 
 test('products come in the order of their categories, and go with a category that is switched off', async () => {
   const { id: mains } = call['db:categories:create']({ name: 'Mains' })
@@ -30,6 +30,17 @@ test('products come in the order of their categories, and go with a category tha
   call['db:categories:delete'](mains)
   expect(await names()).toEqual(['Water', 'Bag'])
   expect((await call['db:categories:list']()).map(({ name }) => name)).toEqual(['Drinks'])
+})
+
+test('the articles are read again only when one has changed', async () => {
+  const { id } = call['db:products:create']({ name: 'Shirt', price: 15 })
+  run("INSERT INTO product_variants (id, product_id, name, stock_qty) VALUES ('red', ?, 'Red', 10)", id)
+  const list = await call['db:products:list']()
+  call['db:variants:consume']('red', 2)
+  run("INSERT INTO orders (id) VALUES ('o')")
+  expect(await call['db:products:list']()).toBe(list)
+  run("UPDATE product_variants SET active = 0 WHERE id = 'red'")
+  expect([list, await call['db:products:list']()].map((each) => each.rows()[0]?.has_variants)).toEqual([1, 0])
 })
 
 test('every local change is told to the back office with the whole row', async () => {

@@ -7,12 +7,12 @@ import {
   type NewCategory,
   updateCategory,
 } from '@zoltpos/pos-services/catalogue/categories'
+import { listProducts } from '@zoltpos/pos-services/catalogue/product-list'
 import {
   createProduct,
   deleteProduct,
   deleteProducts,
   listDeletedProducts,
-  listProducts,
   type NewProduct,
   type ProductPatch,
   productByBarcode,
@@ -42,7 +42,7 @@ export const catalogueChannels = (till: Till) => ({
   'db:variants:consume': (variantId: string, qty: number) => consumeVariant(till, variantId, qty),
   'db:variants:release': (variantId: string, qty: number) => releaseVariant(till, variantId, qty),
 
-  'db:inventory:list': () => listInventory(till.db),
+  'db:inventory:list': () => listInventory(till),
   'db:combos:list': () => listCombos(till.db),
   'db:additions:list': () => listAdditions(till.db),
   'db:promotions:list': () => loadAutoPromos(till.db),

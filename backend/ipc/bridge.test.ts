@@ -1,5 +1,6 @@
 import { connect } from 'node:net'
 import { memoryLog } from '@zoltpos/runtime/log'
+import { LongList } from '@zoltpos/runtime/long-list'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { createBridge } from '../../www/shell/bridge'
 import { type BridgeServer, startBridge } from './bridge'
@@ -58,6 +59,25 @@ test('a customer display that connects late gets the merged state first', async 
   expect(text).toBe(
     ': ok\n\ndata: {"channel":"customer-display:state","args":[{"mode":"cart","total":7}]}\n\n',
   )
+})
+
+test('a long list travels once, until it is another one', async () => {
+  const rows = (text: string) => new LongList<number>(text.split(' ').map((part) => Buffer.from(part)))
+  const lists = [rows('1,2 ,3'), rows('4')]
+  const sizes: number[] = []
+  const counted: typeof fetch = async (url, init) => {
+    const answer = await fetch(url, init)
+    sizes.push((await answer.clone().text()).length)
+    return answer
+  }
+  registry.handle('db:products:list', () => lists[0])
+  const page = createBridge({ base, token: 'right', fetch: counted })
+  const first = await page.invoke('db:products:list', [])
+  expect(first).toEqual([1, 2, 3])
+  expect(await page.invoke('db:products:list', [])).toBe(first)
+  expect(sizes.at(-1)).toBeLessThan(30)
+  lists.shift()
+  expect(await page.invoke('db:products:list', [])).toEqual([4])
 })
 
 test('a sale whose answer was lost is not sent again', async () => {

@@ -1,6 +1,7 @@
 import { timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { Log } from '@zoltpos/runtime/log'
+import { LongList } from '@zoltpos/runtime/long-list'
 import { addressOf, bodyOf, guarded } from '@zoltpos/runtime/requests'
 import { clearAfter } from './memory'
 import type { CallContext, Registry } from './registry'
@@ -78,7 +79,7 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
       const { length } = text
       reply.writeHead(status, { 'Content-Type': 'application/json' }).end(text, () => clearAfter(length))
     }
-    let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown }
+    let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown; known?: unknown }
     try {
       call = JSON.parse(await bodyOf(request, LONGEST_CALL))
     } catch {
@@ -95,6 +96,7 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
       return registry.send(call.channel, args, context)
     }
     const outcome = await registry.invoke(call.channel, args, context)
+    if (outcome.ok && outcome.result instanceof LongList) return answerList(reply, outcome.result, call.known)
     if (outcome.ok) return answer(200, { ok: true, result: outcome.result })
     answer(outcome.noHandler ? 404 : 200, { ok: false, error: outcome.error })
   }
@@ -119,6 +121,15 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
       server.close()
     },
   }
+}
+
+/** A page names the list that it has; it is only sent when it is another one now. */
+function answerList(reply: ServerResponse, { mark, text }: LongList<unknown>, known: unknown) {
+  reply.writeHead(200, { 'Content-Type': 'application/json' })
+  if (known === mark) return void reply.end('{"ok":true,"unchanged":true}')
+  reply.write(`{"ok":true,"mark":"${mark}","result":[`)
+  for (const portion of text) reply.write(portion)
+  reply.end(']}')
 }
 
 const portOf = (server: Server) => (server.address() as { port: number }).port

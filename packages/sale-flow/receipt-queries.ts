@@ -16,16 +16,22 @@ export const countForOrder = (db: Db, orderId: string): number =>
 // Every time that a till can store lies between these two.
 const always = { from: '', until: '9999' }
 
-/** Newest first; with a local date, that day's. */
-export const listReceipts = (db: Db, filter?: { date?: string } | null): ListedReceipt[] => {
-  const { from, until } = filter?.date ? localDayBounds(filter.date) : always
+const MOST_LISTED = 200
+
+/** Newest first: all of a local day, else the latest ones. Years of receipts are nobody's list. */
+export function listReceipts(db: Db, filter?: { date?: string; limit?: number } | null): ListedReceipt[] {
+  const { date, limit } = filter ?? {}
+  const { from, until } = date ? localDayBounds(date) : always
   return db
     .prepare<ListedReceipt>(
       `SELECT r.*, o.type, o.table_id FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
-       WHERE r.created_at >= ? AND r.created_at < ? ORDER BY r.created_at DESC, r.rowid DESC`,
+       WHERE r.created_at >= ? AND r.created_at < ? ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?`,
     )
-    .all(from, until)
+    .all(from, until, date ? -1 : listed(limit, MOST_LISTED))
 }
+
+const listed = (limit: number | undefined, usual: number) =>
+  Math.min(MOST_LISTED, Math.max(1, Math.trunc(numberOf(limit)) || usual))
 
 export interface HistoryRow
   extends Pick<
@@ -54,20 +60,23 @@ export interface HistoryFilter {
   limit?: number
 }
 
+const HISTORY = `SELECT r.id, r.order_id, r.receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
+     r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
+     (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
+   FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
+   WHERE r.created_at >= ? AND r.created_at < ?`
+const NEWEST_FIRST = 'ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?'
+
 export function receiptHistory(db: Db, filter?: HistoryFilter | null): HistoryRow[] {
   const { number, date, limit } = filter ?? {}
   const { from, until } = date ? localDayBounds(date) : always
-  const wanted = Number.isFinite(number) && number! > 0 ? Math.trunc(number!) : null
+  const most = listed(limit, 60)
+  if (!Number.isFinite(number) || !(number! > 0)) {
+    return db.prepare<HistoryRow>(`${HISTORY} ${NEWEST_FIRST}`).all(from, until, most)
+  }
   return db
-    .prepare<HistoryRow>(
-      `SELECT r.id, r.order_id, r.receipt_number, r.receipt_year, r.total, r.payment_method, r.voided, r.created_at,
-         r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
-         (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
-       FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
-       WHERE r.created_at >= ? AND r.created_at < ? AND r.receipt_number = COALESCE(?, r.receipt_number)
-       ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?`,
-    )
-    .all(from, until, wanted, Math.min(200, Math.max(1, Math.trunc(numberOf(limit)) || 60)))
+    .prepare<HistoryRow>(`${HISTORY} AND r.receipt_number = ? ${NEWEST_FIRST}`)
+    .all(from, until, Math.trunc(number!), most)
 }
 
 interface ReceiptWithOrder extends ListedReceipt {

@@ -1,4 +1,5 @@
 import { CHANNELS, type ChannelName, EVENTS, type EventName } from '@zoltpos/pos-core/channel-table'
+import type { Arrived } from '@zoltpos/runtime/long-list'
 import type { Channels } from '../../backend/channels'
 import type { ShellApi } from './shell-api'
 
@@ -6,7 +7,7 @@ type Table = typeof CHANNELS
 // biome-ignore lint/suspicious/noExplicitAny: a channel whose domain isn't declared yet takes and gives anything.
 type Handler<N extends ChannelName> = N extends keyof Channels ? Channels[N] : (...args: any[]) => any
 type Args<N extends ChannelName> = Parameters<Handler<N>>
-export type Answer<N extends ChannelName> = Awaited<ReturnType<Handler<N>>>
+export type Answer<N extends ChannelName> = Arrived<Awaited<ReturnType<Handler<N>>>>
 
 /** Channels with a neutral answer have a method here; `member` is its name. */
 type Methods = {

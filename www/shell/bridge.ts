@@ -24,6 +24,16 @@ interface Options {
   pause?: (ms: number) => Promise<void>
 }
 
+interface Answer {
+  ok: boolean
+  result?: unknown
+  error?: string
+  /** Names a long list. */
+  mark?: string
+  /** It is still the list that the page named. */
+  unchanged?: true
+}
+
 const sleep = (ms: number) => new Promise<void>((done) => setTimeout(done, ms))
 
 /** Calls to the main process over its loopback port. */
@@ -37,19 +47,28 @@ export function createBridge({
   const onLine = createLines()
   let listening: Promise<void> | null = null
 
-  const post = async (channel: string, args: unknown[], kind?: 'send') => {
+  // Long lists that this page has already; the main process says whether they are still the same.
+  const lists = new Map<string, { mark: string; result: unknown }>()
+
+  const post = async (channel: string, args: unknown[], kind?: 'send'): Promise<Answer> => {
+    const list = JSON.stringify([channel, args])
+    const held = lists.get(list)
     const body = JSON.stringify({
       token,
       channel,
       kind,
       args: args.map((arg) => (arg === undefined ? UNDEFINED_ARG : arg)),
+      known: held?.mark,
     })
-    const answer = await fetch(`${base}/invoke`, {
+    const response = await fetch(`${base}/invoke`, {
       method: 'POST',
       headers: { 'content-type': 'text/plain' },
       body,
     })
-    return answer.json() as Promise<{ ok: boolean; result?: unknown; error?: string }>
+    const answer = (await response.json()) as Answer
+    if (answer.unchanged) return { ok: true, result: held?.result }
+    if (answer.mark) lists.set(list, { mark: answer.mark, result: answer.result })
+    return answer
   }
 
   // A call may have been carried out although its answer was lost, so a sale must never be sent

@@ -1,3 +1,4 @@
+import { LongList } from '@zoltpos/runtime/long-list'
 import type { Bridge } from './bridge'
 import { createShellApi } from './shell-api'
 
@@ -34,7 +35,8 @@ const bridge: Bridge = {
   async invoke(channel, args) {
     shell.calls.push([channel, ...args])
     const answer = shell.answers[channel] ?? standard[channel]
-    return (await answer?.(...(args as never[]))) ?? null
+    const result = (await answer?.(...(args as never[]))) ?? null
+    return result instanceof LongList ? result.rows() : result
   },
   send: () => {},
   on(channel, heard) {

@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { type Fields, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import {
   isNews,
@@ -11,7 +12,7 @@ import {
   variantRows,
 } from '../catalogue/catalogue-rows'
 import { type BasePriced, servicePrices, storeServicePricing } from '../catalogue/service-prices'
-import { letOthers, type Part, sift } from './portions'
+import { type Part, sift } from './portions'
 
 // What of a pulled catalogue the till doesn't have yet: looking is done in between, so that little is left to write.
 

@@ -1,10 +1,11 @@
 import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
 import { createStore, type Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { letOthers } from '@zoltpos/runtime/turns'
 import { testTill } from '@zoltpos/till/testing'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { expect, test } from 'vitest'
-import { finishPull, letOthers } from './portions'
+import { finishPull } from './portions'
 import { applyCloudSnapshot } from './snapshot'
 
 const count = (db: Store, table: string) =>

@@ -1,6 +1,7 @@
 import type { Store, Tx } from '@zoltpos/local-db/store'
 import type { Fields } from '@zoltpos/pos-core/fields'
 import { inTurn } from '@zoltpos/runtime/memory'
+import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import { SECTIONS, type Section } from './sections'
 
@@ -14,12 +15,6 @@ export interface Part {
   section: Section
   items: Fields[]
 }
-
-function* portionsOf<T>(items: T[], size = PORTION) {
-  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size)
-}
-
-export const letOthers = () => new Promise<void>((next) => void setImmediate(next))
 
 /** The items that pass, without holding anybody up; `looked` hears how many were looked at. */
 export async function sift(
@@ -52,7 +47,7 @@ export async function writeParts(till: Till, parts: Part[]): Promise<number> {
   }
   forgetParts(db)
   for (const { section, items } of parts) {
-    for (const portion of portionsOf(items)) {
+    for (const portion of portionsOf(items, PORTION)) {
       keepPart(db, JSON.stringify({ section, items: portion }))
       await letOthers()
     }

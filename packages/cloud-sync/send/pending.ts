@@ -7,7 +7,10 @@ import { getFloorDirty } from '../shop/floor'
 const count = (sql: string) => (db: Db) => db.prepare<{ n: number }>(sql).get()?.n ?? 0
 
 const WAITING = {
-  receipts: count("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status IN ('pending', 'failed')"),
+  // Each half has an index of its own; asked for together, every receipt ever made would be read.
+  receipts: (db) =>
+    count("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'pending'")(db) +
+    count("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'failed'")(db),
   voids: count(`SELECT COUNT(*) AS n FROM receipts WHERE ${UNTOLD_VOID}`),
   catalog: count('SELECT COUNT(*) AS n FROM catalog_outbox'),
   emails: count('SELECT COUNT(*) AS n FROM email_outbox'),
@@ -22,10 +25,7 @@ const WAITING = {
   paymentCorrections: count(
     "SELECT COUNT(*) AS n FROM receipt_payment_corrections WHERE cloud_status = 'pending'",
   ),
-  fdmJournal: count(
-    `SELECT COUNT(*) AS n FROM fdm_events e
-     WHERE simulated = 0 AND NOT EXISTS (SELECT 1 FROM fdm_events_cloud c WHERE c.event_id = e.id)`,
-  ),
+  fdmJournal: count('SELECT COUNT(*) AS n FROM fdm_events_waiting'),
   giftCards: (db) =>
     guarded(db, count('SELECT COUNT(*) AS n FROM giftcard_refund_outbox')) +
     guarded(db, count('SELECT COUNT(*) AS n FROM giftcard_hold_outbox')),

@@ -1,6 +1,6 @@
 import type Sqlite from 'better-sqlite3'
 import { createStore } from '../store'
-import { ensureVariantTables } from './tables-on-use'
+import { ensureJournalQueue, ensureVariantTables } from './tables-on-use'
 import type { SchemaVersion } from './version'
 import { versions01to20 } from './versions-01-20'
 import { versions21to50 } from './versions-21-50'
@@ -43,7 +43,7 @@ export function runMigrations(database: Sqlite.Database, { locale, upTo = Infini
 export const currentVersion = (database: Sqlite.Database) =>
   database.prepare('SELECT COALESCE(MAX(version), 0) FROM schema_version').pluck().get() as number
 
-/** At every start: the indexes that polled lists read, and what variants need. Both stand outside the versions. */
+/** At every start: what polled lists read, and what variants need. It stands outside the versions. */
 export function ensureIndexes(database: Sqlite.Database) {
   database.exec(`
     CREATE INDEX IF NOT EXISTS idx_orders_active ON orders (created_at)
@@ -55,7 +55,13 @@ export function ensureIndexes(database: Sqlite.Database) {
     CREATE INDEX IF NOT EXISTS idx_orders_table ON orders (table_id);
     CREATE INDEX IF NOT EXISTS idx_inventory_product ON inventory (product_id);
     CREATE INDEX IF NOT EXISTS idx_receipts_voided ON receipts (created_at) WHERE voided = 1;
+    CREATE INDEX IF NOT EXISTS idx_receipts_number ON receipts (receipt_number);
+    CREATE INDEX IF NOT EXISTS idx_receipts_resting ON receipts (created_at) WHERE cloud_status = 'failed';
+    CREATE INDEX IF NOT EXISTS idx_activity_refunds ON activity_log (entity_id) WHERE action = 'receipt.refund';
     CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;
     CREATE INDEX IF NOT EXISTS idx_cancellations_waiting ON cancellation_outbox (created_at) WHERE sent = 0`)
-  createStore(database).write(ensureVariantTables)
+  createStore(database).write((tx) => {
+    ensureVariantTables(tx)
+    ensureJournalQueue(tx)
+  })
 }

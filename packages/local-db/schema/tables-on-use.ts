@@ -75,3 +75,24 @@ export function ensureVariantTables(tx: Tx) {
     'CREATE TABLE IF NOT EXISTS variant_stock_holds (variant_id TEXT PRIMARY KEY, qty REAL NOT NULL DEFAULT 0)',
   ).run()
 }
+
+/**
+ * The journal of the Belgian module only grows. What of it waits for the back office stands in a table of its own, or
+ * each look at it would read years of events.
+ */
+export function ensureJournalQueue(tx: Tx) {
+  if (tx.prepare("SELECT 1 FROM sqlite_master WHERE name = 'fdm_events_waiting'").get()) return
+  for (const sql of [
+    'CREATE TABLE fdm_events_waiting (event_id TEXT PRIMARY KEY)',
+    `INSERT INTO fdm_events_waiting
+     SELECT id FROM fdm_events WHERE simulated = 0 AND id NOT IN (SELECT event_id FROM fdm_events_cloud)`,
+    `CREATE TRIGGER fdm_events_wait AFTER INSERT ON fdm_events WHEN NEW.simulated = 0 BEGIN
+       INSERT INTO fdm_events_waiting VALUES (NEW.id);
+     END`,
+    `CREATE TRIGGER fdm_events_sent AFTER INSERT ON fdm_events_cloud BEGIN
+       DELETE FROM fdm_events_waiting WHERE event_id = NEW.event_id;
+     END`,
+  ]) {
+    tx.prepare(sql).run()
+  }
+}

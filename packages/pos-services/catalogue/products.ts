@@ -77,20 +77,11 @@ const WRITABLE = [
   'price_includes_vat',
 ]
 
+export const HAS_VARIANTS =
+  'EXISTS (SELECT 1 FROM product_variants v WHERE v.product_id = p.id AND v.active = 1)'
 const WITH_CATEGORY = `SELECT p.*, c.name AS category_name, c.color AS category_color, c.icon AS category_icon,
-    EXISTS (SELECT 1 FROM product_variants v WHERE v.product_id = p.id AND v.active = 1) AS has_variants
+    ${HAS_VARIANTS} AS has_variants
   FROM products p LEFT JOIN categories c ON c.id = p.category_id`
-
-export async function listProducts(till: Till): Promise<ListedProduct[]> {
-  await ensureMasterFresh(till).catch(() => false)
-  return till.db
-    .prepare<ListedProduct>(
-      `${WITH_CATEGORY}
-       WHERE p.active = 1 AND p.in_assortment = 1 AND (p.category_id IS NULL OR c.active = 1)
-       ORDER BY COALESCE(c.sort_order, 9999), p.sort_order`,
-    )
-    .all()
-}
 
 /** A variant's own barcode answers its product, with the variant beside it. */
 export async function productByBarcode(till: Till, code: string): Promise<FoundProduct | null> {

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { catalogueList } from './catalogue-list'
 
 // Lists that only the back office changes.
 
@@ -35,17 +36,15 @@ export interface Addition {
   sort_order: number
 }
 
-export const listInventory = (db: Db) =>
-  db
-    .prepare<StockRow>(
-      `SELECT i.*, p.name AS product_name, p.price, c.name AS category_name
-       FROM inventory i
-       JOIN products p ON p.id = i.product_id
-       JOIN categories c ON c.id = p.category_id
-       WHERE p.active = 1
-       ORDER BY c.sort_order, p.sort_order`,
-    )
-    .all()
+export const listInventory = catalogueList<StockRow>('stock', {
+  table: 'inventory',
+  as: 'i',
+  from: 'inventory i JOIN products p ON p.id = i.product_id JOIN categories c ON c.id = p.category_id',
+  more: { product_name: 'p.name', price: 'p.price', category_name: 'c.name' },
+  // Without the plus, every article would be looked at for each portion.
+  where: '+p.active = 1',
+  changes: { inventory: [], products: [], categories: [] },
+})
 
 export const listCombos = (db: Db) =>
   db.prepare<Combo>('SELECT * FROM combos WHERE active = 1 ORDER BY name').all()

@@ -1,0 +1,29 @@
+import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
+import type { LongList } from '@zoltpos/runtime/long-list'
+import type { Till } from '@zoltpos/till/till'
+import { catalogueList } from './catalogue-list'
+import { HAS_VARIANTS, type ListedProduct } from './products'
+
+const productsForSale = catalogueList<ListedProduct>('products_for_sale', {
+  table: 'products',
+  as: 'p',
+  from: 'products p LEFT JOIN categories c ON c.id = p.category_id',
+  more: {
+    category_name: 'c.name',
+    category_color: 'c.color',
+    category_icon: 'c.icon',
+    has_variants: HAS_VARIANTS,
+  },
+  where: 'p.active = 1 AND p.in_assortment = 1 AND (p.category_id IS NULL OR c.active = 1)',
+  changes: {
+    products: [],
+    categories: [],
+    // Their stock changes with each sale.
+    product_variants: ['product_id', 'active'],
+  },
+})
+
+export async function listProducts(till: Till): Promise<LongList<ListedProduct>> {
+  await ensureMasterFresh(till).catch(() => false)
+  return productsForSale(till)
+}

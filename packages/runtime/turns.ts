@@ -1,0 +1,6 @@
+/** Lets whoever waits for the one thread have it; long work does so between its portions. */
+export const letOthers = () => new Promise<void>((next) => void setImmediate(next))
+
+export function* portionsOf<T>(items: readonly T[], size: number) {
+  for (let start = 0; start < items.length; start += size) yield items.slice(start, start + size)
+}
