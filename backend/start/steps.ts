@@ -34,6 +34,7 @@ import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
 import { kdsService } from '../kds/service'
 import { startListeners } from '../opos/listeners'
+import { pollRemotePrintJobs } from '../printing/remote-jobs'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
@@ -137,7 +138,7 @@ export const steps: Step[] = [
   },
   { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
-  later('remote print jobs', 'remotePrintJobs'),
+  loop('remote print jobs', 'remotePrintJobs', 6 * SECOND, 6 * SECOND, pollRemotePrintJobs),
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   later('shared settings', 'posSettingsSync'),
   loop('fiscal profile', 'posSettingsSync', 0, 45 * SECOND, ({ fdm }) => autoClaimPosProfile(fdm)),

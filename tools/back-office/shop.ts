@@ -33,6 +33,8 @@ export interface Shop {
   productPrices: Item[]
   combos: Item[]
   customers: Item[]
+  /** Receipts that a till is asked to print. */
+  printJobs: Item[]
   floor: { rooms: Item[]; tables: Item[]; updated_at: string }
   /** Reservations by day. */
   bookings: Record<string, Item[]>
@@ -195,6 +197,7 @@ export function demoShop(): Shop {
     ],
     floor: { ...floorPlan(), updated_at: '2024-01-01 00:00:00' },
     notices: [],
+    printJobs: [],
     tickets: [],
     orders: { selforder: [], online: [], kiosk: [], delivery: [], phone: [] },
     peers: { key: randomBytes(32).toString('hex'), events: [], states: {} },

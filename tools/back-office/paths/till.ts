@@ -10,6 +10,11 @@ export const tillPaths: Paths = {
     json: { ok: true, critical_version: shop.criticalVersion },
   }),
   'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
+  'GET /api/pos/print-jobs/pending': ({ shop }) => ({ json: { ok: true, jobs: shop.printJobs } }),
+  'POST /api/pos/print-jobs/:id/resolve': ({ shop, params: [id] }) => {
+    shop.printJobs = shop.printJobs.filter((job) => job.id !== id)
+    return { json: done }
+  },
   'POST /api/pos/db-key': ({ escrow, body, headers }) =>
     escrow.answer('/api/pos/db-key', body, headers['x-pos-token']),
   'POST /api/pos/db-key/recovery': ({ escrow, body }) => escrow.answer('/api/pos/db-key/recovery', body),
