@@ -229,7 +229,7 @@ test('a step that only accompanies the receipt never costs it', async () => {
   expect(till.log.lines.join()).toContain('[fiscal] fiscalize failed unexpectedly')
 })
 
-test('the back office gets the receipt at once, and a silent one holds the till up for 5 s at most', async () => {
+test('the back office gets the receipt at once, and a silent one holds the till up for a second in all', async () => {
   const cloud = testCloud(() => accepted({ ok: true, token: 't', url: 'https://r/1' }))
   const { order, pay, row, till } = openCounter({ cloud })
   written(await pay(order('o1'), 10, { coupon_code: 'TEN' }))
@@ -243,15 +243,17 @@ test('the back office gets the receipt at once, and a silent one holds the till 
   // The first PDF loads its writer, which takes a busy machine a while.
   await vi.waitFor(() => expect(cloud.asked.at(-1)?.body).toHaveProperty('pdf_base64'), 10_000)
 
-  cloud.reply = (ask) => (ask.path.endsWith('/upload') ? new Promise(() => {}) : accepted())
+  // Neither the price list nor the upload is answered.
+  cloud.reply = () => new Promise(() => {})
+  await till.clock.advance(61_000)
   let answered = false
   const answer = pay(order('o2'), 10).finally(() => {
     answered = true
   })
-  await till.clock.advance(0)
-  await till.clock.advance(4_900)
+  await till.clock.advance(900)
   expect(answered).toBe(false)
-  await till.clock.advance(200)
+  for (const ms of [100, 0, 0]) await till.clock.advance(ms)
+  expect(answered).toBe(true)
   expect(written(await answer).receipt_number).toBe(2)
 })
 

@@ -7,6 +7,7 @@ import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { CatalogState, SaleIssue, SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
+import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
 import { integrityLog } from './log'
@@ -36,7 +37,6 @@ interface Grant {
 
 const GRANT_MS = 5 * 60_000
 const REFRESH_PAUSE_MS = 60_000
-const REFRESH_TIMEOUT_MS = 3_000
 
 const gateMemory = perTill(() => ({ grants: new Map<string, Grant>(), lastRefreshAt: 0 }))
 
@@ -50,9 +50,11 @@ export async function integrityGate(
   till: GateTill,
   sale: SaleRequest,
   payments: PaymentLine[],
+  /** How long a newer list may keep the customer waiting; it still arrives for the next one. */
+  patienceMs: number,
 ): Promise<{ ok: true; verdict: GateVerdict | null } | SaleRefusal> {
   try {
-    return await judge(till, sale, payments)
+    return await judge(till, sale, payments, patienceMs)
   } catch (error) {
     integrityLog(till, 'gate_error', {
       order_id: sale.order_id,
@@ -62,8 +64,8 @@ export async function integrityGate(
   }
 }
 
-async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
-  const { input, catalogue, verdict } = await compareFresh(till, sale, payments)
+async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[], patienceMs: number) {
+  const { input, catalogue, verdict } = await compareFresh(till, sale, payments, patienceMs)
   const order_id = sale.order_id
   if (catalogue.state === 'invalid_signature') integrityLog(till, 'catalog_signature_invalid', { order_id })
   const override = verdict.blocked ? useGrant(till, sale) : null
@@ -101,7 +103,7 @@ async function judge(till: GateTill, sale: SaleRequest, payments: PaymentLine[])
 }
 
 /** A sale that the list refuses may only be newer than the list. */
-async function compareFresh(till: GateTill, sale: SaleRequest, payments: PaymentLine[]) {
+async function compareFresh(till: GateTill, sale: SaleRequest, payments: PaymentLine[], patienceMs: number) {
   const first = compare(till, sale, payments)
   const memory = gateMemory(till)
   const isUseless = ['missing', 'invalid_signature'].includes(first.catalogue.state)
@@ -109,7 +111,7 @@ async function compareFresh(till: GateTill, sale: SaleRequest, payments: Payment
   // A dead line has no newer list, only a cashier who waits for it.
   if (!isDue || !till.cloud.online() || !(first.verdict.blocked || isUseless)) return first
   memory.lastRefreshAt = till.clock.now()
-  const refreshed = await refreshIntegrityCatalog(till, { timeoutMs: REFRESH_TIMEOUT_MS })
+  const refreshed = await within(till.clock, patienceMs, refreshIntegrityCatalog(till))
   if (refreshed === 'updated' || refreshed === 'unchanged') memory.lastRefreshAt = 0
   return compare(till, sale, payments)
 }

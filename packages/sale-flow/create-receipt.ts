@@ -20,6 +20,9 @@ import { forgetSignedSale, keepSale, keptSales, type SaleAtDevice } from './sign
 import { uploadSale } from './upload-sale'
 import { writeSale } from './write-sale'
 
+/** What a sale waits in all for a back office that it can do without. */
+const PATIENCE_MS = 1000
+
 /**
  * Turns a paid order, or the paid part of a split one, into a receipt. A refusal writes nothing and uses up no
  * number. One order at a time: a second request waits and then finds what the first one left.
@@ -36,8 +39,10 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
   if (staffId && zolttydleClockState(db, staffId).blocked) return { ok: false, reason: 'not_clocked_in' }
-  const gate = await integrityGate(till, sale.request, sale.payments)
+  const asked = clock.now()
+  const gate = await integrityGate(till, sale.request, sale.payments, PATIENCE_MS)
   if (!gate.ok) return gate
+  const patienceMs = Math.max(0, PATIENCE_MS - (clock.now() - asked))
   if (staffId) {
     try {
       await fdmCatchUpWork(till, staffId)
@@ -54,7 +59,8 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   if (written.hasGiftHolds) till.cloud.flush('giftHolds')
   if (written.earnedPoints) scheduleCustomersPush(till)
   if (written.paid) reportPaid(till, written.paid)
-  if (!written.training && till.cloud.token()) await uploadSale(till, written.answer.id, sale.request)
+  if (!written.training && till.cloud.token())
+    await uploadSale(till, written.answer.id, sale.request, patienceMs)
   return written.answer
 }
 

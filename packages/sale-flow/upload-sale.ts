@@ -6,11 +6,11 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { receiptPdf } from './receipt-pdf'
 
-/** The ticket carries the link of its online copy, so printing waits a little for it. */
-const LONGEST_WAIT_MS = 5_000
-
-/** Hands a new receipt to the back office. A slow or absent one never keeps the next customer waiting. */
-export async function uploadSale(till: Till, receiptId: string, sale: SaleRequest) {
+/**
+ * Hands a new receipt to the back office. The ticket carries the link of its online copy, so printing waits a little
+ * for it; the rest happens behind.
+ */
+export async function uploadSale(till: Till, receiptId: string, sale: SaleRequest, patienceMs: number) {
   const upload = uploadReceiptAsync(till, receiptId, {
     extra: {
       // Also for a part of a split bill: only the order's own lines name the gift cards that were sold.
@@ -21,5 +21,5 @@ export async function uploadSale(till: Till, receiptId: string, sale: SaleReques
     },
     renderPdf: (ticket) => receiptPdf(till, receiptId, ticket),
   })
-  if (till.cloud.online()) await within(till.clock, LONGEST_WAIT_MS, upload)
+  if (till.cloud.online()) await within(till.clock, patienceMs, upload)
 }
