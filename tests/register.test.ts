@@ -41,6 +41,7 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   await page.getByText('2 items').waitFor()
   await tap('Send to kitchen')
   await page.locator('[data-item-status]', { hasText: 'Sent' }).waitFor()
+  await tap('2× Soup')
   await tap('-')
   await tap('Client')
   await page.getByRole('region', { name: 'Removed' }).getByText('Soup').waitFor()
@@ -48,6 +49,19 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   await page.getByText('2 items').waitFor()
   await expect.poll(lines).toEqual(['1 Soup sent', '1 Soup pending'])
   expect(faults).toEqual([])
+})
+
+test('what a barcode reader types presses neither the article that was tapped nor a button reached by key', async () => {
+  const { page, tap } = await openCounter('/pos')
+  await page.getByText('2 items').waitFor()
+  await tap('Soup')
+  await page.keyboard.type('5410041001204')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Soup' }).first().focus()
+  await page.keyboard.type('5410041001204')
+  await page.keyboard.press('Enter')
+  await tap('Soup')
+  await page.getByText('4 items').waitFor()
 })
 
 test('a reload goes on with the same order, also with what it catches before it is written', async () => {

@@ -113,6 +113,7 @@ test('a table eats, sends a coffee back and pays the rest', async () => {
   await till.call('db:orders:update', order!.id, { type: 'dine-in', table_id })
   await tap('Send to kitchen')
   await screen.page.locator('[data-item-status]', { hasText: 'Sent' }).first().waitFor()
+  await tap('2× Coffee')
   await tap('-')
   await tap('Client')
   await see('2 items')

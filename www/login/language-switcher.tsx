@@ -28,7 +28,7 @@ export function LanguageSwitcher({ compact = false }: { compact?: boolean }) {
           onClick={() => choose(code)}
           className={mergeClassNames(
             'flex h-9 items-center gap-1.5 rounded-full px-3 text-xs font-semibold text-muted-foreground',
-            'transition-colors touch:h-touch hover:text-foreground',
+            'transition-colors touch:min-h-touch hover:text-foreground',
             code === current && 'bg-primary-soft text-primary-ink hover:text-primary-ink',
           )}
         >

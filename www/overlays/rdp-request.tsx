@@ -42,7 +42,7 @@ export function RdpRequestDialog({ request, staffName }: RdpRequestDialogProps) 
       variant={decision === 'approve_once' ? 'default' : 'outline'}
       disabled={chosen !== null}
       onClick={() => void decide(decision)}
-      className="h-auto min-h-14 justify-start gap-3.5 whitespace-normal px-4 py-2.5 text-left touch:h-auto [&_svg]:size-5"
+      className="h-auto min-h-14 justify-start gap-3.5 whitespace-normal px-4 py-2.5 text-left [&_svg]:size-5"
     >
       {chosen === decision ? <Spinner className="size-5 border-current/30 border-t-current" /> : icon}
       <span>

@@ -1,5 +1,5 @@
 import { countCartItems } from '@zoltpos/pos-core/cart-lines'
-import { ReceiptText } from 'lucide-react'
+import { ChartPie, Check, ReceiptText } from 'lucide-react'
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
@@ -7,6 +7,7 @@ import { formatMoney } from '../format/money'
 import type { Translate } from '../shell/i18n/translator'
 import { isOnButton, isTyping } from '../shell/keys'
 import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
 import { swallowSecondTap, useSingleTaps } from '../ui/second-tap'
 import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
@@ -17,7 +18,7 @@ import { paymentKeys } from './keys'
 import { NameQuestion } from './name-question'
 import type { Payable, PayableBill } from './payable'
 import { createPayment, type Payment } from './payment'
-import { PaymentPad } from './payment-pad'
+import { PaymentAmounts, PaymentPad } from './payment-pad'
 import { PaymentSide } from './payment-side'
 
 /** What the parts of the dialog draw. */
@@ -69,24 +70,32 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
       }}
       footer={<Footer {...view} blocked={blocked} />}
     >
-      <div className="flex h-full gap-6 max-md:flex-col">
+      <div className="flex h-full gap-6">
         {bill.items.length > 0 && (
           <section className="flex w-72 shrink-0 flex-col rounded-xl bg-muted p-4 max-xl:hidden 2xl:w-88">
             <h3 className="pb-2 text-sm font-medium text-muted-foreground">{cartTitle}</h3>
             <CartLines {...bill} />
           </section>
         )}
-        <PaymentPad {...view}>
-          {bill.items.length > 0 && (
-            <Button variant="secondary" className="xl:hidden" onClick={() => showCart(true)}>
-              <ReceiptText className="size-4" />
-              {t('pos.pay_now.show_cart')} ({count})
-            </Button>
+        <div
+          className={mergeClassNames(
+            'grid h-full min-w-0 flex-1 grid-cols-[minmax(0,1fr)_auto] grid-rows-[auto_minmax(0,1fr)] gap-x-6 gap-y-4 low:gap-y-3',
+            'upright:grid-cols-[minmax(0,1fr)] upright:grid-rows-[auto_auto_minmax(20rem,1fr)]',
           )}
-        </PaymentPad>
-        {(!amounts.fullyCovered || amounts.started || bill.lotteryOn) && (
-          <PaymentSide {...view} blocked={blocked} />
-        )}
+        >
+          <PaymentAmounts {...view}>
+            {bill.items.length > 0 && (
+              <Button variant="secondary" className="xl:hidden" onClick={() => showCart(true)}>
+                <ReceiptText className="size-4" />
+                {t('pos.pay_now.show_cart')} ({count})
+              </Button>
+            )}
+          </PaymentAmounts>
+          {(!amounts.fullyCovered || amounts.started || bill.lotteryOn) && (
+            <PaymentSide {...view} blocked={blocked} />
+          )}
+          <PaymentPad {...view} />
+        </div>
       </div>
       {cartOpen && (
         <Dialog title={cartTitle} closeLabel={t('common.close')} onClose={() => showCart(false)}>
@@ -117,15 +126,24 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
       </p>
       <Button
         size="lg"
-        variant="success"
-        className="h-16 w-[min(30rem,60vw)] whitespace-normal px-4 text-balance text-xl leading-tight font-semibold"
+        // Green closes the bill; a part leaves it open.
+        variant={amounts.partial ? 'default' : 'success'}
+        className="h-16 w-[min(30rem,60vw)] gap-3 whitespace-normal px-4 text-xl leading-tight font-semibold"
         disabled={blocked || !amounts.canValidate}
         onClick={() => {
           swallowSecondTap()
           payment.validate()
         }}
       >
-        {confirmLabel(t, payment, amounts)}
+        {amounts.partial ? <ChartPie className="size-6" /> : <Check className="size-6" />}
+        <span className="text-balance">
+          {confirmLabel(t, payment, amounts)}
+          {amounts.partial && (
+            <span className="block text-sm font-medium">
+              {t('pos.pay_now.part_left', { amount: formatMoney(amounts.left) })}
+            </span>
+          )}
+        </span>
       </Button>
     </div>
   )

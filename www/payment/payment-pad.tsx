@@ -2,6 +2,7 @@ import { CircleCheck, Delete } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
+import { BigAmount } from '../ui/big-amount'
 import { mergeClassNames } from '../ui/class-names'
 import { NumpadKey } from '../ui/numpad'
 import { Choice } from './choice'
@@ -9,14 +10,14 @@ import type { Payment } from './payment'
 import type { PaymentView } from './payment-dialog'
 
 /** The amount due, what the customer gives, and what goes back. */
-export function PaymentPad({ children, ...view }: PaymentView & { children: ReactNode }) {
+export function PaymentAmounts({ children, ...view }: PaymentView & { children: ReactNode }) {
   const { t } = useTranslation()
   const { payment, amounts, bill } = view
   const { started, fullyCovered, due, rest, rounding } = amounts
   return (
-    <section className="flex min-w-0 flex-1 flex-col gap-4">
-      <header className="flex justify-between gap-4">
-        <div>
+    <section className="flex min-w-0 flex-col gap-4 low:flex-row low:gap-3">
+      <header className="flex min-w-0 gap-4 low:flex-1 low:flex-col low:gap-1">
+        <div className="min-w-0 flex-1">
           <p className="text-base font-medium text-muted-foreground">
             {t(started ? 'pos.pay_remaining' : 'pos.total_to_pay')}
             {started && (
@@ -25,11 +26,12 @@ export function PaymentPad({ children, ...view }: PaymentView & { children: Reac
               </s>
             )}
           </p>
-          <p className="text-7xl leading-none font-bold tracking-tight tabular-nums tall:text-8xl">
-            {formatMoney(fullyCovered ? 0 : due)}
-          </p>
+          <BigAmount
+            amount={fullyCovered ? 0 : due}
+            className="[--most:4.5rem] low:[--most:2.75rem] tall:[--most:6rem]"
+          />
         </div>
-        <div className="flex flex-col items-end justify-between gap-2">
+        <div className="flex shrink-0 flex-col items-end gap-2 low:flex-row low:items-center">
           {children}
           {rounding !== 0 && (
             <p className="mt-auto text-sm text-muted-foreground tabular-nums">
@@ -39,18 +41,19 @@ export function PaymentPad({ children, ...view }: PaymentView & { children: Reac
           )}
         </div>
       </header>
-      {fullyCovered ? (
-        <div className="flex flex-1 flex-col items-center justify-center gap-4 rounded-xl bg-success-soft p-6 text-center text-xl font-medium text-success-ink">
-          <CircleCheck className="size-14" />
-          {t('pos.pay_fully_covered')}
-        </div>
-      ) : (
-        <>
-          <Given {...payment} {...amounts} />
-          <Keypad {...view} />
-        </>
-      )}
+      {!fullyCovered && <Given {...payment} {...amounts} />}
     </section>
+  )
+}
+
+export function PaymentPad(view: PaymentView) {
+  const { t } = useTranslation()
+  if (!view.amounts.fullyCovered) return <Keypad {...view} />
+  return (
+    <div className="col-start-1 flex flex-col items-center justify-center gap-4 rounded-xl bg-success-soft p-6 text-center text-xl font-medium text-success-ink">
+      <CircleCheck className="size-14" />
+      {t('pos.pay_fully_covered')}
+    </div>
   )
 }
 
@@ -59,23 +62,25 @@ type GivenProps = Pick<PaymentView['payment'], 'method'> & PaymentView['amounts'
 function Given({ method, typed, amount, change, partial, left, blocked }: GivenProps) {
   const { t } = useTranslation()
   return (
-    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 tall:h-32">
+    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 low:h-auto low:flex-[2] tall:h-32">
       <Box label={t(method === 'cash' ? 'pos.cash_received' : 'pos.pay_now.amount_now')}>
-        <span
-          className={mergeClassNames('text-4xl tall:text-5xl', typed === null && 'text-muted-foreground')}
-        >
-          {formatMoney(amount)}
-        </span>
+        <BigAmount
+          amount={amount}
+          className={mergeClassNames(
+            '[--most:2.25rem] tall:[--most:3rem]',
+            typed === null && 'text-muted-foreground',
+          )}
+        />
       </Box>
       {change > 0 ? (
         <Box label={t('pos.change')} className="bg-success-soft text-success-ink">
-          <span className="text-5xl font-bold tall:text-7xl">{formatMoney(change)}</span>
+          <BigAmount amount={change} className="[--most:3rem] low:[--most:2.5rem] tall:[--most:4.5rem]" />
         </Box>
       ) : (
         <p
           role="status"
           className={mergeClassNames(
-            'flex items-center px-2 text-balance font-medium',
+            'flex items-center px-2 text-balance font-medium leading-tight',
             blocked ? 'text-destructive-ink' : 'text-warning-ink',
           )}
         >
@@ -91,7 +96,7 @@ function Given({ method, typed, amount, change, partial, left, blocked }: GivenP
 const Box = (props: { label: string; className?: string; children: ReactNode }) => (
   <p
     className={mergeClassNames(
-      'flex min-w-0 flex-col justify-between rounded-xl bg-muted px-4 py-3 leading-none font-semibold tabular-nums',
+      'flex min-w-0 flex-col justify-between gap-1 rounded-xl bg-muted px-4 py-3 leading-none font-semibold',
       props.className,
     )}
   >
@@ -108,10 +113,10 @@ function Keypad({ bill, payment }: PaymentView) {
   const { method, press, erase, clear } = payment
   const besides = method === 'cash' ? <Notes {...payment} /> : bill.askCardType && <CardType {...payment} />
   return (
-    <div className="grid min-h-0 flex-1 grid-cols-4 gap-2.5 max-md:min-h-80">
+    <div className="col-start-1 grid min-h-60 grid-cols-4 gap-2.5 low:gap-2">
       <div
         className={mergeClassNames(
-          'grid auto-rows-fr grid-cols-3 gap-2.5',
+          'grid auto-rows-fr grid-cols-3 gap-2.5 low:gap-2',
           besides ? 'col-span-3' : 'col-span-4',
         )}
       >
@@ -133,7 +138,7 @@ function Keypad({ bill, payment }: PaymentView) {
 }
 
 const Notes = ({ addNote }: Payment) => (
-  <div className="grid auto-rows-fr gap-2.5">
+  <div className="grid auto-rows-fr gap-2.5 low:gap-2">
     {[5, 10, 20, 50, 100].map((euros) => (
       <NumpadKey
         key={euros}

@@ -15,7 +15,12 @@ export function PaymentSide(props: SideProps) {
   const { t } = useTranslation()
   const { bill, payment, amounts } = props
   return (
-    <aside className="-m-1 flex w-82 shrink-0 flex-col gap-4 overflow-y-auto p-1 max-md:w-auto 2xl:w-98">
+    <aside
+      className={mergeClassNames(
+        'row-span-2 -m-1 flex min-h-0 w-82 flex-col gap-4 overflow-y-auto p-1 2xl:w-98',
+        'upright:row-span-1 upright:w-auto upright:overflow-visible',
+      )}
+    >
       {!amounts.fullyCovered && <Methods {...props} />}
       <PaidList {...props} />
       {bill.lotteryOn && (
@@ -44,9 +49,9 @@ function Methods({ payable, payment, blocked }: SideProps) {
   const { t } = useTranslation()
   const { method, othersOpen } = payment
   return (
-    <div className="flex flex-col gap-2.5">
-      <h3 className="text-sm font-medium text-muted-foreground">{t('pos.pay_now.how')}</h3>
-      <div className="grid grid-cols-2 gap-2.5">
+    <div className="flex flex-col gap-2.5 upright:grid upright:grid-cols-2">
+      <h3 className="text-sm font-medium text-muted-foreground upright:sr-only">{t('pos.pay_now.how')}</h3>
+      <div className="grid grid-cols-2 gap-2.5 upright:col-span-2">
         {METHODS.map(({ name, icon: Icon }) => (
           <Choice
             key={name}
@@ -62,15 +67,21 @@ function Methods({ payable, payment, blocked }: SideProps) {
       <Button
         size="lg"
         variant="outline"
-        className="h-12 justify-between"
+        className={mergeClassNames('h-12 justify-between', !payable.onSplit && 'upright:col-span-2')}
         aria-expanded={othersOpen}
         onClick={payment.toggleOthers}
       >
         {t('pos.pay_now.others')}
         <ChevronDown className={mergeClassNames('size-5 transition-transform', othersOpen && 'rotate-180')} />
       </Button>
+      {payable.onSplit && (
+        <Button size="lg" variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
+          <Split className="size-4" />
+          {t('pos.split_bill')}
+        </Button>
+      )}
       {othersOpen && (
-        <div className="grid grid-cols-2 gap-2">
+        <div className="grid grid-cols-2 gap-2 upright:col-span-2 upright:grid-cols-3">
           {EXTRA_MEDIA.map((media) => (
             <Button
               size="lg"
@@ -83,14 +94,8 @@ function Methods({ payable, payment, blocked }: SideProps) {
               {t(`pos.media.${media}`)}
             </Button>
           ))}
-          <p className="col-span-2 text-xs text-muted-foreground">{t('pos.pay_media_hint')}</p>
+          <p className="col-span-full text-xs text-muted-foreground">{t('pos.pay_media_hint')}</p>
         </div>
-      )}
-      {payable.onSplit && (
-        <Button size="lg" variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
-          <Split className="size-4" />
-          {t('pos.split_bill')}
-        </Button>
       )}
     </div>
   )

@@ -10,6 +10,7 @@ import { requireSupervisor } from '../state/supervisor'
 import { requireVoidReason } from '../state/void-reasons'
 import { logCart } from './adding'
 import { type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { lineName } from './line-name'
 import { tell } from './message'
 import { hasEnded } from './order'
 import { sale, staff } from './sale'
@@ -105,7 +106,7 @@ async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): 
   if (!credit && !(await requireSupervisor('item_void'))) return false
   const amount = r2(qty * line.unit_price)
   const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
-  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, line.product_name, sent)
+  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(line), sent)
   if (!proceed) return false
   if (credit) return true
 

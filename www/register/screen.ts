@@ -161,6 +161,8 @@ const newVisit = () => ({
   cloudBusy: false,
 
   // Cart panel and input
+  /** The line that shows what can be done with it, by its row. */
+  tappedLine: null as string | null,
   cartActionsOpen: false,
   totalsOpen: false,
   scannerEnabled: true,

@@ -11,11 +11,12 @@ const VARIANTS = {
   warning: 'bg-warning text-warning-foreground shadow-sm hover:bg-warning/90',
 }
 
+/** What a finger needs is the least: a button that is made larger stays larger. */
 const SIZES = {
-  default: 'h-10 px-4 touch:h-touch',
-  sm: 'h-9 rounded-md px-3 text-xs touch:h-touch',
+  default: 'h-10 px-4 touch:min-h-touch',
+  sm: 'h-9 rounded-md px-3 text-xs touch:min-h-touch',
   lg: 'h-12 px-6 text-base',
-  icon: 'size-10 touch:size-touch',
+  icon: 'size-10 touch:min-h-touch touch:min-w-touch',
 }
 
 export interface ButtonProps extends ComponentProps<'button'> {

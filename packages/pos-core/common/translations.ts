@@ -20,16 +20,24 @@ export function translatedName(
   return typeof translated === 'string' && translated.trim() ? translated : name
 }
 
-interface NamedProduct {
-  id: string
+interface Named {
   name: string
   name_translations?: string | null
 }
 
-/** Lines as the customer reads them; what a line adds to its product's name (a size, a weight) stays. */
+/** A line's name in another language; what it adds to the name of what is sold (a size, a weight) stays. */
+export const translatedLineName = (
+  line: string,
+  { name, name_translations }: Named,
+  language: string | null | undefined,
+): string =>
+  // A function, because "$" in a name would otherwise be read as a pattern.
+  line.replace(name, () => translatedName(name, name_translations, language))
+
+/** Lines as the customer reads them. */
 export function translateLineNames<L extends { product_id?: string | null; product_name: string }>(
   lines: readonly L[],
-  products: readonly NamedProduct[],
+  products: readonly (Named & { id: string })[],
   language: string | null | undefined,
 ): L[] {
   if (!language) return [...lines]
@@ -37,9 +45,7 @@ export function translateLineNames<L extends { product_id?: string | null; produ
   return lines.map((line) => {
     const product = line.product_id ? byId.get(line.product_id) : undefined
     if (!product) return line
-    const name = translatedName(product.name, product.name_translations, language)
-    // A function, because "$" in a name would otherwise be read as a pattern.
-    const product_name = line.product_name.replace(product.name, () => name)
+    const product_name = translatedLineName(line.product_name, product, language)
     return product_name === line.product_name ? line : { ...line, product_name }
   })
 }

@@ -1,5 +1,14 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { MessageSquareText, Minus, Plus } from 'lucide-react'
+import {
+  BellRing,
+  Check,
+  CheckCheck,
+  CookingPot,
+  type LucideIcon,
+  MessageSquareText,
+  Minus,
+  Plus,
+} from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
@@ -8,43 +17,61 @@ import type { CartLine } from '../cart'
 import { openDialog } from '../dialogs/open'
 import { report } from '../message'
 import { changeQty } from '../quantities'
+import { usePosScreenStore } from '../screen'
+import { rowId } from '../stored-line'
 import { Step } from './step'
-
-const STATUS = {
-  ready: 'pos.status_ready',
-  served: 'pos.status_served',
-  preparing: 'pos.status_preparing',
-  sent: 'pos.status_sent',
-} as const
 
 interface CartLineCardProps {
   line: CartLine
+  /** In the language of the interface. */
+  name: string
   promotions?: { name: string; amount: number }[]
   /** The kitchen takes part: a line says where it is. */
   kitchen: boolean
 }
 
-export const CartLineCard = memo(function CartLineCard({ line, promotions, kitchen }: CartLineCardProps) {
-  const { t } = useTranslation()
+const tap = (line: CartLine) =>
+  usePosScreenStore.setState(({ tappedLine }) => ({
+    tappedLine: tappedLine === rowId(line) ? null : rowId(line),
+  }))
+
+/** One row, so that a table's order stays in sight. A tap shows what can be done with the line. */
+export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps) {
+  const { line, name, promotions, kitchen } = props
+  const tapped = usePosScreenStore(({ tappedLine }) => tappedLine === rowId(line))
   const net = lineNet(line)
   const sent = Boolean(line.db_id) && line.status !== 'pending'
-  const step = (by: number) => void report(changeQty(line, line.qty + by))
   return (
     <li
       data-line={line.id}
       className={mergeClassNames(
-        'rounded-xl border bg-card px-3 pt-2 pb-1.5 shadow-sm',
-        sent && 'border-transparent bg-muted shadow-none',
+        'border-b bg-card px-2.5 last:border-b-0',
+        sent && 'bg-muted',
         // Only what stays unwritten shows it: normally the order has a line before anybody can see this.
-        !line.db_id && 'border-primary/50 [transition:border-color_.2s_1s]',
+        !line.db_id && 'bg-primary-soft [transition:background-color_.2s_1s]',
+        tapped && 'bg-primary-soft',
       )}
     >
-      <div className="flex items-baseline gap-3">
-        <span className="line-clamp-2 min-w-0 flex-1 wrap-break-word text-sm font-medium leading-snug">
-          {line.product_name}
+      <button
+        type="button"
+        aria-expanded={tapped}
+        onClick={() => tap(line)}
+        className="flex min-h-11 w-full items-center gap-2 text-left"
+      >
+        <span className="min-w-7 shrink-0 text-sm font-semibold tabular-nums text-muted-foreground">
+          {quantityText(line.qty)}×
         </span>
+        <span
+          className={mergeClassNames(
+            'line-clamp-2 min-w-0 flex-1 wrap-break-word py-1 text-sm font-medium leading-tight',
+            line.parent_item_id && 'pl-3 font-normal',
+          )}
+        >
+          {name}
+        </span>
+        {kitchen && line.db_id && <KitchenStatus status={line.status} />}
         <span className="font-semibold tabular-nums">{formatMoney(net)}</span>
-      </div>
+      </button>
       {Boolean(line.discount_value && line.discount_value > 0) && (
         <Deduction
           name={`−${line.discount_type === 'percent' ? `${line.discount_value}%` : formatMoney(line.discount_value!)}`}
@@ -54,54 +81,72 @@ export const CartLineCard = memo(function CartLineCard({ line, promotions, kitch
       {promotions?.map(({ name, amount }) => (
         <Deduction key={name} name={name} amount={amount} />
       ))}
-      <div className="-mx-1.5 flex items-center gap-1">
-        <button
-          type="button"
-          data-item-comment
-          title={t('pos.edit_item_notes')}
-          onClick={() => openDialog('line', { line })}
-          className="flex min-h-11 min-w-0 flex-1 flex-col justify-center gap-px rounded-lg px-1.5 text-left text-xs text-muted-foreground transition-colors hover:bg-accent"
-        >
-          <span className="flex max-w-full gap-1.5">
-            <span data-unit-price className="tabular-nums">
-              {formatMoney(line.unit_price)} {t('pos.unit_each')}
-            </span>
-            {kitchen && line.db_id && (
-              <span
-                data-item-status
-                className={mergeClassNames(
-                  'truncate font-medium',
-                  sent ? 'text-success-ink' : 'text-warning-ink',
-                )}
-              >
-                {t(STATUS[line.status as keyof typeof STATUS] ?? 'pos.status_pending')}
-              </span>
-            )}
-          </span>
-          <span
-            className={mergeClassNames(
-              'flex max-w-full items-start gap-1 leading-tight',
-              line.notes && 'font-medium text-primary-ink',
-            )}
-          >
-            <MessageSquareText className="size-3.5 shrink-0" />
-            <span className="line-clamp-2">{line.notes || t('pos.item_comment')}</span>
-          </span>
-        </button>
-        <Step name="-" onClick={() => step(-1)}>
-          <Minus className="size-5" />
-        </Step>
-        <span className="min-w-7 text-center font-semibold tabular-nums">{quantityText(line.qty)}</span>
-        <Step name="+" onClick={() => step(1)}>
-          <Plus className="size-5" />
-        </Step>
-      </div>
+      {(tapped || line.notes) && <Edit line={line} tapped={tapped} />}
     </li>
   )
 })
 
+/** Its comment, and once it was tapped its price and quantity. */
+function Edit({ line, tapped }: { line: CartLine; tapped: boolean }) {
+  const { t } = useTranslation()
+  const step = (by: number) => void report(changeQty(line, line.qty + by))
+  return (
+    <div className={mergeClassNames('flex items-center gap-1 pb-1.5', !tapped && 'pl-9')}>
+      <button
+        type="button"
+        data-item-comment
+        title={t('pos.edit_item_notes')}
+        onClick={() => openDialog('line', { line })}
+        className={mergeClassNames(
+          'flex min-w-0 flex-1 flex-col justify-center gap-0.5 rounded-lg text-left text-xs leading-tight text-muted-foreground',
+          tapped && 'min-h-11 border border-input bg-card-solid px-2.5 py-1',
+        )}
+      >
+        {tapped && (
+          <span data-unit-price className="tabular-nums">
+            {formatMoney(line.unit_price)} {t('pos.unit_each')}
+          </span>
+        )}
+        <span className={mergeClassNames('flex gap-1', line.notes ? 'text-primary-ink' : 'text-foreground')}>
+          <MessageSquareText className="size-3.5 shrink-0" />
+          <span className="line-clamp-2 min-w-0 wrap-break-word">{line.notes || t('pos.item_comment')}</span>
+        </span>
+      </button>
+      {tapped && (
+        <>
+          <Step name="-" onClick={() => step(-1)}>
+            <Minus className="size-5" />
+          </Step>
+          <Step name="+" onClick={() => step(1)}>
+            <Plus className="size-5" />
+          </Step>
+        </>
+      )}
+    </div>
+  )
+}
+
+const STATUS = {
+  ready: { text: 'pos.status_ready', icon: BellRing },
+  served: { text: 'pos.status_served', icon: CheckCheck },
+  preparing: { text: 'pos.status_preparing', icon: CookingPot },
+  sent: { text: 'pos.status_sent', icon: Check },
+} as const satisfies Record<string, { text: string; icon: LucideIcon }>
+
+function KitchenStatus({ status }: Pick<CartLine, 'status'>) {
+  const { t } = useTranslation()
+  const known = STATUS[status as keyof typeof STATUS]
+  const text = t(known?.text ?? 'pos.status_pending')
+  return (
+    <span data-item-status title={text} className="shrink-0 text-success-ink">
+      {known ? <known.icon className="size-4" /> : <span className="block size-2 rounded-full bg-warning" />}
+      <span className="sr-only">{text}</span>
+    </span>
+  )
+}
+
 const Deduction = ({ name, amount }: { name: string; amount: number }) => (
-  <div className="flex gap-3 text-xs text-success-ink">
+  <div className="flex gap-3 pb-1 pl-9 text-xs text-success-ink">
     <span className="min-w-0 flex-1 truncate">{name}</span>
     <span className="tabular-nums">−{formatMoney(amount)}</span>
   </div>

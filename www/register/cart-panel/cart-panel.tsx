@@ -1,5 +1,4 @@
 import { ShoppingBasket } from 'lucide-react'
-import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
@@ -11,6 +10,7 @@ import { usePosField } from '../screen'
 import { useScreenShape } from '../screen-shape'
 import { CourseGroup } from './course-group'
 import { Keypad } from './keypad'
+import { useNewestInView } from './newest-in-view'
 import { OrderActions } from './order-actions'
 import { RemovedLinesPanel } from './removed-lines'
 import { SaleButtons } from './sale-buttons'
@@ -69,16 +69,7 @@ function Lines() {
   const items = useCartStore((cart) => cart.items)
   const [suiteMode] = usePosField('suiteMode')
   const [removed] = usePosField('removedLines')
-  const list = useRef<HTMLDivElement>(null)
-  const before = useRef(items.length)
-
-  // The newest line may be in the middle, among those of its course.
-  const newest = items.at(-1)?.id
-  useEffect(() => {
-    if (items.length > before.current)
-      list.current?.querySelector(`[data-line="${newest}"]`)?.scrollIntoView({ block: 'nearest' })
-    before.current = items.length
-  }, [items.length, newest])
+  const list = useNewestInView()
 
   return (
     <div

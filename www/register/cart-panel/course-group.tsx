@@ -6,6 +6,7 @@ import type { CartLine } from '../cart'
 import { courseHasPendingSaved, courseHasUnsaved, courseLabel, courseOf, courseQty } from '../courses'
 import { useRegisterFlags } from '../flags'
 import { fireSuite } from '../kitchen'
+import { useLineName } from '../line-name'
 import { report } from '../message'
 import { usePosField } from '../screen'
 import { CartLineCard } from './cart-line'
@@ -19,14 +20,21 @@ interface CourseGroupProps {
 export function CourseGroup({ lines, course }: CourseGroupProps) {
   const { promoByItem } = useBill()
   const { kitchenOn } = useRegisterFlags()
+  const nameOf = useLineName()
   const own = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
   if (!own.length) return null
   return (
     <section>
       {course !== undefined && <CourseHeading lines={lines} course={course} />}
-      <ul className="flex flex-col gap-1.5">
+      <ul className="overflow-hidden rounded-xl border">
         {own.map((line) => (
-          <CartLineCard key={line.id} line={line} promotions={promoByItem.get(line.id)} kitchen={kitchenOn} />
+          <CartLineCard
+            key={line.id}
+            line={line}
+            name={nameOf(line)}
+            promotions={promoByItem.get(line.id)}
+            kitchen={kitchenOn}
+          />
         ))}
       </ul>
     </section>

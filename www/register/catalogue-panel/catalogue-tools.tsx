@@ -46,7 +46,7 @@ export const ToolButton = ({ icon, ...rest }: ButtonProps & { icon: ReactNode; t
     aria-label={rest.title}
     {...rest}
     className={mergeClassNames(
-      'size-11 rounded-xl touch:size-12 [&_svg]:size-5 aria-pressed:bg-primary-soft aria-pressed:text-primary-ink',
+      'size-11 rounded-xl touch:min-h-12 touch:min-w-12 [&_svg]:size-5 aria-pressed:bg-primary-soft aria-pressed:text-primary-ink',
       rest.className,
     )}
   >

@@ -9,7 +9,7 @@ import type { Category } from '../screen'
 /** Chips are pressed hundreds of times a day: as high as a thumb is wide. */
 export const CHIP =
   'flex h-11 min-w-11 items-center justify-center gap-2 rounded-xl border border-transparent bg-secondary px-3.5 ' +
-  'text-sm font-medium transition-[transform,background-color] duration-100 active:scale-[.97] touch:h-12 ' +
+  'text-sm font-medium transition-[transform,background-color] duration-100 active:scale-[.97] touch:min-h-12 ' +
   'group-data-dense/bar:gap-1.5 group-data-dense/bar:px-2'
 
 const chipColours = (color: string | null | undefined, active: boolean) => {

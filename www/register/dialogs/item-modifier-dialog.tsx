@@ -11,6 +11,7 @@ import { Segmented } from '../../ui/segmented'
 import type { CartLine } from '../cart'
 import { catalogueIndex } from '../catalogue'
 import { courseLabel, courseOf, coursesToChoose } from '../courses'
+import { lineName } from '../line-name'
 import { DIETARY_TAGS, parseTagList } from '../line-rules'
 import { type Addition, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
@@ -59,7 +60,7 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
   return (
     <Dialog
       width="lg"
-      title={<DialogTitle kicker={t('pos.item_modifier_title')} title={line.product_name} />}
+      title={<DialogTitle kicker={t('pos.item_modifier_title')} title={lineName(line)} />}
       closeLabel={t('common.close')}
       onClose={cancel}
       footer={

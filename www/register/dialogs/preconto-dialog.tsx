@@ -11,6 +11,7 @@ import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
 import { useBill } from '../bill'
 import { useCartStore } from '../cart'
+import { lineName } from '../line-name'
 import { usePosScreenStore } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -53,7 +54,7 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
             {items.map((line) => (
               <li key={line.id} className="flex gap-2 py-2">
                 <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
-                <span className="min-w-0 flex-1 break-words">{line.product_name}</span>
+                <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
                 <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>
               </li>
             ))}

@@ -8,6 +8,7 @@ import { lastAnswer } from '../catalogue'
 import { closeTicket } from '../close-ticket'
 import { registerFlags } from '../flags'
 import { leftToPay } from '../left-to-pay'
+import { lineName } from '../line-name'
 import { openSplit } from '../order'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
@@ -35,7 +36,7 @@ const billOf = lastAnswer(
     askCardType,
     items: lines.map((line) => ({
       id: line.id,
-      name: line.product_name,
+      name: lineName(line),
       qty: line.qty,
       total: r2(lineNet(line)),
     })),

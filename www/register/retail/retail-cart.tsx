@@ -8,8 +8,10 @@ import { mergeClassNames } from '../../ui/class-names'
 import { useBill } from '../bill'
 import { type CartLine, useCartStore } from '../cart'
 import { quantityText } from '../cart-panel/cart-line'
+import { useNewestInView } from '../cart-panel/newest-in-view'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
 import { Step } from '../cart-panel/step'
+import { useLineName } from '../line-name'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
 import { openPayment } from '../order'
@@ -23,6 +25,8 @@ export function RetailCart() {
   const { t } = useTranslation()
   const items = useCartStore((cart) => cart.items)
   const { promoByItem } = useBill()
+  const nameOf = useLineName()
+  const list = useNewestInView()
   const [pendingQty] = usePosField('pendingQty')
   const [removed] = usePosField('removedLines')
   const [refundMode] = usePosField('refundMode')
@@ -40,11 +44,16 @@ export function RetailCart() {
           × {pendingQty} — {t('retail.qty.pending')}
         </p>
       )}
-      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
+      <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
         <div className="mx-auto max-w-[720px]">
           <div className="retail-cart-table">
             {items.map((line) => (
-              <RetailCartLine key={line.id} line={line} promotions={promoByItem.get(line.id)} />
+              <RetailCartLine
+                key={line.id}
+                line={line}
+                name={nameOf(line)}
+                promotions={promoByItem.get(line.id)}
+              />
             ))}
             {Array.from({ length: Math.max(0, RETAIL_CART_ROWS - items.length) }, (_, at) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: blank rows are their places.
@@ -115,15 +124,16 @@ function RetailTotals() {
 
 interface RetailCartLineProps {
   line: CartLine
+  name: string
   promotions?: { name: string; amount: number }[]
 }
 
-const RetailCartLine = memo(function RetailCartLine({ line, promotions }: RetailCartLineProps) {
+const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: RetailCartLineProps) {
   const net = lineNet(line)
   const change = (qty: number) => void report(changeQty(line, qty))
   return (
     <>
-      <div className="retail-line">
+      <div className="retail-line" data-line={line.id}>
         <Step name="-" onClick={() => change(line.qty - 1)}>
           <Minus className="size-5" />
         </Step>
@@ -133,12 +143,12 @@ const RetailCartLine = memo(function RetailCartLine({ line, promotions }: Retail
         </Step>
         <span
           className={mergeClassNames(
-            'min-w-0 flex-1 truncate px-2 font-medium uppercase',
+            'line-clamp-2 min-w-0 flex-1 wrap-break-word px-2 py-1 font-medium uppercase leading-tight',
             net < 0 && 'text-destructive-ink',
           )}
         >
           {net < 0 && '⤺ '}
-          {line.product_name}
+          {name}
         </span>
         <span className={mergeClassNames('font-semibold tabular-nums', net < 0 && 'text-destructive-ink')}>
           {formatMoney(net)}

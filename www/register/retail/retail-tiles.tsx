@@ -1,3 +1,4 @@
+import { translatedName } from '@zoltpos/pos-core/translations'
 import {
   ArrowLeft,
   ChevronLeft,
@@ -236,6 +237,7 @@ function Department({ catId, onBack }: { catId: string; onBack: () => void }) {
 }
 
 function ArticleCard({ product, icon }: { product: Product; icon: string | null | undefined }) {
+  const { i18n } = useTranslation()
   // The price follows the cart's price list.
   useCartStore((cart) => cart.priceList)
   const picture = imageSource(product.image_url)
@@ -256,7 +258,9 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
         )}
       </span>
       <span className="flex w-full flex-1 flex-col justify-between gap-1 px-3 py-2">
-        <span className="line-clamp-2 text-sm font-semibold uppercase leading-tight">{product.name}</span>
+        <span className="line-clamp-2 text-sm font-semibold uppercase leading-tight">
+          {translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+        </span>
         <span className="font-bold tabular-nums" style={{ color: 'var(--rt-accent-ink)' }}>
           {formatMoney(listPrice(product))}
         </span>
