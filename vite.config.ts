@@ -9,6 +9,7 @@ export default defineConfig({
   publicDir: false,
   plugins: [react(), tailwind()],
   build: {
+    rollupOptions: { input: ['www/index.html', 'www/rdp-host.html'] },
     outDir: '../dist/www',
     emptyOutDir: true,
     // The web view of the oldest tablets in use.

@@ -1,3 +1,4 @@
+import { assistanceChannels } from './assistance/channels'
 import { catalogueChannels } from './catalogue/channels'
 import { closureChannels } from './closures/channels'
 import { cloudChannels } from './cloud/channels'
@@ -47,6 +48,7 @@ export const tillChannels = (till: Running) => ({
   ...updateChannels(till.updates),
   ...peerChannels(till),
   ...phoneChannels(till, till.lan),
+  ...assistanceChannels(till),
 })
 
 export type Channels = ReturnType<typeof tillChannels> &

@@ -51,6 +51,8 @@ const fixedContext = (url: string) => ({ sender: { id: 1 }, senderFrame: { url }
 interface Shell {
   host: Host
   bridge: BridgeServer
+  /** Where the pages lie. */
+  base: string
   pageUrl(route?: string): string
 }
 
@@ -82,7 +84,7 @@ async function onTablet(): Promise<Shell> {
   const apiHost = new URL(primaryBase(env)).host
   registry.register(tabletChannels({ host, clock: clockGuard, apiHost, belgianModuleOn }))
   log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${localStamp(Date.now())}`)
-  return { host, bridge, pageUrl: (route = '') => `${origin}/${route}` }
+  return { host, bridge, base: origin, pageUrl: (route = '') => `${origin}/${route}` }
 }
 
 /** Here the main process serves the interface itself, on an address that only this machine reaches. */
@@ -105,7 +107,8 @@ async function onDesktop(): Promise<Shell | null> {
     context: fixedContext('/'),
     otherwise,
   })
-  const base = `http://127.0.0.1:${bridge.port()}`
+  const own = `http://127.0.0.1:${bridge.port()}`
+  const base = env.ZOLT_DEV_URL ?? own
   const hidden = !packaged && env.ZOLTPOS_E2E_HIDDEN === '1'
   const host = desktopHost({
     dataDir,
@@ -115,14 +118,13 @@ async function onDesktop(): Promise<Shell | null> {
     run,
     log,
     hidden,
-    blankUrl: `${base}/opening`,
+    blankUrl: `${own}/opening`,
     switches: browserSwitches({ dataDir, platform: process.platform, env, hidden, packaged }),
   })
-  const pageUrl = (route?: string) =>
-    `${env.ZOLT_DEV_URL ?? base}/#key=${token}${route ? `&route=${route}` : ''}`
+  const pageUrl = (route?: string) => `${base}/#key=${token}${route ? `&route=${route}` : ''}`
   // Whoever started this process may talk to it, as `npm start` does.
-  process.send?.({ base, token })
-  return { host, bridge, pageUrl }
+  process.send?.({ base: own, token })
+  return { host, bridge, base, pageUrl }
 }
 
 function dataFolder() {
@@ -155,7 +157,7 @@ const shell = await (isTablet ? onTablet() : onDesktop())
 // The till that already runs has taken the command line.
 if (!shell) process.exit(0)
 
-const { host, bridge, pageUrl } = shell
+const { host, bridge, base, pageUrl } = shell
 const mainWindow = createMainWindow(host, pageUrl())
 void host.registerScheme('zoltpos').catch((error) => log.warn('[boot] zoltpos:', error))
 host.onSecondStart((given) => {
@@ -176,6 +178,10 @@ try {
     mainWindow,
     clockGuard,
     pageUrl,
+    guestPage(path, channels) {
+      const { token, context, leave } = bridge.admit(channels)
+      return { url: `${base}/${path}#key=${token}`, senderId: context.sender.id, leave }
+    },
     events: { emit: (name, ...args) => bridge.broadcast(name, args) },
     copyWorker: new URL('./backup-worker.js', import.meta.url),
   })

@@ -4,10 +4,12 @@ import { resolve } from 'node:path'
 import { createInterface } from 'node:readline'
 import { parseArgs } from 'node:util'
 import { createBridge } from '../www/shell/bridge'
+import { startRelay } from './assistance/relay'
 import { DEMO_TOKEN, startBackOffice } from './back-office/back-office'
 import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
+import { offerUpdate } from './updates/demo'
 
 const { values } = parseArgs({
   options: {
@@ -15,28 +17,52 @@ const { values } = parseArgs({
     token: { type: 'string' },
     data: { type: 'string' },
     dev: { type: 'boolean' },
+    update: { type: 'string' },
+    technician: { type: 'boolean' },
+    help: { type: 'boolean' },
   },
 })
+if (values.help) {
+  console.log(`npm start -- [options]
+
+  --data FOLDER               keeps the till's data there
+  --cloud URL --token TOKEN   connects to a real back office instead of the demo shop
+
+With the demo shop it can bring along:
+  --update VERSION            a release that the till downloads and installs as soon as no order is open
+  --technician                a page at which a technician asks to see and steer the till`)
+  process.exit(0)
+}
 if (Boolean(values.cloud) !== Boolean(values.token)) {
   console.error('--cloud URL and --token TOKEN belong together.')
   process.exit(2)
 }
 
-if (!process.env.ZOLT_DEV_URL) {
-  console.log('Building …')
-  await build()
-}
-
 // The demo shop and a real one never share a database.
 const dataDir = resolve(values.data ?? (values.cloud ? 'data/till' : 'data/demo'))
 mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+const update = values.update && !values.cloud ? await offerUpdate(values.update, dataDir) : null
+if (!process.env.ZOLT_DEV_URL) {
+  console.log('Building …')
+  if (update) process.env.ZOLTPOS_RELEASE_KEYS = update.keys
+  await build()
+}
+
 const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
 const devices = values.cloud ? null : await startDemoDevices()
 const office = values.cloud ? null : await startDemoOffice()
 const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
+const relay = office && values.technician ? await startRelay(office.desk) : null
+let version = process.env.ZOLTPOS_APP_VERSION
 
+let again = false
 let till = startTill()
+update?.onInstalled(() => {
+  version = values.update
+  again = true
+  till.kill()
+})
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => till.kill(signal))
 
 function startTill(): ChildProcess {
@@ -49,15 +75,17 @@ function startTill(): ChildProcess {
       ZOLTPOS_API_URL: address,
       ZOLTPOS_API_BACKUP_URL: address,
       ...authority,
+      ...update?.env,
+      ...(version && { ZOLTPOS_APP_VERSION: version }),
     },
   })
-  let again = false
   child.on('message', (message: { base: string; token: string } | { relaunch: true }) => {
     if ('relaunch' in message) again = true
     else void connect(message)
   })
   child.on('exit', (code) => {
     if (again) {
+      again = false
       till = startTill()
       return
     }
@@ -82,7 +110,10 @@ async function startDemoOffice() {
       })
     },
   })
-  writeFileSync(`${dataDir}/back-office.pem`, `${office.authority}${devices!.authority}`)
+  writeFileSync(
+    `${dataDir}/back-office.pem`,
+    `${office.authority}${devices!.authority}${update?.authority ?? ''}`,
+  )
   const TERMINAL = 'module.viva_terminal'
   if (!office.shop.modules.includes(TERMINAL)) office.change(({ modules }) => modules.push(TERMINAL))
   return office
@@ -99,7 +130,9 @@ async function connect(where: { base: string; token: string }) {
   if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
   if (isNew) await invoke('cloud:sync-now', [])
   await devices?.connect(invoke)
+  if (relay) await invoke('rdp:set-enabled', [true])
   if (office) sayWhoMaySignIn()
+  if (relay) console.log(`A technician sits at ${relay.url} and may ask to see the till.\n`)
   if (devices) showDevices()
 }
 

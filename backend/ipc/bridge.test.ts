@@ -48,6 +48,20 @@ test('strangers, broken bodies and failing handlers each get their own answer', 
   expect((await fetch(`${base}/elsewhere`)).status).toBe(404)
 })
 
+test('a guest reaches its own channels until it leaves, is told from the interface, and hears nothing', async () => {
+  const callers: (number | undefined)[] = []
+  for (const channel of ['rdphost:init', 'db:settings:get'])
+    registry.handle(channel, () => void callers.push(registry.caller()?.sender.id))
+  const { token, context: guest, leave } = server.admit(['rdphost:init'])
+  const call = async (channel: string) => (await post(JSON.stringify({ token, channel })))[0]
+  expect([await call('rdphost:init'), await call('db:settings:get')]).toEqual([200, 403])
+  expect((await fetch(`${base}/events?token=${token}`)).status).toBe(403)
+  leave()
+  expect(await call('rdphost:init')).toBe(403)
+  expect(callers).toEqual([guest.sender.id])
+  expect(guest.sender.id).not.toBe(context.sender.id)
+})
+
 test('a customer display that connects late gets the merged state first', async () => {
   server.broadcast('customer-display:state', [{ mode: 'cart', total: 5 }])
   server.broadcast('customer-display:state', [{ total: 7 }])

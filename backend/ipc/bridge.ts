@@ -1,4 +1,4 @@
-import { timingSafeEqual } from 'node:crypto'
+import { randomBytes, timingSafeEqual } from 'node:crypto'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { Log } from '@zoltpos/runtime/log'
 import { LongList } from '@zoltpos/runtime/long-list'
@@ -9,6 +9,8 @@ import type { CallContext, Registry } from './registry'
 const UNDEFINED_ARG = '__zolt_undefined__'
 /** A gallery of pictures for the idle screen is the largest that a page sends. */
 const LONGEST_CALL = 32 * 1024 * 1024
+/** The interface's own windows have lower ones. */
+const GUEST_IDS = 1000
 
 export interface BridgeOptions {
   registry: Registry
@@ -25,8 +27,17 @@ export interface BridgeOptions {
 export interface BridgeServer {
   /** To every connected page, in the order of the calls. */
   broadcast(channel: string, args: unknown[]): void
+  /** Lets one more page in, for these channels only and without any events. */
+  admit(channels: readonly string[]): Guest
   port(): number
   close(): void
+}
+
+/** A page with a key of its own, which tells its calls from all others. */
+export interface Guest {
+  token: string
+  context: CallContext
+  leave(): void
 }
 
 export const frameOf = (channel: string, args: unknown[]) => `data: ${JSON.stringify({ channel, args })}\n\n`
@@ -38,10 +49,18 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
   // A customer display that connects late must show what the others show.
   const display: Record<string, unknown> = {}
 
-  const sameToken = (given: unknown) => {
+  const guests = new Map<string, { context: CallContext; channels: readonly string[] }>()
+  let guestId = GUEST_IDS
+
+  const sameToken = (given: unknown, wanted = token) => {
     if (typeof given !== 'string') return false
-    const [a, b] = [Buffer.from(given), Buffer.from(token)]
+    const [a, b] = [Buffer.from(given), Buffer.from(wanted)]
     return a.length === b.length && timingSafeEqual(a, b)
+  }
+  const callerOf = (given: unknown, channel: string): CallContext | null => {
+    if (sameToken(given)) return context
+    const guest = [...guests].find(([key]) => sameToken(given, key))?.[1]
+    return guest?.channels.includes(channel) ? guest.context : null
   }
 
   const answer = (request: IncomingMessage, reply: ServerResponse) => {
@@ -85,17 +104,17 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     } catch {
       return answer(400, { ok: false, error: 'bad_request' })
     }
-    if (!sameToken(call?.token) || typeof call.channel !== 'string') {
-      return answer(403, { ok: false, error: 'forbidden' })
-    }
+    const caller = typeof call?.channel === 'string' && callerOf(call.token, call.channel)
+    if (!caller) return answer(403, { ok: false, error: 'forbidden' })
+    const channel = call.channel as string
     const args = (Array.isArray(call.args) ? call.args : []).map((arg) =>
       arg === UNDEFINED_ARG ? undefined : arg,
     )
     if (call.kind === 'send') {
       answer(200, { ok: true })
-      return registry.send(call.channel, args, context)
+      return registry.send(channel, args, caller)
     }
-    const outcome = await registry.invoke(call.channel, args, context)
+    const outcome = await registry.invoke(channel, args, caller)
     if (outcome.ok && outcome.result instanceof LongList) return answerList(reply, outcome.result, call.known)
     if (outcome.ok) return answer(200, { ok: true, result: outcome.result })
     answer(outcome.noHandler ? 404 : 200, { ok: false, error: outcome.error })
@@ -114,6 +133,12 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
         Object.assign(display, state)
       const frame = frameOf(channel, args)
       for (const client of clients) client.write(frame)
+    },
+    admit(channels) {
+      const key = randomBytes(32).toString('base64url')
+      const guest = { context: { sender: { id: guestId++ }, senderFrame: context.senderFrame }, channels }
+      guests.set(key, guest)
+      return { token: key, context: guest.context, leave: () => void guests.delete(key) }
     },
     port: () => portOf(server),
     close() {

@@ -152,6 +152,13 @@ export function desktopHost(options: DesktopOptions): Host {
       return storage
     },
     openWindow,
+    async openScreenPage(page) {
+      if (!windows || hidden) return null
+      const screens = await displays()
+      const primary = screens.findIndex((display) => display.primary)
+      return windows.openUnseen(page, screens.length > 1 ? `Screen ${primary + 1}` : 'Entire screen')
+    },
+    input: () => windows?.main()?.input ?? null,
     onAllWindowsClosed: (closed) => void allClosed.push(closed),
     onSecondStart: instance.onSecondStart,
     displays,

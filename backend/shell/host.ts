@@ -1,4 +1,5 @@
 import type { SecureStorage } from '@zoltpos/local-db/vault'
+import type { InputLayer } from '@zoltpos/remote-assistance/input'
 import type { Profile } from './profile'
 
 /** What the main process needs of an application shell, on the desktop and on the tablet. */
@@ -13,6 +14,10 @@ export interface Host {
   documentsDir: string
   secureStorage: SecureStorage
   openWindow(options: WindowOptions): Promise<HostWindow>
+  /** A page that nobody sees and that may film the primary screen. Null where there is nothing to film. */
+  openScreenPage(page: ScreenPage): Promise<HostWindow | null>
+  /** Acts in the till's own window, as somebody in front of it would; null while there is none. */
+  input(): InputLayer | null
   onAllWindowsClosed(closed: () => void): void
   /** Somebody started the till once more; the command line of that start. */
   onSecondStart(heard: (args: string[]) => void): void
@@ -63,6 +68,13 @@ export interface WindowOptions {
   /** An address that the page may not go to is handed to `refused` and stays unopened. */
   allows(url: string): boolean
   refused?(url: string): void
+}
+
+export interface ScreenPage {
+  url: string
+  allows(url: string): boolean
+  /** The page has died, and doesn't come back. */
+  gone(): void
 }
 
 export interface HostWindow {

@@ -1,11 +1,14 @@
+import type { InputLayer } from '@zoltpos/remote-assistance/input'
 import type { Browser } from './browser'
 import type { Display, Rect, WindowOptions } from './host'
+import { pageInput } from './input'
 
 /** One window, and the page in it. */
 export interface Page {
   moveTo(bounds: Rect, fullScreen: boolean): Promise<void>
   focus(): Promise<void>
   displays(): Promise<Display[]>
+  input: InputLayer
 }
 
 export interface PageOptions extends WindowOptions {
@@ -15,6 +18,8 @@ export interface PageOptions extends WindowOptions {
   tools: boolean
   /** What the page says through `zoltShell`. */
   heard?(word: string): void
+  /** Told instead of loading the page again. */
+  crashed?(): void
 }
 
 // The browser's menu and keys would close the till, or leave its page; scanners that end with Ctrl+J do that too.
@@ -98,7 +103,9 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
     void browser.call('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
   })
   browser.on('Target.targetCrashed', (crashed) => {
-    if (crashed.targetId === targetId) void call('Page.reload').catch(() => {})
+    if (crashed.targetId !== targetId) return
+    if (wanted.crashed) wanted.crashed()
+    else void call('Page.reload').catch(() => {})
   })
   // On macOS the browser outlives its last window.
   browser.on('Target.targetDestroyed', (destroyed) => {
@@ -145,6 +152,7 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
   if (!wanted.fullScreen && !wanted.bounds) await setBounds({ windowState: 'maximized' })
 
   return {
+    input: pageInput(call),
     async moveTo({ x, y, width, height }, fullScreen) {
       const { bounds } = await browser.call('Browser.getWindowBounds', { windowId })
       if (bounds.left === x && bounds.top === y && bounds.width === width && bounds.height === height) return

@@ -46,6 +46,9 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     documentsDir: dataDir,
     secureStorage: sealingStorage(key),
     openWindow: async () => window,
+    // The tablet's shell films its screen itself.
+    openScreenPage: async () => null,
+    input: () => null,
     onAllWindowsClosed: () => {},
     onSecondStart: () => {},
     displays: async () => (hasSecond ? [PRIMARY, SECOND] : [PRIMARY]),

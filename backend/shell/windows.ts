@@ -1,6 +1,6 @@
 import type { Log } from '@zoltpos/runtime/log'
 import type { Browser } from './browser'
-import type { HostWindow } from './host'
+import type { HostWindow, ScreenPage } from './host'
 import { type Page, type PageOptions, steerPage } from './page'
 import { startInProfile, sweepProfiles } from './profile'
 
@@ -15,6 +15,8 @@ interface Shell {
 
 export interface BrowserWindows {
   open(wanted: PageOptions): Promise<HostWindow>
+  /** Films the screen of this name, in the browser's own English words. */
+  openUnseen(page: ScreenPage, screen: string): Promise<HostWindow>
   /** The till's own page; null while its window is closed. */
   main(): Page | null
   browsers(): Browser[]
@@ -93,8 +95,53 @@ export function browserWindows({ program, dataDir, blankUrl, switches, log }: Sh
     }
   }
 
+  async function openUnseen({ url, allows, gone }: ScreenPage, screen: string): Promise<HostWindow> {
+    const browser = await startInProfile(dataDir, undefined, program, [
+      '--headless=new',
+      '--lang=en-US',
+      `--auto-select-desktop-capture-source=${screen}`,
+      // Nothing else would wake a page that nobody looks at.
+      '--disable-background-timer-throttling',
+      '--disable-renderer-backgrounding',
+      blankUrl,
+    ])
+    browsers.add(browser)
+    let isOpen = true
+    const closed: (() => void)[] = []
+    browser.onExit(() => {
+      browsers.delete(browser)
+      if (isOpen) gone()
+      isOpen = false
+      for (const hook of closed) hook()
+    })
+    const close = () => {
+      isOpen = false
+      return browser.end()
+    }
+    const page = {
+      url,
+      title: 'ZoltRDP',
+      allows,
+      awake: false,
+      tools: false,
+      crashed: () => isOpen && gone(),
+    }
+    const steered = await steerPage(browser, page).catch(async (error) => {
+      await close()
+      throw error
+    })
+    return {
+      ...steered,
+      moveTo: async () => {},
+      isOpen: () => isOpen,
+      close,
+      onClosed: (hook) => void closed.push(hook),
+    }
+  }
+
   return {
     open,
+    openUnseen,
     main: () => main,
     browsers: () => [...browsers],
     async closeAll() {

@@ -3,6 +3,7 @@ import type { Lan } from '@zoltpos/lan/lan'
 import type { BackupLoop } from '@zoltpos/local-db/backup/backups'
 import type { Till } from '@zoltpos/till/till'
 import type { Updates } from '@zoltpos/updates/updates'
+import type { buildAssistance } from '../assistance/start'
 import type { ClockGuard } from '../device/clock-guard'
 import type { PerfProbe } from '../device/perf'
 import type { DeviceStatus } from '../device/status'
@@ -25,10 +26,19 @@ export interface Boot {
   clockGuard: ClockGuard
   /** Address of the interface, with what its page needs to call back. */
   pageUrl(route?: string): string
+  /** Lets a page of ours in that is no part of the interface, for these channels only. */
+  guestPage(path: string, channels: readonly string[]): GuestPage
+}
+
+export interface GuestPage {
+  url: string
+  /** How its calls are told from all others. */
+  senderId: number
+  leave(): void
 }
 
 /** A till whose database is open: what the steps of the start work on. */
-export interface Running extends Boot, Till {
+export interface Running extends Boot, Till, ReturnType<typeof buildAssistance> {
   /** The till as the Belgian fiscal module's work sees it. */
   fdm: FdmTill
   mode: DeviceMode

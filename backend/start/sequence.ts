@@ -29,6 +29,7 @@ import type { FiscalDoor } from '@zoltpos/till/fiscal'
 import { buildChannel, PRODUCT_VARIANTS } from '@zoltpos/updates/build'
 import { RELEASE_KEYS } from '@zoltpos/updates/release'
 import { createUpdates } from '@zoltpos/updates/updates'
+import { buildAssistance } from '../assistance/start'
 import { recoveryChannels, recoveryStatusChannels } from '../database/channels'
 import { createPerfProbe } from '../device/perf'
 import { createDeviceStatus } from '../device/status'
@@ -172,6 +173,7 @@ function assemble(start: Start, db: Store): Running {
     deviceStatus: createDeviceStatus({ run, platform: host.platform, clock, online: () => cloud.online() }),
     perf: createPerfProbe(clock, () => host.processMetrics()),
     backups: createBackupLoop({ db, clock, log }, { dir: backupsDir, idleSeconds: () => host.idleSeconds() }),
+    ...buildAssistance({ settings, cloud, clock, events, log }, start),
     updates: createUpdates(
       { db, settings, clock, events, log },
       {

@@ -45,6 +45,7 @@ async function start(dataDir: string, env: NodeJS.ProcessEnv = {}, shell: Partia
     clockGuard: createClockGuard({ env: {}, serverDate: async () => null }),
     mainWindow: createMainWindow(host, 'http://till/'),
     pageUrl: () => 'http://till/',
+    guestPage: () => ({ url: 'http://till/', senderId: 2, leave: () => {} }),
   })
   onTestFinished(() => till?.db.close())
   return { till: till!, registry, log, clock }
@@ -111,6 +112,7 @@ test('a kitchen display does no work of a till', async () => {
     '/api/pos/integrity/catalog',
     '/api/pos/kds/config',
     '/api/pos/kds/list',
+    '/api/pos/rdp/host',
     '/api/pos/update/critical',
     '/api/storeserver/discover',
   ])

@@ -27,6 +27,7 @@ import { startLoop } from '@zoltpos/runtime/loop'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
+import { bringConsentOver, startAssistance } from '../assistance/start'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
 import { publishTerminalReports } from '../closures/terminal-reports'
@@ -87,7 +88,7 @@ export const steps: Step[] = [
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
-  later('consent to remote assistance'),
+  { name: 'consent to remote assistance', run: bringConsentOver },
   {
     name: 'OPOS listeners',
     run: (till) => till.clock.after(4 * SECOND, () => till.host.beforeQuit(startListeners(till))),
@@ -102,7 +103,7 @@ export const steps: Step[] = [
   },
   loop('backup', 'localBackup', 2 * MINUTE, 10 * MINUTE, ({ backups }) => backups.check()),
   { name: 'local web server', job: 'lanServer', run: startLanServer },
-  later('remote assistance', 'rdp'),
+  { name: 'remote assistance', job: 'rdp', run: startAssistance },
   { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
@@ -159,7 +160,7 @@ export const steps: Step[] = [
 
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
-  till.registry.register(unbuiltChannels(till))
+  till.registry.register(unbuiltChannels())
 }
 
 /** Before anything reads the time on the wall: a shop with the Belgian module lives in its zone. */

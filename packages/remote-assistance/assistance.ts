@@ -28,10 +28,12 @@ export type HostStatus = (typeof HOST_STATUSES)[number]
 export const isHostStatus = (value: unknown): value is HostStatus =>
   HOST_STATUSES.some((status) => status === value)
 
-/** Shares the screen of this device. It says through `setHostStatus` how it gets on. */
+export type Tell = (status: HostStatus, detail?: string | null) => void
+
+/** Shares the screen of this device. */
 export interface ScreenHost {
-  /** Ends what runs and starts for this session. */
-  start(session: RdpSession): void
+  /** Ends what runs and starts for this session; says how it gets on until the next start or stop. */
+  start(session: RdpSession, tell: Tell): void
   stop(): void
   /** Whether a technician can act, and not only watch. */
   takesInput(): boolean
@@ -58,6 +60,7 @@ export function createAssistance(
   let failures = 0
   let polling = false
   let acts = 0
+  let starts = 0
   let stopTimer = () => {}
   const enabled = () => isRdpEnabled(settings)
 
@@ -84,16 +87,20 @@ export function createAssistance(
   function setHostStatus(status: HostStatus, detail: string | null = null) {
     if (status === hostStatus.status && detail === hostStatus.detail) return
     hostStatus = { status, detail }
+    if (status === 'error') log.warn('[zoltrdp] partage d’écran :', detail)
     tellScreens()
   }
 
   function startHost(session: RdpSession) {
     held = session
+    const start = ++starts
     setHostStatus('starting')
-    host.start(session)
+    // A window that closes late must not speak for the one that has taken its place.
+    host.start(session, (status, detail) => start === starts && setHostStatus(status, detail))
   }
 
   function stopHost() {
+    starts++
     if (held) host.stop()
     held = null
     setHostStatus('idle')
@@ -173,7 +180,6 @@ export function createAssistance(
 
   return {
     state,
-    setHostStatus,
     /** The session for which the screen is shared. */
     session: () => held,
 

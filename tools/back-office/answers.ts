@@ -1,5 +1,6 @@
 import type { createEscrowService } from '@zoltpos/local-db/key/escrow-service'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import type { Desk } from '../assistance/desk'
 import type { Item, Shop } from './shop'
 
 export interface Ask {
@@ -16,6 +17,7 @@ export interface Ask {
   /** Where a customer finds what is published. */
   base: string
   escrow: ReturnType<typeof createEscrowService>
+  desk: Desk
 }
 
 export interface Answer {

@@ -5,6 +5,7 @@ import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import { createEscrowService } from '@zoltpos/local-db/key/escrow-service'
+import { createDesk, type Desk } from '../assistance/desk'
 import { throwAwayAuthority } from '../certificates'
 import { type Answer, createHistory } from './answers'
 import { OPEN_PATHS, PATHS } from './routes'
@@ -24,6 +25,8 @@ export interface BackOffice {
   /** Edits the shop as somebody in the back office would. */
   change(edit: (shop: Shop) => void): void
   requests: ReceivedRequest[]
+  /** Where technicians ask to see the till's screen. */
+  desk: Desk
   /** Gives a till the key of its database back, by the code that the till shows. */
   approveKey(code: string): boolean
   /** Answers badly from now on; the answer takes it back. */
@@ -76,6 +79,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
     ...(file && existsSync(file) && JSON.parse(readFileSync(file, 'utf8'))),
   }
   const escrow = createEscrowService(shop.keys, options.onKeyAsked)
+  const desk = createDesk()
   const requests: ReceivedRequest[] = []
   const faults: Fault[] = []
   const changedAt = createHistory(shop)
@@ -158,6 +162,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       changedAt,
       base: `http://${LOCAL}:${port}`,
       escrow,
+      desk,
     }
     return PATHS[found.name]!(ask)
   }
@@ -201,6 +206,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       save()
     },
     requests,
+    desk,
     approveKey: escrow.approve,
     fault(fault) {
       const kept = { ...fault }

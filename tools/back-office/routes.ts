@@ -1,4 +1,5 @@
 import type { Paths } from './answers'
+import { assistancePaths } from './paths/assistance'
 import { bookingPaths } from './paths/booking'
 import { cataloguePaths } from './paths/catalogue'
 import { localNetworkPaths } from './paths/local-network'
@@ -26,4 +27,5 @@ export const PATHS: Paths = {
   ...tenderPaths,
   ...bookingPaths,
   ...localNetworkPaths,
+  ...assistancePaths,
 }
