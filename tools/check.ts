@@ -38,6 +38,7 @@ const FLOORS = [
     'www/designs',
     'www/icons',
     'www/idle',
+    'www/intake',
     'www/keyboard',
     'www/overlays',
     'www/payment',
@@ -47,7 +48,7 @@ const FLOORS = [
   ['www/settings'],
   ['www/frame', 'www/login', 'www/customer-display'],
   ['www/register'],
-  ['www/tables', 'www/kitchen', 'www/takeaway', 'www/intake', 'www/reservations', 'www/time-clock'],
+  ['www/tables', 'www/kitchen', 'www/takeaway', 'www/remote-orders', 'www/reservations', 'www/time-clock'],
   ['www/app'],
   ['www'],
 ]

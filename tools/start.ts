@@ -6,6 +6,7 @@ import { parseArgs } from 'node:util'
 import { createBridge } from '../www/shell/bridge'
 import { startRelay } from './assistance/relay'
 import { DEMO_TOKEN, startBackOffice } from './back-office/back-office'
+import { GUEST_SOURCES, placeOrder, startGuests } from './back-office/guests'
 import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
@@ -100,15 +101,15 @@ function startTill(): ChildProcess {
 async function startDemoOffice() {
   const office = await startBackOffice({
     file: `${dataDir}/back-office.json`,
-    onKeyAsked(code, device) {
-      console.log(`\n${device} asks for the key of its database. Type its code to approve it: ${code}\n`)
-      const terminal = createInterface({ input: process.stdin })
-      terminal.on('line', (typed) => {
-        if (!office.approveKey(typed.trim())) return
-        console.log('Approved: the till gets its key back.')
-        terminal.close()
-      })
-    },
+    onKeyAsked: (code, device) =>
+      console.log(`\n${device} asks for the key of its database. Type its code to approve it: ${code}\n`),
+  })
+  startGuests(office.change)
+  createInterface({ input: process.stdin }).on('line', (line) => {
+    const typed = line.trim()
+    const source = GUEST_SOURCES.find((each) => each === typed)
+    if (source) office.change((shop) => void placeOrder(shop, source))
+    else if (typed && office.approveKey(typed)) console.log('Approved: the till gets its key back.')
   })
   writeFileSync(
     `${dataDir}/back-office.pem`,
@@ -146,6 +147,7 @@ function showDevices() {
 function sayWhoMaySignIn() {
   const rows = DEMO_STAFF.map(({ code, pin, name, role }) => `  ${code}    ${pin}   ${name} (${role})`)
   console.log(
-    `\nThe demo shop is open. Sign in with a code and its PIN:\n\n  code   PIN\n${rows.join('\n')}\n`,
+    `\nThe demo shop is open. Sign in with a code and its PIN:\n\n  code   PIN\n${rows.join('\n')}\n\n` +
+      `Guests order by themselves now and then, or as soon as you type: ${GUEST_SOURCES.join(', ')}\n`,
   )
 }

@@ -2,6 +2,7 @@ import type { Paths } from './answers'
 import { assistancePaths } from './paths/assistance'
 import { bookingPaths } from './paths/booking'
 import { cataloguePaths } from './paths/catalogue'
+import { guestPaths } from './paths/guests'
 import { localNetworkPaths } from './paths/local-network'
 import { peoplePaths } from './paths/people'
 import { salesPaths } from './paths/sales'
@@ -26,6 +27,7 @@ export const PATHS: Paths = {
   ...servicePaths,
   ...tenderPaths,
   ...bookingPaths,
+  ...guestPaths,
   ...localNetworkPaths,
   ...assistancePaths,
 }

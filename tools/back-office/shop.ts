@@ -36,6 +36,9 @@ export interface Shop {
   /** Receipts that a till is asked to print. */
   printJobs: Item[]
   floor: { rooms: Item[]; tables: Item[]; updated_at: string }
+  deliveryStores: Item[]
+  /** Articles that the delivery platforms don't offer today. */
+  offMenu: Record<string, string>
   /** Reservations by day. */
   bookings: Record<string, Item[]>
   notices: Item[]
@@ -56,7 +59,7 @@ export interface Shop {
 }
 
 const MODULES =
-  'tables zoltbook self_order staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
+  'tables zoltbook self_order kiosk online_pickup delivery_integrations staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
     ' ',
   )
 const BAR = new Set(['bibite', 'birre', 'vini', 'aperitivi'])
@@ -202,6 +205,11 @@ export function demoShop(): Shop {
     orders: { selforder: [], online: [], kiosk: [], delivery: [], phone: [] },
     peers: { key: randomBytes(32).toString('hex'), events: [], states: {} },
     receipts: {},
+    deliveryStores: [
+      { id: 'store-1', platform: 'deliveroo', name: 'Mezzaluna', state: 'online', prep_minutes: 20 },
+      { id: 'store-2', platform: 'ubereats', name: 'Mezzaluna', state: 'online', prep_minutes: null },
+    ],
+    offMenu: {},
     bookings: {},
     received: {},
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],

@@ -2,7 +2,6 @@ import type { ReactNode } from 'react'
 import { useAuthStore } from '../state/auth'
 import { isOpen, type OfModule, useConfigStore } from '../state/config'
 import { Redirect } from '../ui/redirect'
-import { PAGES } from './pages'
 
 /** Shows nothing while the configuration loads, so that a start never flashes a wrong page. */
 export function AuthGuard({ children }: { children: ReactNode }) {
@@ -19,13 +18,10 @@ export function FlagGuard({ children, ...module }: OfModule & { children: ReactN
   return isOpen(module, flags) ? children : <Redirect to="/" />
 }
 
-/** Nobody starts on a page that isn't built: its link in the side bar says so. */
-const isBuilt = (path: string) => PAGES.some((page) => page.path === path && page.Screen.load)
-
 export function homePath(flags: ReadonlySet<string>) {
   if (flags.has('module.retail_ui')) return '/pos'
-  if (flags.has('module.tables') && isBuilt('tables')) return '/tables'
-  return flags.has('module.takeaway') && isBuilt('takeaway') ? '/takeaway' : '/pos'
+  if (flags.has('module.tables')) return '/tables'
+  return flags.has('module.takeaway') ? '/takeaway' : '/pos'
 }
 
 export const HomeRedirect = () => <Redirect to={homePath(useConfigStore((state) => state.flags))} />

@@ -8,8 +8,6 @@ export interface Page extends OfModule {
   Screen: ComponentType & { load?: () => Promise<unknown> }
 }
 
-const notBuilt = (name: string) => () => <NotBuilt name={name} />
-
 /** The pages inside the frame. Each is a module of its own: `Screen: lazyPage(() => import('../tables/tables'))`. */
 export const PAGES: Page[] = [
   { path: 'pos', Screen: lazyPage(() => import('../register/pos-screen')) },
@@ -27,10 +25,26 @@ export const PAGES: Page[] = [
     orFlag: 'module.zolttydle',
     Screen: lazyPage(() => import('../time-clock/time-clock-page')),
   },
-  { path: 'self-orders', flag: 'module.self_order', Screen: notBuilt('orders by QR code') },
-  { path: 'kiosk-orders', flag: 'module.kiosk', Screen: notBuilt('kiosk orders') },
-  { path: 'online-pickup', flag: 'module.online_pickup', Screen: notBuilt('online pickup') },
-  { path: 'delivery', flag: 'module.delivery_integrations', Screen: notBuilt('delivery') },
+  {
+    path: 'self-orders',
+    flag: 'module.self_order',
+    Screen: lazyPage(() => import('../remote-orders/self-orders-page')),
+  },
+  {
+    path: 'kiosk-orders',
+    flag: 'module.kiosk',
+    Screen: lazyPage(() => import('../remote-orders/kiosk-orders')),
+  },
+  {
+    path: 'online-pickup',
+    flag: 'module.online_pickup',
+    Screen: lazyPage(() => import('../remote-orders/online-pickup')),
+  },
+  {
+    path: 'delivery',
+    flag: 'module.delivery_integrations',
+    Screen: lazyPage(() => import('../remote-orders/delivery')),
+  },
 ]
 
 /** Fetches the pages of this shop, one after the other, before anybody asks for them. */

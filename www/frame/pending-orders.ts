@@ -1,7 +1,9 @@
 import { create } from 'zustand'
+import { settleDeliveries } from '../intake/delivery-intake'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { useConfigStore } from '../state/config'
+import type { DeliveryOrder } from '../state/delivery'
 
 const POLL_MS = 12_000
 
@@ -19,7 +21,13 @@ const SOURCES: Source[] = [
   { path: '/self-orders', flag: 'module.self_order', channel: 'selforder:pending' },
   { path: '/online-pickup', flag: 'module.online_pickup', channel: 'online:pending' },
   { path: '/kiosk-orders', flag: 'module.kiosk', channel: 'kiosk:pending', beeps: true },
-  { path: '/delivery', flag: 'module.delivery_integrations', channel: 'delivery:orders', beeps: true },
+  {
+    path: '/delivery',
+    flag: 'module.delivery_integrations',
+    channel: 'delivery:orders',
+    beeps: true,
+    settle: (orders) => settleDeliveries(orders as DeliveryOrder[]),
+  },
 ]
 
 /** How many remote orders wait on each page. */

@@ -6,15 +6,32 @@ export interface DeliveryOrder {
   display_id: string
   platform: string
   status: string
+  /** To be prepared at once; false for a scheduled order. */
+  asap?: boolean
   handled_here?: boolean
+  handled_elsewhere?: boolean
+  paid?: boolean
+  /** The platform knows whether the till took the order in. */
+  synced?: boolean
+  needs_sync?: boolean
+  missing_plu?: boolean
+  fees?: DeliveryFee[] | null
   prep_stage?: string | null
   note?: string | null
   cutlery_note?: string | null
   lines: DeliveryLine[]
 }
 
+export interface DeliveryFee {
+  code: 'deposit' | 'delivery' | 'surcharge' | 'other'
+  amount: number
+}
+
 export interface DeliveryLine {
   name: string
+  qty?: number
+  /** Euros, VAT included. */
+  unit_price?: number
   /** The platform's own reference to an article. */
   pos_item_id?: string | null
   modifiers?: DeliveryModifier[] | null

@@ -39,7 +39,9 @@ export interface IntakeEntry {
   at: number
   /** Deliveries: somebody chose the VAT of lines that no article matches. */
   vatConfirmed?: boolean
-  /** Deliveries: the platform's fees are on the bill. */
+  /** Deliveries: so many of the platform's fees are on the bill. */
+  feesDone?: number
+  /** Deliveries: all of them are. */
   feesAdded?: boolean
 }
 

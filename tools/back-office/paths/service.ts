@@ -1,24 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { type Answer, type Ask, done, type Paths, refuse, remove, stamp } from '../answers'
+import { done, type Paths, refuse, stamp } from '../answers'
 import type { Item } from '../shop'
-
-const queue =
-  (name: string) =>
-  ({ shop }: Ask): Answer => {
-    const orders = shop.orders[name] ?? []
-    return { json: { ok: true, orders, count: orders.length } }
-  }
-
-/** The order leaves its queue; what was answered stays with it. */
-const resolve =
-  (name: string) =>
-  ({ shop, params: [id], body }: Ask): Answer => {
-    const order = shop.orders[name]?.find((each) => each.id === id)
-    if (!order) return refuse(404, 'not_found')
-    remove(shop.orders[name]!, id)
-    shop.received[`${name}:${id}`] = { ...order, ...body }
-    return { json: done }
-  }
 
 export const servicePaths: Paths = {
   'GET /api/pos/tables': ({ shop }) => ({ json: { ok: true, ...shop.floor } }),
@@ -67,14 +49,6 @@ export const servicePaths: Paths = {
     shop.received['kds:config'] = body
     return { json: done }
   },
-  'GET /api/pos/selforder/pending': queue('selforder'),
-  'POST /api/pos/selforder/:id/resolve': resolve('selforder'),
-  'GET /api/pos/online/pending': queue('online'),
-  'POST /api/pos/online/:id/resolve': resolve('online'),
-  'GET /api/pos/kiosk/pending': queue('kiosk'),
-  'POST /api/pos/kiosk/orders/:id/ack': resolve('kiosk'),
-  'GET /api/pos/delivery/orders': queue('delivery'),
-  'POST /api/pos/delivery/:id/resolve': resolve('delivery'),
 }
 
 /** A till sends all that it ever fired and not marked ready; what the cooks have finished isn't cooked again. */

@@ -1,0 +1,232 @@
+import { playAlertBeep } from '../shell/alert-beep'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import {
+  type DeliveryOrder,
+  deliveryNamesMismatch,
+  deliveryOrderNote,
+  deliveryPlatformLabel,
+  deliveryReconcileInFlight,
+  dispatchDeliveryOrderOnce,
+  needsDeliverooReadyStage,
+  setDeliveryPrepStage,
+  tabletDeliveryInFlight,
+} from '../state/delivery'
+import { uiError } from '../state/dialogs'
+import {
+  type IntakeEntry,
+  intakeKey,
+  newIntakeEntry,
+  staleIntakeKeys,
+  useInjectedOrdersStore,
+} from '../state/intake'
+import {
+  buildDeliveryFeeLines,
+  type ConfirmedRates,
+  feeLabel,
+  type IntakeCatalogue,
+  mapDeliveryLines,
+} from './delivery-lines'
+import { injectOrder, staffId, tillHooks } from './inject-order'
+
+const { t } = translator
+const journal = () => useInjectedOrdersStore.getState()
+const keyOf = ({ id }: Pick<DeliveryOrder, 'id'>) => intakeKey('delivery', id)
+
+/** Never fails: what can't be read is missing. */
+export async function loadIntakeCatalog(): Promise<IntakeCatalogue> {
+  const [products, combos, profile] = await Promise.all([
+    api.getProducts().catch(() => []),
+    api.listCombos().catch(() => []),
+    api.fiscalProfileGet().catch(() => null),
+  ])
+  const rules = profile?.country ? await api.fiscalRules(profile.country).catch(() => null) : null
+  return {
+    products,
+    combos: combos.map(({ id, name, vat_rate }) => ({ id, name, vat_rate })),
+    defaultVat: rules?.defaultVat ?? null,
+    vatRates: rules?.vatRates ?? [],
+  }
+}
+
+/** The kitchen has it, and the platform's fees are on the bill. */
+export const isDeliveryInjected = (entry: IntakeEntry | undefined) =>
+  !!entry?.fired && !!entry.feesAdded && !!entry.localOrderId
+
+/** Through `injectDeliveryOnce` alone: two runs of one order would add its lines twice. */
+async function injectDeliveryOrder(
+  order: DeliveryOrder,
+  catalogue: IntakeCatalogue,
+  confirmed?: ConfirmedRates,
+): Promise<void> {
+  const items = mapDeliveryLines(order, catalogue, confirmed)
+  const fees = buildDeliveryFeeLines(order, items, catalogue, (code) => t(feeLabel(code)))
+  const key = keyOf(order)
+  const { platform, display_id } = order
+  const origin = { source: 'delivery', platform } as const
+  const entry = journal().entries[key] ?? {
+    ...newIntakeEntry({
+      source: 'delivery',
+      items,
+      note: deliveryOrderNote(order, t('delivery.cutlery')),
+      resolveAction: 'none',
+    }),
+    vatConfirmed: !!confirmed,
+  }
+  const hooks = tillHooks(key, origin)
+  hooks.save(entry)
+  const done = await injectOrder(entry, {
+    ...hooks,
+    async createOrder({ note }) {
+      const order = await api.createOrder({
+        type: 'delivery',
+        staff_id: staffId(),
+        customer_name: `${deliveryPlatformLabel(platform)} #${display_id}`,
+        price_list: 3,
+        notes: note || null,
+        origin,
+      })
+      return order.id
+    },
+    resolve: async () => true,
+  })
+  if (platform === 'deliveroo') await setDeliveryPrepStage(order.id, 'in_kitchen').catch(() => {})
+  await addFees(done, fees, hooks.save)
+}
+
+/** After the kitchen has the order: nobody cooks a fee. */
+async function addFees(
+  entry: IntakeEntry,
+  fees: ReturnType<typeof buildDeliveryFeeLines>,
+  save: (entry: IntakeEntry) => void,
+) {
+  const orderId = entry.localOrderId
+  if (entry.feesAdded || !orderId) return
+  let now = entry
+  for (const { name: product_name, qty, unit_price, vat_rate } of fees.slice(entry.feesDone ?? 0)) {
+    const at = now.feesDone ?? 0
+    const id = `${orderId}-fee-${at}`
+    const line = await api.addOrderItem({
+      id,
+      order_id: orderId,
+      product_name,
+      qty,
+      unit_price,
+      vat_rate,
+      course: 1,
+    })
+    if (line.ok === false) throw new Error(`fee refused: ${line.reason}`)
+    await api.updateOrderItem(id, { status: 'served' })
+    now = { ...now, feesDone: at + 1 }
+    save(now)
+  }
+  save({ ...now, feesAdded: true })
+}
+
+export const injectDeliveryOnce = (
+  order: DeliveryOrder,
+  catalogue: IntakeCatalogue,
+  confirmed?: ConfirmedRates,
+) => dispatchDeliveryOrderOnce(order.id, () => injectDeliveryOrder(order, catalogue, confirmed))
+
+const stands = ({ status }: DeliveryOrder) => status === 'accepted' || status === 'confirmed'
+const isDropped = ({ status }: DeliveryOrder) => status === 'canceled' || status === 'rejected'
+
+/** What the platform and the till have to tell each other about one order. */
+async function reconcile(order: DeliveryOrder, orderId: string | null): Promise<'paid' | 'cancelled' | null> {
+  if (!orderId || !order.handled_here || !(stands(order) || isDropped(order))) return null
+  const receipts = await api.invoke('db:receipts:count-for-order', orderId).catch(() => null)
+  if (receipts === null) return null
+  if (receipts > 0) {
+    if (!stands(order) || order.paid) return null
+    await api.invoke('delivery:resolve', order.id, 'paid').catch(() => null)
+    return 'paid'
+  }
+  if (!isDropped(order)) return null
+  const { ok } = await api.updateOrder(orderId, { status: 'cancelled' })
+  if (!ok) throw new Error(`order ${orderId} not cancelled`)
+  return 'cancelled'
+}
+
+/** Answers the orders that were reported as paid in this pass. Never fails. */
+export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<Set<string>> {
+  const paid = new Set<string>()
+  for (const order of orders) {
+    const key = keyOf(order)
+    const entry = journal().entries[key]
+    if (!entry || deliveryReconcileInFlight.has(key)) continue
+    deliveryReconcileInFlight.add(key)
+    try {
+      const outcome = await reconcile(order, entry.localOrderId)
+      if (outcome === 'paid') paid.add(order.id)
+      else if (outcome === 'cancelled') {
+        journal().remove([key])
+        playAlertBeep()
+        void uiError(t('delivery.cancelled_notice', { id: order.display_id }))
+      } else if (entry.localOrderId && order.platform === 'deliveroo')
+        await tellWhenReady(order, entry.localOrderId)
+    } catch (error) {
+      console.error('[delivery]', error)
+    } finally {
+      deliveryReconcileInFlight.delete(key)
+    }
+  }
+  journal().remove(staleIntakeKeys(journal().entries, new Set(orders.map(keyOf)), 'delivery', Date.now()))
+  return paid
+}
+
+async function tellWhenReady(order: DeliveryOrder, orderId: string) {
+  const status = (await api.getOrderById(orderId).catch(() => null))?.status
+  if (needsDeliverooReadyStage(order, status)) await setDeliveryPrepStage(order.id, 'ready_for_collection')
+}
+
+/** An order that was accepted on the platform's own tablet: one till takes it, and says how that went. */
+async function syncTabletOrder(order: DeliveryOrder): Promise<void> {
+  if (order.paid || order.handled_elsewhere || !stands(order)) return
+  const { id, status, asap, handled_here, missing_plu } = order
+  const injected = isDeliveryInjected(journal().entries[keyOf(order)])
+  const cook = async () => injectDeliveryOnce(order, await loadIntakeCatalog())
+  if (order.synced) {
+    if (handled_here && status === 'confirmed' && !injected) await cook()
+    return
+  }
+  const tell = (action: string, extra?: Record<string, unknown>) =>
+    api.invoke('delivery:resolve', id, action, undefined, extra)
+  if (handled_here && !order.needs_sync) return
+  if (!handled_here && !(await tell('claim'))?.ok) return
+  if ((status === 'confirmed' || asap) && !injected) {
+    try {
+      await cook()
+    } catch (error) {
+      await tell('sync', { result: 'failed' }).catch(() => null)
+      throw error
+    }
+  }
+  const failed = (reason: string) => ({ result: 'failed', reason })
+  const { products } = await loadIntakeCatalog()
+  if (missing_plu) await tell('sync', failed('pos_item_id_not_found'))
+  else if (deliveryNamesMismatch(order, products)) await tell('sync', failed('pos_item_id_mismatched'))
+  else await tell('sync', { result: 'succeeded' })
+}
+
+/** Never fails: what went wrong is shown, and the next order follows. */
+export async function dispatchDeliveryOrders(orders: DeliveryOrder[]): Promise<void> {
+  for (const order of orders) {
+    if (tabletDeliveryInFlight.has(order.id)) continue
+    tabletDeliveryInFlight.add(order.id)
+    try {
+      await syncTabletOrder(order)
+    } catch (error) {
+      console.error('[delivery]', error)
+      void uiError(t('delivery.kitchen_failed'))
+    } finally {
+      tabletDeliveryInFlight.delete(order.id)
+    }
+  }
+}
+
+/** What goes on with every list that is read, on whatever page the cashier is. */
+export async function settleDeliveries(orders: DeliveryOrder[]) {
+  await reconcileDeliveryOrders(orders)
+  await dispatchDeliveryOrders(orders)
+}

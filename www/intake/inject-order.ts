@@ -1,0 +1,101 @@
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
+import { api } from '../shell/api'
+import { useAuthStore } from '../state/auth'
+import { type IntakeEntry, type IntakeItem, useInjectedOrdersStore } from '../state/intake'
+import { newUuid } from '../state/uuid'
+
+interface NewLine {
+  id: string
+  /** The order's note, for an order that has one of its own. */
+  note?: string
+  parentId: string | null
+}
+
+export interface IntakeHooks {
+  /** An order that is there already and takes the lines. */
+  findExistingOrder?: () => Promise<string | null | undefined>
+  createOrder(entry: IntakeEntry): Promise<string>
+  /** A line whose id the order already has is not added again. False: the order has ended and takes none. */
+  addItem(orderId: string, item: IntakeItem, line: NewLine): Promise<boolean>
+  fire(orderId: string): Promise<void>
+  /** True when the order's source took note. */
+  resolve(entry: IntakeEntry): Promise<boolean>
+  save(entry: IntakeEntry): void
+}
+
+/**
+ * Takes an order from outside into the till: its lines, the kitchen, an answer to its source. Each finished step is
+ * recorded before the next begins, so that running the entry again goes on where it stopped.
+ */
+export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promise<IntakeEntry> {
+  let now = { ...entry }
+  const record = (step: Partial<IntakeEntry>) => {
+    now = { ...now, ...step }
+    hooks.save(now)
+  }
+
+  if (!now.localOrderId) {
+    const existing = await hooks.findExistingOrder?.()
+    const localOrderId = existing || (await hooks.createOrder(now))
+    if (!localOrderId) throw new Error('order create failed')
+    record({ localOrderId, onExistingOrder: !!existing })
+  }
+  const orderId = now.localOrderId!
+
+  for (let at = now.itemsAdded; at < now.items.length; at++) {
+    const item = now.items[at]!
+    const lineIds = [...(now.lineIds ?? [])]
+    // Named before it is added: a till that stops in between adds the same line, not another one.
+    const id = lineIds[at] ?? newUuid()
+    lineIds[at] = id
+    record({ lineIds })
+    const note = now.onExistingOrder && at === 0 ? now.note || undefined : undefined
+    const parentId = item.parent === undefined ? null : (lineIds[item.parent] ?? null)
+    if (!(await hooks.addItem(orderId, item, { id, note, parentId }))) {
+      // What is left goes into another order when somebody resumes.
+      record({ localOrderId: null })
+      throw new Error(`order ${orderId} has ended`)
+    }
+    record({ itemsAdded: at + 1 })
+  }
+  if (!now.fired) {
+    await hooks.fire(orderId)
+    record({ fired: true })
+  }
+  if (!now.resolved && (await hooks.resolve(now).catch(() => false))) record({ resolved: true })
+  return now
+}
+
+export const staffId = () => useAuthStore.getState().currentStaff?.id ?? null
+
+/** What is the same for every source. */
+export const tillHooks = (
+  key: string,
+  origin: OrderOrigin,
+): Pick<IntakeHooks, 'addItem' | 'fire' | 'save'> => ({
+  async addItem(order_id, item, { id, note, parentId }) {
+    const { name: product_name, qty, unit_price, vat_rate } = item
+    const answer = await api.addOrderItem({
+      id,
+      order_id,
+      product_id: item.product_id || null,
+      product_name,
+      qty,
+      unit_price,
+      vat_rate,
+      course: 1,
+      notes: [item.note, note].filter(Boolean).join(' · ') || null,
+      combo_id: item.combo_id ?? null,
+      variant_id: item.variant_id ?? null,
+      variant_name: item.variant_name ?? null,
+      parent_item_id: parentId,
+      origin,
+    })
+    return answer.ok !== false
+  },
+  async fire(orderId) {
+    const answer = await api.fireAll(orderId, staffId())
+    if (answer?.ok === false) throw new Error('kitchen refused')
+  },
+  save: (entry) => useInjectedOrdersStore.getState().put(key, entry),
+})

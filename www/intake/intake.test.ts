@@ -1,0 +1,197 @@
+import { beforeEach, expect, test } from 'vitest'
+import { catalogueChannels } from '../../backend/catalogue/channels'
+import { fiscalChannels } from '../../backend/fiscal/channels'
+import { openShop } from '../../backend/orders/testing'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import type { DeliveryOrder } from '../state/delivery'
+import { useDialogStore } from '../state/dialogs'
+import { type IntakeEntry, newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
+import {
+  dispatchDeliveryOrders,
+  injectDeliveryOnce,
+  loadIntakeCatalog,
+  reconcileDeliveryOrders,
+} from './delivery-intake'
+import { buildDeliveryFeeLines, mapDeliveryLines } from './delivery-lines'
+import { type IntakeHooks, injectOrder, tillHooks } from './inject-order'
+
+let shop: ReturnType<typeof openShop>
+const lines = () =>
+  shop.till.db
+    .prepare<{ text: string }>(
+      `SELECT order_id || ' ' || CAST(qty AS INTEGER) || ' ' || product_name || ' ' || status || COALESCE(' (' || notes || ')', '') AS text
+       FROM order_items ORDER BY rowid`,
+    )
+    .all()
+    .map(({ text }) => text.replace(/^\S+ /, ''))
+const orders = () => shop.row('SELECT COUNT(*) AS n FROM orders')?.n
+const journal = () => useInjectedOrdersStore.getState().entries
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shell.reset()
+  shop = openShop()
+  Object.assign(shell.answers, shop.orders, fiscalChannels(shop.till), catalogueChannels(shop.till))
+  useInjectedOrdersStore.setState({ entries: {} })
+  useDialogStore.getState().cancel()
+})
+
+const item = (name: string, rest = {}) => ({
+  product_id: '',
+  name,
+  qty: 1,
+  unit_price: 5,
+  vat_rate: 12,
+  ...rest,
+})
+const hooksOf = (more: Partial<IntakeHooks> = {}): IntakeHooks => ({
+  ...tillHooks('self:a', { source: 'self' }),
+  createOrder: async () => shop.orders['db:orders:create']({ type: 'counter' }).id,
+  resolve: async () => true,
+  ...more,
+})
+
+test('an order that breaks off at any step goes on there: no line twice, no second order, one answer', async () => {
+  const items = [item('Burger'), item('Bacon', { parent: 0 }), item('Cola')]
+  let entry = newIntakeEntry({ source: 'self', items, note: '', resolveAction: 'validate' })
+  let calls = 0
+  let answered = 0
+  for (let stop = 0; stop < 12 && !entry.resolved; stop++) {
+    calls = 0
+    /** The till dies after the call was carried out and before its answer was noted. */
+    const dying =
+      <Args extends unknown[], T>(call: (...args: Args) => Promise<T>) =>
+      async (...args: Args) => {
+        const answer = await call(...args)
+        if (calls++ === 0 && stop % 2 === 0) throw new Error('killed')
+        return answer
+      }
+    const hooks = hooksOf()
+    await injectOrder(entry, {
+      ...hooks,
+      addItem: dying(hooks.addItem),
+      fire: dying(hooks.fire),
+      resolve: async () => ++answered > 1,
+      save: (saved) => {
+        entry = saved
+      },
+    }).catch(() => {})
+  }
+  expect(lines()).toEqual(['1 Burger sent', '1 Bacon sent', '1 Cola sent'])
+  expect([orders(), answered, entry.resolved]).toEqual([1, 2, true])
+  const parents = shop.till.db
+    .prepare("SELECT parent_item_id AS id FROM order_items WHERE product_name = 'Bacon'")
+    .get()
+  expect(parents).toEqual({ id: entry.lineIds?.[0] })
+})
+
+test('lines for a table that is open join its order, with the note on the first of them', async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  const items = [item('Soup'), item('Bread')]
+  const entry = newIntakeEntry({ source: 'self', items, note: 'no salt', resolveAction: 'validate' })
+  const done = await injectOrder(entry, hooksOf({ findExistingOrder: async () => id }))
+  expect([done.localOrderId, orders(), lines()]).toEqual([id, 1, ['1 Soup sent (no salt)', '1 Bread sent']])
+})
+
+test('a kitchen that refuses leaves the order to be resumed', async () => {
+  shell.answers['db:orders:fire-all'] = () => ({ ok: false, reason: 'module' })
+  let saved: IntakeEntry | undefined
+  const entry = newIntakeEntry({ source: 'self', items: [item('Soup')], note: '', resolveAction: 'validate' })
+  const run = injectOrder(entry, hooksOf({ save: (now) => (saved = now) }))
+  await expect(run).rejects.toThrow('kitchen refused')
+  expect(saved).toMatchObject({ itemsAdded: 1, fired: false })
+})
+
+const order = (rest: Partial<DeliveryOrder> = {}): DeliveryOrder => ({
+  id: 'd1',
+  display_id: '42',
+  platform: 'deliveroo',
+  status: 'confirmed',
+  asap: true,
+  lines: [
+    { name: 'Pizza', qty: 2, unit_price: 11, pos_item_id: 'pizza', modifiers: [{ name: 'Olives', qty: 2 }] },
+    { name: 'Special', qty: 1, unit_price: 9 },
+  ],
+  fees: [
+    { code: 'deposit', amount: 0.2 },
+    { code: 'delivery', amount: 2.5 },
+    { code: 'other', amount: 0 },
+  ],
+  ...rest,
+})
+
+test('fees take the rate of the dearest dish, a deposit none where the country allows it', () => {
+  const catalogue = {
+    products: [{ id: 'pizza', name: 'Pizza', vat_rate: 12 }],
+    combos: [],
+    defaultVat: null,
+    vatRates: [0, 12],
+  }
+  expect(() => mapDeliveryLines(order(), catalogue)).toThrow('vat_unknown')
+  const items = mapDeliveryLines(order(), catalogue, { Special: 21 })
+  expect(items).toMatchObject([
+    { product_id: 'pizza', vat_rate: 12, note: '+ 2× Olives' },
+    { product_id: '', vat_rate: 21 },
+  ])
+  const fees = (vatRates: number[]) =>
+    buildDeliveryFeeLines(order(), items, { ...catalogue, vatRates }, (code) => code).map(
+      ({ name, vat_rate }) => [name, vat_rate],
+    )
+  expect(fees([0, 12])).toEqual([
+    ['deposit', 0],
+    ['delivery', 12],
+  ])
+  expect(fees([12])[0]).toEqual(['deposit', 12])
+})
+
+test('fees that failed half-way are added once each, and never cooked', async () => {
+  const add = shell.answers['db:order-items:add'] as (line: { product_name: string }) => unknown
+  let broken = true
+  shell.answers['db:order-items:add'] = (line: { product_name: string }) => {
+    if (broken && line.product_name === 'Delivery fee') throw new Error('line')
+    return add(line)
+  }
+  const catalogue = await loadIntakeCatalog()
+  await expect(injectDeliveryOnce(order(), catalogue)).rejects.toThrow('line')
+  expect(journal()['delivery:d1']).toMatchObject({ fired: true, feesDone: 1 })
+  broken = false
+  await Promise.all([injectDeliveryOnce(order(), catalogue), injectDeliveryOnce(order(), catalogue)])
+  expect(lines()).toEqual([
+    '2 Pizza sent (+ 2× Olives)',
+    '1 Special sent',
+    '1 Deposit served',
+    '1 Delivery fee served',
+  ])
+  expect(journal()['delivery:d1']?.feesAdded).toBe(true)
+})
+
+test('an order that the platform dropped is cancelled here, and one that was paid here is told', async () => {
+  await injectDeliveryOnce(order(), await loadIntakeCatalog())
+  const receipts = { n: 0 }
+  shell.answers['db:receipts:count-for-order'] = () => receipts.n
+  const here = { handled_here: true }
+  receipts.n = 1
+  expect(await reconcileDeliveryOrders([order(here)])).toEqual(new Set(['d1']))
+  expect(shell.called('delivery:resolve').at(-1)?.slice(0, 2)).toEqual(['d1', 'paid'])
+  receipts.n = 0
+  await reconcileDeliveryOrders([order({ ...here, status: 'canceled' })])
+  expect([shop.row('SELECT status FROM orders'), journal()]).toEqual([{ status: 'cancelled' }, {}])
+  expect(useDialogStore.getState().dialog?.message).toContain('#42')
+})
+
+test('what was accepted on the platform tablet is claimed, cooked and reported', async () => {
+  shell.answers['delivery:resolve'] = () => ({ ok: true })
+  await dispatchDeliveryOrders([
+    order(),
+    order({ id: 'd2', handled_elsewhere: true }),
+    order({ id: 'd3', paid: true }),
+  ])
+  const told = shell.called('delivery:resolve').map(([id, action, , extra]) => [id, action, extra])
+  expect(told).toEqual([
+    ['d1', 'claim', undefined],
+    ['d1', 'prep_stage', { stage: 'in_kitchen' }],
+    ['d1', 'sync', { result: 'succeeded' }],
+  ])
+  expect(orders()).toBe(1)
+})

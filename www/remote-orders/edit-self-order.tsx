@@ -1,0 +1,137 @@
+import type { ListedProduct } from '@zoltpos/pos-services/catalogue/products'
+import { Minus, Plus, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { formatMoney } from '../format/money'
+import { api } from '../shell/api'
+import { Button } from '../ui/button'
+import { Dialog } from '../ui/dialog'
+import { Field, TextArea, TextField } from '../ui/field'
+import { ListRow } from '../ui/list-row'
+import { OrderTotal } from './board-frame'
+import type { WebLine } from './repriced'
+import { type SelfOrder, selfBoard, validateSelfOrder } from './self-orders'
+
+const MOST_FOUND = 8
+
+/** Changes a guest's order before it is accepted. */
+export function EditSelfOrderDialog({ order, onClose }: { order: SelfOrder; onClose: () => void }) {
+  const { t } = useTranslation()
+  const busy = useStore(selfBoard.store, (board) => board.busyId !== null)
+  const [lines, setLines] = useState<WebLine[]>(() => order.items.map((line) => ({ ...line })))
+  const [note, setNote] = useState(order.note ?? '')
+  const close = busy ? undefined : onClose
+  const step = (at: number, by: number) =>
+    setLines((before) =>
+      before
+        .map((line, index) => (index === at ? { ...line, qty: line.qty + by } : line))
+        .filter(({ qty }) => qty > 0),
+    )
+  const add = ({ id, name, price }: ListedProduct) => {
+    const at = lines.findIndex(({ product_id }) => product_id === id)
+    if (at >= 0) step(at, 1)
+    else setLines([...lines, { product_id: id, name, qty: 1, unit_price: price || 0 }])
+  }
+  const accept = async () => {
+    if (await validateSelfOrder(order, { items: lines, note })) onClose()
+  }
+  return (
+    <Dialog
+      width="md"
+      title={t('selforder.edit_title')}
+      onClose={close}
+      closeLabel={close && t('common.close')}
+      footer={
+        <>
+          <Button variant="secondary" size="lg" disabled={busy} onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
+          <Button size="lg" disabled={busy || lines.length === 0} onClick={() => void accept()}>
+            {t('selforder.accept_modified')}
+          </Button>
+        </>
+      }
+    >
+      {lines.length === 0 && <p className="py-4 text-muted-foreground">{t('selforder.empty_after_edit')}</p>}
+      <ul>
+        {lines.map(({ product_id, name, qty, unit_price }, at) => (
+          <li key={product_id || name} className="flex items-center gap-1 border-b py-1.5">
+            <span className="min-w-0 flex-1">
+              <span className="block truncate font-medium">{name}</span>
+              <span className="text-sm text-muted-foreground tabular-nums">{formatMoney(unit_price)}</span>
+            </span>
+            <Step label="−1" icon={Minus} onClick={() => step(at, -1)} />
+            <b className="w-8 text-center font-semibold tabular-nums">{qty}</b>
+            <Step label="+1" icon={Plus} onClick={() => step(at, 1)} />
+            <Step label={t('common.cancel')} icon={X} onClick={() => step(at, -qty)} />
+          </li>
+        ))}
+      </ul>
+      <ProductSearch onPick={add} />
+      <Field label={t('selforder.note_label')} className="my-4">
+        {(control) => (
+          <TextArea {...control} rows={2} value={note} onChange={({ target }) => setNote(target.value)} />
+        )}
+      </Field>
+      <OrderTotal
+        label={t('common.total')}
+        total={lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)}
+      />
+    </Dialog>
+  )
+}
+
+const Step = ({ label, icon: Icon, onClick }: { label: string; icon: typeof Plus; onClick: () => void }) => (
+  <Button
+    variant="ghost"
+    size="icon"
+    className="size-touch"
+    aria-label={label}
+    title={label}
+    onClick={onClick}
+  >
+    <Icon className="size-4" />
+  </Button>
+)
+
+function ProductSearch({ onPick }: { onPick: (product: ListedProduct) => void }) {
+  const { t } = useTranslation()
+  const [products, setProducts] = useState<ListedProduct[]>([])
+  const [search, setSearch] = useState('')
+  useEffect(() => {
+    api.getProducts().then(setProducts, () => {})
+  }, [])
+  const wanted = search.trim().toLowerCase()
+  const found = wanted
+    ? products.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, MOST_FOUND)
+    : []
+  return (
+    <Field label={t('selforder.add_product')} className="mt-4">
+      {(control) => (
+        <>
+          <TextField
+            {...control}
+            placeholder={t('selforder.search_product')}
+            value={search}
+            onChange={({ target }) => setSearch(target.value)}
+          />
+          {wanted && found.length === 0 && (
+            <p className="px-3 py-2 text-muted-foreground">{t('selforder.no_results')}</p>
+          )}
+          {found.map((product) => (
+            <ListRow
+              key={product.id}
+              title={product.name}
+              trailing={<span className="tabular-nums">{formatMoney(product.price)}</span>}
+              onClick={() => {
+                onPick(product)
+                setSearch('')
+              }}
+            />
+          ))}
+        </>
+      )}
+    </Field>
+  )
+}

@@ -1,0 +1,211 @@
+import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { rememberCardAuth } from '../payment/card-auths'
+import { useCartStore } from '../register/cart'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { uiError } from '../state/dialogs'
+import { type IntakeItem, intakeKey, newIntakeEntry } from '../state/intake'
+import { createBoard, entryOf, forgetStale } from './board'
+
+interface Addon {
+  product_id: string
+  name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+}
+
+export interface KioskLine extends Addon {
+  combo_id?: string | null
+  components?: string[]
+  variant_id?: string | null
+  variant_name?: string | null
+  removed?: string[]
+  addons?: Addon[]
+}
+
+export interface KioskOrder {
+  id: string
+  order_number: string | number
+  tracker?: string | null
+  service: 'takeaway' | 'dine_in'
+  kiosk_number?: string | number | null
+  kiosk_name?: string | null
+  paid_amount: number
+  paid_at?: string | null
+  payment?: { card_label?: string | null; card_type?: string | null } | null
+  amount_mismatch?: boolean
+  items: KioskLine[]
+}
+
+/** A paid order that was taken over and waits for its receipt. */
+export interface ToRingUp {
+  number: string | number
+  tracker: string | null
+  service: string
+  paid: number
+  card: string | null
+  cardType: string | null
+  kiosk: string
+  localOrderId: string
+  at: number
+}
+
+const TAKEN_KEY = 'zoltpos-kiosk-taken'
+const AUTO_KEY = 'zoltpos-kiosk-auto'
+const OLDEST_MS = 2 * 24 * 3600_000
+const { t } = translator
+
+/** A menu is one line; what was added to a dish stands under it. */
+export function buildKioskLines(lines: readonly KioskLine[]): IntakeItem[] {
+  const items: IntakeItem[] = []
+  for (const line of lines) {
+    const { name, qty, unit_price, vat_rate, combo_id, components, variant_id, variant_name, removed } = line
+    if (!(qty > 0)) continue
+    if (combo_id) {
+      const note = components?.join(', ')
+      items.push({ product_id: '', combo_id, name, qty, unit_price, vat_rate, ...(note && { note }) })
+      continue
+    }
+    const parent = items.length
+    items.push({
+      product_id: line.product_id,
+      name: variant_name ? `${name} · ${variant_name}` : name,
+      qty,
+      unit_price,
+      vat_rate,
+      variant_id,
+      variant_name,
+      ...(removed?.length && { note: t('kiosk.without', { names: removed.join(', ') }) }),
+    })
+    for (const addon of line.addons ?? []) {
+      if (!(addon.qty > 0)) continue
+      const { product_id, name, unit_price, vat_rate } = addon
+      items.push({ product_id, name, qty: addon.qty * qty, unit_price, vat_rate, parent })
+    }
+  }
+  return items
+}
+
+export const isMismatch = ({ amount_mismatch, items, paid_amount }: KioskOrder) => {
+  const sum = buildKioskLines(items).reduce((total, { qty, unit_price }) => total + qty * unit_price, 0)
+  return !!amount_mismatch || Math.abs(Math.round(sum * 100) / 100 - paid_amount) > 0.009
+}
+
+export function readTaken(): Record<string, ToRingUp> {
+  try {
+    return JSON.parse(localStorage.getItem(TAKEN_KEY) || '{}') ?? {}
+  } catch {
+    return {}
+  }
+}
+
+const storeTaken = (taken: Record<string, ToRingUp>) => localStorage.setItem(TAKEN_KEY, JSON.stringify(taken))
+
+export const isAutoTake = () => localStorage.getItem(AUTO_KEY) === '1'
+
+export function setAutoTake(on: boolean) {
+  localStorage.setItem(AUTO_KEY, on ? '1' : '0')
+  void kioskBoard.load()
+}
+
+/** A paid order leaves the list once its bill has ended; a failed read says nothing about it. */
+async function dropRungUp() {
+  const taken = readTaken()
+  for (const [id, { localOrderId, at }] of Object.entries(taken)) {
+    const order = await api.getOrderById(localOrderId).catch(() => null)
+    if (!order && Date.now() - at <= OLDEST_MS) continue
+    const ended = order && (!order.id || ['closed', 'cancelled', 'refunded'].includes(order.status!))
+    if (!ended && Date.now() - at <= OLDEST_MS) continue
+    // Another one may have been taken while this was read.
+    const { [id]: _, ...rest } = readTaken()
+    storeTaken(rest)
+  }
+}
+
+export const kioskBoard = createBoard<KioskOrder>(async () => {
+  const answer = await api.invoke('kiosk:pending')
+  if (!answer?.ok) return null
+  const orders = answer.orders as unknown as KioskOrder[]
+  forgetStale('kiosk', orders)
+  await dropRungUp()
+  const open = orders.filter(({ id }) => {
+    const entry = entryOf('kiosk', id)
+    return !(entry?.fired && entry.resolved)
+  })
+  const next = isAutoTake() && open.find((order) => !entryOf('kiosk', order.id) && !order.amount_mismatch)
+  // Each take is followed by a read, which finds the next one.
+  if (next) setTimeout(() => void takeKioskOrder(next))
+  return open
+})
+
+export const trackerNote = (tracker: string | null | undefined) =>
+  tracker ? t('kiosk.tracker_note', { n: tracker }) : ''
+
+export const takeKioskOrder = (order: KioskOrder) =>
+  kioskBoard.act(order.id, async () => {
+    const { id, order_number, tracker, service, kiosk_number, payment } = order
+    const origin = { source: 'kiosk', kiosk: String(kiosk_number ?? '') } as const
+    const hooks = tillHooks(intakeKey('kiosk', id), origin)
+    const entry =
+      entryOf('kiosk', id) ??
+      newIntakeEntry({
+        source: 'kiosk',
+        items: buildKioskLines(order.items),
+        note: [t('kiosk.order_note', { number: order_number }), trackerNote(tracker)]
+          .filter(Boolean)
+          .join(' · '),
+        resolveAction: 'ack',
+      })
+    hooks.save(entry)
+    try {
+      const done = await injectOrder(entry, {
+        ...hooks,
+        async createOrder({ note }) {
+          const created = await api.createOrder({
+            type: service === 'takeaway' ? 'takeaway' : 'counter',
+            staff_id: staffId(),
+            guests: 1,
+            price_list: 1,
+            customer_name: t('kiosk.customer', { number: order_number }),
+            notes: note || null,
+            origin,
+          })
+          return created.id
+        },
+        resolve: async () => (await api.invoke('kiosk:ack', id))?.ok === true,
+      })
+      storeTaken({
+        ...readTaken(),
+        [id]: {
+          number: order_number,
+          tracker: tracker || null,
+          service,
+          paid: order.paid_amount,
+          card: payment?.card_label ?? null,
+          cardType: payment?.card_type ?? null,
+          kiosk: order.kiosk_name ?? '',
+          localOrderId: done.localOrderId!,
+          at: Date.now(),
+        },
+      })
+      if (done.resolved) kioskBoard.remove(id)
+    } catch (error) {
+      console.error('[kiosk]', error)
+      void uiError(t('kiosk.take_failed'))
+    }
+  })
+
+const CARD_MEDIA = { credit: 'card_credit', debit: 'card_debit', meal: 'meal_voucher' } as const
+
+/** The kiosk's terminal has charged the card: the payment takes that, and asks for no second one. */
+export function ringUpKioskOrder(
+  go: (path: string) => void,
+  { localOrderId, paid, card, cardType }: ToRingUp,
+) {
+  const label = [t('kiosk.media'), card].filter(Boolean).join(' · ').slice(0, 40)
+  const media = CARD_MEDIA[cardType as keyof typeof CARD_MEDIA]
+  rememberCardAuth(localOrderId, Math.round(paid * 100), Date.now(), { label, media })
+  useCartStore.getState().setOrder(localOrderId)
+  go('/pos?pay=1')
+}

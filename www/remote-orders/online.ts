@@ -1,0 +1,129 @@
+import { r2 } from '@zoltpos/pos-core/money'
+import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { uiError } from '../state/dialogs'
+import { type IntakeEntry, intakeKey, newIntakeEntry } from '../state/intake'
+import { answerAgain, createBoard, entryOf, forgetStale } from './board'
+import { repricedLines, type WebLine } from './repriced'
+
+export interface OnlineOrder {
+  id: string
+  status: 'pending' | 'confirmed' | 'ready' | 'rejected'
+  customer_name?: string | null
+  customer_phone?: string | null
+  /** Local: "2027-01-04 12:45". */
+  pickup_at: string
+  items: WebLine[]
+  note?: string | null
+  total: number
+  coupon_code?: string | null
+  discount?: number | null
+  deferred?: boolean
+}
+
+const { t } = translator
+
+export const couponDiscount = ({ coupon_code, discount }: Pick<OnlineOrder, 'coupon_code' | 'discount'>) =>
+  coupon_code ? Math.max(0, r2(Number(discount) || 0)) : 0
+
+/** The list may still name what was handed over or refused here. */
+const answered = new Set<string>()
+
+const resolve = (id: string, action: string, pickupAt?: string | null) =>
+  api.invoke('online:resolve', id, action, pickupAt)
+
+export const onlineBoard = createBoard<OnlineOrder>(async () => {
+  const answer = await api.invoke('online:pending')
+  if (!answer?.ok) return null
+  const orders = answer.orders as unknown as OnlineOrder[]
+  for (const { id, status } of orders) {
+    const entry = entryOf('online', id)
+    if (entry?.fired && !entry.resolved && status === 'pending')
+      void answerAgain('online', id, () => resolve(id, entry.resolveAction, entry.pickupAt))
+  }
+  forgetStale('online', orders)
+  return orders
+    .filter(({ id }) => !answered.has(id))
+    .map((order) => {
+      const entry = entryOf('online', order.id)
+      return order.status === 'pending' && entry?.fired ? { ...order, ...confirmedBy(entry) } : order
+    })
+})
+
+const confirmedBy = ({ pickupAt }: IntakeEntry): Partial<OnlineOrder> => ({
+  status: 'confirmed',
+  ...(pickupAt && { pickup_at: `${pickupAt}:00`, deferred: true }),
+})
+
+export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null = null) =>
+  onlineBoard.act(order.id, async () => {
+    const { id, customer_name, customer_phone } = order
+    const origin = { source: 'online' } as const
+    try {
+      const entry = entryOf('online', id) ?? (await newEntry(order, pickupAt))
+      if (!entry?.items.length) return
+      const hooks = tillHooks(intakeKey('online', id), origin)
+      hooks.save(entry)
+      const done = await injectOrder(entry, {
+        ...hooks,
+        async createOrder({ note, pickupAt }) {
+          const created = await api.createOrder({
+            type: 'takeaway',
+            staff_id: staffId(),
+            customer_name: customer_name || null,
+            customer_phone: customer_phone || null,
+            pickup_time: pickupAt ?? order.pickup_at,
+            price_list: 2,
+            notes: note || null,
+            prepaid_total: couponDiscount(order) || undefined,
+            origin,
+          })
+          return created.id
+        },
+        resolve: async ({ resolveAction, pickupAt }) =>
+          (await resolve(id, resolveAction, pickupAt))?.ok === true,
+      })
+      onlineBoard.change(id, confirmedBy(done))
+    } catch (error) {
+      console.error('[online]', error)
+      void uiError(t('online.confirm_failed'))
+    }
+  })
+
+async function newEntry({ items: lines, note }: OnlineOrder, pickupAt: string | null) {
+  const { items, missing } = await repricedLines(lines, 2)
+  if (missing.length) return void uiError(t('online.unknown_products', { names: missing.join(', ') }))
+  const resolveAction = pickupAt ? 'defer' : 'confirm'
+  return newIntakeEntry({ source: 'online', items, note: note ?? '', resolveAction, pickupAt })
+}
+
+const two = (part: number) => String(part).padStart(2, '0')
+
+export function laterPickup(pickup: string, minutes: number): string {
+  const at = new Date(pickup.replace(' ', 'T'))
+  at.setMinutes(at.getMinutes() + minutes)
+  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
+  return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`
+}
+
+export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
+  const pickup_time = laterPickup(order.pickup_at, minutes)
+  if (order.status === 'pending') return confirmOnlineOrder(order, pickup_time)
+  return onlineBoard.act(order.id, async () => {
+    const answer = await resolve(order.id, 'defer', pickup_time).catch(() => null)
+    if (!answer?.ok) return void uiError(t('online.action_failed'))
+    const localOrderId = entryOf('online', order.id)?.localOrderId
+    if (localOrderId) await api.updateOrder(localOrderId, { pickup_time }).catch(() => {})
+    onlineBoard.change(order.id, { status: 'confirmed', deferred: true, pickup_at: `${pickup_time}:00` })
+  })
+}
+
+export const answerOnlineOrder = ({ id }: OnlineOrder, action: 'ready' | 'reject') =>
+  onlineBoard.act(id, async () => {
+    if (action === 'reject' && entryOf('online', id)) return
+    const answer = await resolve(id, action).catch(() => null)
+    if (!answer?.ok) return void uiError(t('online.action_failed'))
+    answered.add(id)
+    onlineBoard.remove(id)
+  })

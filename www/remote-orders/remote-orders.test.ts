@@ -1,0 +1,156 @@
+import { beforeEach, expect, test } from 'vitest'
+import { catalogueChannels } from '../../backend/catalogue/channels'
+import { openShop } from '../../backend/orders/testing'
+import { getCardAuth } from '../payment/card-auths'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
+import { useInjectedOrdersStore } from '../state/intake'
+import { actionsOf, minutesLeft } from './delivery-board'
+import { buildKioskLines, kioskBoard, readTaken, ringUpKioskOrder, takeKioskOrder } from './kiosk'
+import { confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
+import { selfBoard, validateSelfOrder } from './self-orders'
+
+let shop: ReturnType<typeof openShop>
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shell.reset()
+  localStorage.clear()
+  shop = openShop()
+  Object.assign(shell.answers, shop.orders, catalogueChannels(shop.till))
+  useInjectedOrdersStore.setState({ entries: {} })
+})
+
+const pizza = { product_id: 'pizza', name: 'Pizza', qty: 2, unit_price: 10, vat_rate: 12 }
+const kiosk = {
+  id: 'kiosk-0001',
+  order_number: 7,
+  service: 'takeaway' as const,
+  paid_amount: 22,
+  payment: { card_label: 'Debit', card_type: 'debit' },
+  items: [{ ...pizza, removed: ['onion'], addons: [{ ...pizza, name: 'Olives', qty: 1, unit_price: 1 }] }],
+}
+
+test('what is added to a dish stands under it, as often as the dish; a menu is one line', () => {
+  const menu = { ...pizza, combo_id: 'lunch', components: ['Pizza', 'Beer'] }
+  expect(buildKioskLines([...kiosk.items, menu])).toMatchObject([
+    { name: 'Pizza', qty: 2, note: 'No onion' },
+    { name: 'Olives', qty: 2, parent: 0 },
+    { product_id: '', combo_id: 'lunch', note: 'Pizza, Beer' },
+  ])
+})
+
+test('a paid kiosk order keeps its record through a failed read, and its card is not charged again', async () => {
+  shell.answers['kiosk:pending'] = () => ({ ok: true, orders: [kiosk], count: 1 })
+  shell.answers['kiosk:ack'] = () => ({ ok: true })
+  await kioskBoard.load()
+  await takeKioskOrder(kiosk)
+  await kioskBoard.load()
+  expect(kioskBoard.store.getState().orders).toEqual([])
+
+  const read = shell.answers['db:orders:get']!
+  shell.answers['db:orders:get'] = () => Promise.reject(new Error('line'))
+  await kioskBoard.load()
+  const record = readTaken()['kiosk-0001']!
+  const visited: string[] = []
+  ringUpKioskOrder((path) => visited.push(path), record)
+  expect(visited).toEqual(['/pos?pay=1'])
+  expect(getCardAuth(record.localOrderId)).toMatchObject({
+    cents: 2200,
+    media: 'card_debit',
+    label: 'Kiosk · Debit',
+  })
+
+  shell.answers['db:orders:get'] = read
+  shop.run("UPDATE orders SET status = 'closed'")
+  await kioskBoard.load()
+  expect(readTaken()).toEqual({})
+})
+
+test.each([
+  ['2027-01-04 12:45', 30, '2027-01-04 13:15'],
+  ['2027-01-04 23:50:00', 15, '2027-01-05 00:05'],
+])('a pick-up at %s, %d minutes later, is at %s', (pickup, minutes, later) => {
+  expect(laterPickup(pickup, minutes)).toBe(later)
+})
+
+test("a web order is cooked at the till's prices, and its source is asked again until it has heard", async () => {
+  const order = {
+    id: 'w1',
+    status: 'pending' as const,
+    pickup_at: '2027-01-04 12:45',
+    items: [{ ...pizza, unit_price: 1 }],
+    total: 2,
+    coupon_code: 'TEN',
+    discount: 3.456,
+  }
+  shell.answers['online:pending'] = () => ({ ok: true, orders: [order], count: 1 })
+  await onlineBoard.load()
+  await deferOnlineOrder(order, 30)
+  expect(shop.row('SELECT type, price_list, pickup_time, prepaid_total FROM orders')).toEqual({
+    type: 'takeaway',
+    price_list: 2,
+    pickup_time: '2027-01-04 13:15',
+    prepaid_total: 3.46,
+  })
+  expect(shop.row('SELECT unit_price, status FROM order_items')).toEqual({ unit_price: 10, status: 'sent' })
+  await onlineBoard.load()
+  expect(onlineBoard.store.getState().orders).toMatchObject([
+    { status: 'confirmed', pickup_at: '2027-01-04 13:15:00' },
+  ])
+  expect(shell.called('online:resolve')).toEqual([
+    ['w1', 'defer', '2027-01-04 13:15'],
+    ['w1', 'defer', '2027-01-04 13:15'],
+  ])
+  expect(useInjectedOrdersStore.getState().entries['online:w1']).toMatchObject({ fired: true })
+})
+
+test("an article that the till doesn't sell stops a web order before anything is written", async () => {
+  const order = {
+    id: 'w2',
+    status: 'pending' as const,
+    pickup_at: '',
+    items: [{ ...pizza, product_id: 'x', name: 'Sushi' }],
+    total: 2,
+  }
+  await confirmOnlineOrder(order)
+  expect(useDialogStore.getState().dialog?.message).toContain('Sushi')
+  expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 0 })
+})
+
+test("a guest's order joins the table's bill, as the staff changed it", async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  const order = { id: 's1', table_id: 't4', created_at: '', items: [pizza], note: 'hot', total: 20 }
+  selfBoard.store.setState({ orders: [order] })
+  expect(await validateSelfOrder(order, { items: [{ ...pizza, qty: 3 }], note: '' })).toBe(true)
+  expect(shop.row('SELECT order_id, qty, notes FROM order_items')).toEqual({
+    order_id: id,
+    qty: 3,
+    notes: null,
+  })
+  expect(selfBoard.store.getState().orders).toEqual([])
+})
+
+const at = Date.parse('2027-01-04T12:00:00Z')
+
+test.each([
+  ['2027-01-04T11:50:50Z', undefined, 1],
+  ['2027-01-04 11:50:00', undefined, 0],
+  ['2027-01-04T11:45:01Z', 15, 1],
+  [null, undefined, null],
+])('an order placed at %s with %s minutes leaves %s', (created, limit, left) => {
+  expect(minutesLeft(created, at, limit)).toBe(left)
+})
+
+test.each([
+  [{ status: 'placed', tabletless: true }, false, 'answer'],
+  [{ status: 'placed' }, false, 'hide'],
+  [{ status: 'accepted', tabletless: true, handled_here: true }, false, 'confirm'],
+  [{ status: 'accepted', handled_here: true }, false, null],
+  [{ status: 'confirmed', asap: true, handled_here: true }, false, 'resume'],
+  [{ status: 'confirmed', asap: true, handled_here: true }, true, 'collect'],
+  [{ status: 'confirmed', asap: true }, false, null],
+])('a delivery %o (in the kitchen: %s) offers %s', (order, injected, action) => {
+  expect(actionsOf(order as never, injected)).toBe(action)
+})

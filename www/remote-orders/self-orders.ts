@@ -1,0 +1,92 @@
+import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
+import { uiError } from '../state/dialogs'
+import { intakeKey, newIntakeEntry } from '../state/intake'
+import { answerAgain, createBoard, entryOf, forgetStale } from './board'
+import { repricedLines, type WebLine } from './repriced'
+
+export interface SelfOrder {
+  id: string
+  table_id?: string | null
+  table_name?: string | null
+  created_at: string
+  items: WebLine[]
+  note?: string | null
+  total: number
+}
+
+/** What the staff changed before they accepted it. */
+export type SelfOrderEdit = Pick<SelfOrder, 'items'> & { note: string }
+
+const { t } = translator
+const rejected = new Set<string>()
+
+const validated = (id: string) => api.invoke('selforder:resolve', id, 'validate')
+
+export const selfBoard = createBoard<SelfOrder>(async () => {
+  const answer = await api.invoke('selforder:pending')
+  if (!answer?.ok) return null
+  const orders = answer.orders as unknown as SelfOrder[]
+  for (const { id } of orders) {
+    const entry = entryOf('self', id)
+    if (entry?.fired && !entry.resolved) void answerAgain('self', id, () => validated(id))
+  }
+  forgetStale('self', orders)
+  return orders.filter(({ id }) => !rejected.has(id) && !entryOf('self', id)?.fired)
+})
+
+/** Into the table's open order, or a new one. Answers whether the order has left the board. */
+export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit): Promise<boolean> {
+  let taken = false
+  await selfBoard.act(order.id, async () => {
+    const { id, table_id } = order
+    const origin = { source: 'self' } as const
+    try {
+      const entry = entryOf('self', id) ?? (await newEntry(edit ?? { ...order, note: order.note ?? '' }))
+      if (!entry?.items.length) return
+      const hooks = tillHooks(intakeKey('self', id), origin)
+      hooks.save(entry)
+      await injectOrder(entry, {
+        ...hooks,
+        ...(table_id && {
+          findExistingOrder: async () => (await api.invoke('db:orders:open-for-table', table_id))?.id,
+        }),
+        async createOrder({ note }) {
+          const created = await api.createOrder({
+            type: table_id ? 'dine-in' : 'counter',
+            table_id: table_id || null,
+            staff_id: staffId(),
+            guests: 1,
+            price_list: 1,
+            notes: note || null,
+            origin,
+          })
+          return created.id
+        },
+        resolve: async () => (await validated(id))?.ok === true,
+      })
+      selfBoard.remove(id)
+      taken = true
+    } catch (error) {
+      console.error('[selforder]', error)
+      void uiError(t('selforder.validate_failed'))
+    }
+  })
+  return taken
+}
+
+async function newEntry({ items: lines, note }: SelfOrderEdit) {
+  const { items, missing } = await repricedLines(lines, 1)
+  if (missing.length) return void uiError(t('selforder.unknown_products', { names: missing.join(', ') }))
+  return newIntakeEntry({ source: 'self', items, note, resolveAction: 'validate' })
+}
+
+export const rejectSelfOrder = ({ id }: SelfOrder) =>
+  selfBoard.act(id, async () => {
+    if (entryOf('self', id)) return
+    const answer = await api.invoke('selforder:resolve', id, 'reject').catch(() => null)
+    if (!answer?.ok) return void uiError(t('selforder.reject_failed'))
+    rejected.add(id)
+    selfBoard.remove(id)
+  })
