@@ -25,6 +25,8 @@ interface Options {
   /** Asked of every request when given. */
   authorization?: string
   now?: () => number
+  /** The till now waits for an answer that never comes. */
+  onSilence?: () => void
 }
 
 interface Memory {
@@ -43,7 +45,8 @@ const refuse = (code: string): never => {
 }
 
 /** An Epson FP for development and tests: reads the posted XML, prints, and misbehaves when asked to. */
-export async function startEpson({ port = 0, file, authorization, now = Date.now }: Options = {}) {
+export async function startEpson(options: Options = {}) {
+  const { port = 0, file, authorization, now = Date.now, onSilence } = options
   const memory: Memory =
     file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { z: 12, next: 1, papers: [] }
   const requests: { path: string; authorization?: string; body: string }[] = []
@@ -134,7 +137,7 @@ export async function startEpson({ port = 0, file, authorization, now = Date.now
     const answer = Buffer.from(answerTo(body, fault))
     if (file) writeFileSync(file, JSON.stringify(memory))
     if (fault.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
-    if (fault.reply === 'none') return
+    if (fault.reply === 'none') return onSilence?.()
     if (fault.reply === 'hang up') return void reply.destroy()
     reply.writeHead(200, { 'Content-Type': 'text/xml', 'Content-Length': answer.length })
     if (fault.reply === 'half') return void reply.write(answer.subarray(0, 40), () => reply.destroy())

@@ -1,0 +1,182 @@
+import { italianPrinter } from '@zoltpos/fiscal-printers/door'
+import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
+import { expect, test } from 'vitest'
+import { openEpson, openK3f } from '../../tools/devices/fiscal/testing'
+import { openCounter, written } from '../receipts/testing'
+import { fiscalChannels } from './channels'
+
+/** The small shop in Italy, with a fiscal printer that is set up as its settings screen does it. */
+async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
+  const counter = openCounter()
+  const { till } = counter
+  const silence = { now: till.clock.now, onSilence: () => void till.clock.advance(8000) }
+  const k3f = await openK3f(silence)
+  const printer = protocol === 'custom_k3f' ? k3f : await openEpson(silence)
+  till.fiscal = { ...till.fiscal, italian: italianPrinter(till) }
+  const fiscal = fiscalChannels(till)
+  const it = { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` }
+  fiscal['fdm:config:set']({ it })
+  const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
+  const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
+  return { ...counter, fiscal, k3f, papers: printer.papers, order, close }
+}
+
+test('a discounted bill is printed to the cent, and its receipt knows the number', async () => {
+  const { order, pay, papers, row, k3f } = await openBar()
+  const discount = { discount_type: 'percent', discount_value: 10 }
+  const id = order('o1', { qty: 3, unit_price: 3.33, discount_type: 'fixed', discount_value: 1 }, discount)
+  const payments = [
+    { media: 'cash', amount: 8.09 },
+    { media: 'cash', amount: 1.91, is_change: true },
+  ]
+  const receipt = written(await pay(id, 8.09, { payments, lottery_code: ' ABCD1234 ' }))
+  expect(receipt).toMatchObject({ fiscal_status: 'success', rt: { fiscalReceiptNumber: 1 } })
+  expect(papers).toMatchObject([{ totalCents: 809, payments: [{ text: 'CONTANTI', cents: 1000 }] }])
+  expect(k3f.commands).toContain('301908ABCD1234')
+  expect(row('SELECT fiscal_footer, rt_ref FROM receipts')).toEqual({
+    fiscal_footer: '["RT Doc. n° 1"]',
+    rt_ref: '{"z":null,"doc":1,"serial":null,"date":"2027-01-04","date_src":"device"}',
+  })
+})
+
+test('what was charged must be what the lines say, or nothing is printed', async () => {
+  const { order, pay, papers } = await openBar()
+  expect(await pay(order('o1'), 5)).toMatchObject({
+    reason: 'rt_refused',
+    code: 'SALE_INCONSISTENT',
+    message: expect.stringContaining('5.00 EUR di articoli non incassati, di cui solo 0.00 EUR'),
+  })
+  expect(await pay(order('o2'), 12)).toMatchObject({ message: expect.stringContaining('Incasso 2.00 EUR') })
+  expect(papers).toEqual([])
+})
+
+test('a refund asks for the closure that the receipt does not know, and takes only a real number', async () => {
+  const { order, pay, papers, receipts, rows } = await openBar()
+  const { receipt_number: number } = written(await pay(order('o1', { qty: 2 }), 20))
+  const refund = (more = {}) =>
+    receipts['db:receipts:refund']({
+      number,
+      items: [{ order_item_id: 'o1-1', qty: 1 }],
+      method: 'cash',
+      ...more,
+    })
+  expect(await refund()).toMatchObject({
+    reason: 'rt_ref_required',
+    need: { z: true, doc: false },
+    known: { z: null, doc: 1 },
+  })
+  expect(await refund({ rtZ: 12_345 })).toMatchObject({ reason: 'rt_refused', code: 'BAD_REFUND_REF' })
+  expect(await refund({ rtZ: 13 })).toMatchObject({ reason: 'rt_refused', code: 'REFUND_DOC_NOT_FOUND' })
+  expect(rows('SELECT * FROM receipts')).toHaveLength(1)
+  expect(await refund({ rtZ: 12 })).toMatchObject({ ok: true, total: -10 })
+  expect(papers).toMatchObject([
+    { kind: 'sale' },
+    { kind: 'refund', totalCents: 1000, of: { z: 12, number: 1 } },
+  ])
+})
+
+test('a void that nobody saw through is never printed twice', async () => {
+  const { order, pay, papers, orders, row, close, k3f } = await openBar()
+  const { id } = written(await pay(order('o1'), 10))
+  close('o1')
+  const reopen = () => orders['db:orders:reopen']('o1', 'ada', { receipt_id: id, z: 12 })
+  const unknown = "SELECT value FROM settings WHERE key LIKE 'rt.void_unknown.%'"
+
+  const heal = k3f.fault({ code: '1011', reply: 'none' })
+  k3f.fault({ code: '3011', reply: 'none', times: 1 })
+  expect(await reopen()).toMatchObject({ ok: false, code: 'VOID_OUTCOME_UNKNOWN', receipt_id: id })
+  expect(row(unknown)?.value).toContain('"doc":1,"z":12')
+  heal()
+  expect(await reopen()).toEqual({ ok: true })
+  expect(papers.map(({ kind }) => kind)).toEqual(['sale', 'void'])
+  expect(row(unknown)).toBeUndefined()
+  expect(row('SELECT voided FROM receipts')).toEqual({ voided: 1 })
+  expect(row("SELECT 1 AS found FROM activity_log WHERE action = 'receipt.rt_void_recovered'")).toBeDefined()
+})
+
+test('a void that the printer refuses leaves nothing behind', async () => {
+  const { order, pay, orders, row, close } = await openBar()
+  written(await pay(order('o1'), 10))
+  close('o1')
+  const refused = { ok: false, reason: 'rt_refused', code: 'REFUND_DOC_NOT_FOUND' }
+  expect(await orders['db:orders:reopen']('o1', 'ada', { z: 9 })).toMatchObject(refused)
+  expect(row("SELECT 1 FROM settings WHERE key LIKE 'rt.void%'")).toBeUndefined()
+})
+
+test('the other family prints sales and closures, and says what it can not do', async () => {
+  const { till, order, pay, papers, receipts, orders, close } = await openBar('epson_fp')
+  const { receipt_number: number } = written(await pay(order('o1'), 10))
+  close('o1')
+  expect(
+    await receipts['db:receipts:refund']({
+      number,
+      items: [{ order_item_id: 'o1-1', qty: 1 }],
+      method: 'cash',
+    }),
+  ).toMatchObject({ reason: 'rt_refused', code: 'REFUND_UNSUPPORTED' })
+  expect(await orders['db:orders:reopen']('o1', 'ada')).toMatchObject({ code: 'VOID_UNSUPPORTED' })
+  await till.fiscal.italian.zReport()
+  expect(papers).toMatchObject([{ kind: 'sale', z: 12, number: 1 }, { kind: 'report' }])
+})
+
+test('the simulator signs nothing fiscal, so nothing is taken back on paper either', async () => {
+  const { fiscal, order, pay, orders, close, papers } = await openBar()
+  fiscal['fdm:config:set']({ it: { mode: ' Simulator ' } })
+  expect(written(await pay(order('o1'), 10))).toMatchObject({
+    fiscal_status: 'skipped',
+    rt: { simulated: true },
+  })
+  fiscal['fdm:config:set']({ it: { mode: 'production' } })
+  close('o1')
+  expect(await orders['db:orders:reopen']('o1', 'ada')).toEqual({ ok: true })
+  expect(papers).toEqual([])
+})
+
+test('the settings keep what the screen leaves out, and never show the password', async () => {
+  const { till, fiscal } = await openBar()
+  fiscal['fdm:config:set']({ it: { protocol: 'epson_fp', port: 8080, token: 's3cret' } })
+  fiscal['fdm:config:set']({ it: { mode: 'nonsense', host: null, token: '' } })
+  expect(fiscal['fdm:config:get']().it).toEqual({
+    rtEnabled: true,
+    mode: 'production',
+    protocol: 'epson_fp',
+    host: '',
+    port: '8080',
+    deviceName: '',
+    hasToken: true,
+  })
+  expect(till.settings.secret('rt.token')).toBe('s3cret')
+})
+
+test('the link test names what it tested', async () => {
+  const { fiscal, k3f } = await openBar()
+  expect(await fiscal['rt:test']()).toMatchObject({ ok: true, protocol: 'custom_k3f', simulated: false })
+  await k3f.close()
+  expect(await fiscal['rt:test']()).toMatchObject({
+    ok: false,
+    message: expect.stringContaining('connect failed'),
+  })
+  fiscal['fdm:config:set']({ it: { rtEnabled: false } })
+  expect(await fiscal['rt:test']()).toMatchObject({ ok: true, message: 'RT simulé en ligne (STMRT99999999)' })
+})
+
+test('the pole shows the newest state of a burst, once, and is given back when the shop rests', async () => {
+  const { till, k3f } = await openBar()
+  const shown = () => k3f.commands.filter((command) => command.startsWith('7007')).length
+  async function show(state: object) {
+    pushPoleDisplay(till, state)
+    await till.clock.advance(400)
+  }
+  pushPoleDisplay(till, { mode: 'idle', business_name: 'Bar' })
+  pushPoleDisplay(till, { mode: 'cart', total: 1.2 })
+  await show({ cart: [{ product_name: 'Caffè', qty: 1 }] })
+  await expect.poll(() => k3f.device.display).toEqual(['Caffe'.padEnd(20), 'EUR 1.20'.padStart(20)])
+  expect(shown()).toBe(1)
+
+  const heard = k3f.hears('7007')
+  await show({ total: 2.4 })
+  await heard
+  await show({ veille: true })
+  await expect.poll(() => k3f.device.display).toBeNull()
+  expect(shown()).toBe(3)
+})
