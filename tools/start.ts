@@ -10,6 +10,7 @@ import { GUEST_SOURCES, placeOrder, startGuests } from './back-office/guests'
 import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
+import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/page'
 import { offerUpdate } from './updates/demo'
 
 const { values } = parseArgs({
@@ -18,6 +19,7 @@ const { values } = parseArgs({
     token: { type: 'string' },
     data: { type: 'string' },
     dev: { type: 'boolean' },
+    fiscal: { type: 'string' },
     update: { type: 'string' },
     technician: { type: 'boolean' },
     help: { type: 'boolean' },
@@ -30,6 +32,7 @@ if (values.help) {
   --cloud URL --token TOKEN   connects to a real back office instead of the demo shop
 
 With the demo shop it can bring along:
+  --fiscal k3f|epson          an Italian fiscal printer, with a page that shows its paper
   --update VERSION            a release that the till downloads and installs as soon as no order is open
   --technician                a page at which a technician asks to see and steer the till`)
   process.exit(0)
@@ -39,8 +42,16 @@ if (Boolean(values.cloud) !== Boolean(values.token)) {
   process.exit(2)
 }
 
+const { fiscal } = values
+if (fiscal !== undefined && !isFiscalPrinter(fiscal)) {
+  console.error('--fiscal is k3f or epson.')
+  process.exit(2)
+}
+
 // The demo shop and a real one never share a database.
-const dataDir = resolve(values.data ?? (values.cloud ? 'data/till' : 'data/demo'))
+const dataDir = resolve(
+  values.data ?? (values.cloud ? 'data/till' : fiscal ? `data/demo-${fiscal}` : 'data/demo'),
+)
 mkdirSync(dataDir, { recursive: true, mode: 0o700 })
 const update = values.update && !values.cloud ? await offerUpdate(values.update, dataDir) : null
 if (!process.env.ZOLT_DEV_URL) {
@@ -52,6 +63,7 @@ if (!process.env.ZOLT_DEV_URL) {
 const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
 const devices = values.cloud ? null : await startDemoDevices()
 const office = values.cloud ? null : await startDemoOffice()
+const fiscalPrinter = fiscal && (await startFiscalPrinter(fiscal, `${dataDir}/${fiscal}.json`))
 const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
 const relay = office && values.technician ? await startRelay(office.desk) : null
@@ -92,6 +104,7 @@ function startTill(): ChildProcess {
     }
     void office?.close()
     void devices?.close()
+    if (fiscalPrinter) void fiscalPrinter.close()
     process.exit(code ?? 0)
   })
   return child
@@ -131,9 +144,11 @@ async function connect(where: { base: string; token: string }) {
   if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
   if (isNew) await invoke('cloud:sync-now', [])
   await devices?.connect(invoke)
+  if (fiscalPrinter) await invoke('fdm:config:set', [{ it: fiscalPrinter.config }])
   if (relay) await invoke('rdp:set-enabled', [true])
   if (office) sayWhoMaySignIn()
   if (relay) console.log(`A technician sits at ${relay.url} and may ask to see the till.\n`)
+  if (fiscalPrinter) console.log(`What the fiscal printer prints: ${fiscalPrinter.url}\n`)
   if (devices) showDevices()
 }
 

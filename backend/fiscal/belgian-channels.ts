@@ -27,6 +27,8 @@ export const belgianChannels = (till: BelgianTill) => ({
   'fdm:config:set': ({ be, it }: { be?: BeConfigInput; it?: ItConfigInput }) => {
     const refused = applyBeConfig(till.fdm, be)
     applyItConfig(till, it ?? {})
+    // Tickets may come out of the fiscal printer.
+    till.printer.reload()
     return { ok: true, refused } as const
   },
   'fdm:certs:import': (files: string[]) => importBeCerts(till.fdm, files),

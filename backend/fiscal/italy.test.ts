@@ -1,3 +1,4 @@
+import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { expect, test } from 'vitest'
@@ -14,8 +15,7 @@ async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
   const printer = protocol === 'custom_k3f' ? k3f : await openEpson(silence)
   till.fiscal = { ...till.fiscal, italian: italianPrinter(till) }
   const fiscal = fiscalChannels(till)
-  const it = { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` }
-  fiscal['fdm:config:set']({ it })
+  applyItConfig(till, { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` })
   const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
   const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
   return { ...counter, fiscal, k3f, papers: printer.papers, order, close }
@@ -120,23 +120,23 @@ test('the other family prints sales and closures, and says what it can not do', 
 })
 
 test('the simulator signs nothing fiscal, so nothing is taken back on paper either', async () => {
-  const { fiscal, order, pay, orders, close, papers } = await openBar()
-  fiscal['fdm:config:set']({ it: { mode: ' Simulator ' } })
+  const { till, order, pay, orders, close, papers } = await openBar()
+  applyItConfig(till, { mode: ' Simulator ' })
   expect(written(await pay(order('o1'), 10))).toMatchObject({
     fiscal_status: 'skipped',
     rt: { simulated: true },
   })
-  fiscal['fdm:config:set']({ it: { mode: 'production' } })
+  applyItConfig(till, { mode: 'production' })
   close('o1')
   expect(await orders['db:orders:reopen']('o1', 'ada')).toEqual({ ok: true })
   expect(papers).toEqual([])
 })
 
 test('the settings keep what the screen leaves out, and never show the password', async () => {
-  const { till, fiscal } = await openBar()
-  fiscal['fdm:config:set']({ it: { protocol: 'epson_fp', port: 8080, token: 's3cret' } })
-  fiscal['fdm:config:set']({ it: { mode: 'nonsense', host: null, token: '' } })
-  expect(fiscal['fdm:config:get']().it).toEqual({
+  const { till } = await openBar()
+  applyItConfig(till, { protocol: 'epson_fp', port: 8080, token: 's3cret' })
+  applyItConfig(till, { mode: 'nonsense', host: null, token: '' })
+  expect(itConfigSnapshot(till.settings)).toEqual({
     rtEnabled: true,
     mode: 'production',
     protocol: 'epson_fp',
@@ -149,14 +149,14 @@ test('the settings keep what the screen leaves out, and never show the password'
 })
 
 test('the link test names what it tested', async () => {
-  const { fiscal, k3f } = await openBar()
+  const { till, fiscal, k3f } = await openBar()
   expect(await fiscal['rt:test']()).toMatchObject({ ok: true, protocol: 'custom_k3f', simulated: false })
   await k3f.close()
   expect(await fiscal['rt:test']()).toMatchObject({
     ok: false,
     message: expect.stringContaining('connect failed'),
   })
-  fiscal['fdm:config:set']({ it: { rtEnabled: false } })
+  applyItConfig(till, { rtEnabled: false })
   expect(await fiscal['rt:test']()).toMatchObject({ ok: true, message: 'RT simulé en ligne (STMRT99999999)' })
 })
 
