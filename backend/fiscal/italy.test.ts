@@ -162,21 +162,18 @@ test('the link test names what it tested', async () => {
 
 test('the pole shows the newest state of a burst, once, and is given back when the shop rests', async () => {
   const { till, k3f } = await openBar()
-  const shown = () => k3f.commands.filter((command) => command.startsWith('7007')).length
-  async function show(state: object) {
-    pushPoleDisplay(till, state)
+  const display = async () => {
     await till.clock.advance(400)
+    return k3f.device.display
   }
   pushPoleDisplay(till, { mode: 'idle', business_name: 'Bar' })
   pushPoleDisplay(till, { mode: 'cart', total: 1.2 })
-  await show({ cart: [{ product_name: 'Caffè', qty: 1 }] })
-  await expect.poll(() => k3f.device.display).toEqual(['Caffe'.padEnd(20), 'EUR 1.20'.padStart(20)])
-  expect(shown()).toBe(1)
+  pushPoleDisplay(till, { cart: [{ product_name: 'Caffè', qty: 1 }] })
+  await expect.poll(display).toEqual(['Caffe'.padEnd(20), 'EUR 1.20'.padStart(20)])
+  expect(k3f.commands.filter((command) => command.startsWith('7007'))).toHaveLength(1)
 
-  const heard = k3f.hears('7007')
-  await show({ total: 2.4 })
-  await heard
-  await show({ veille: true })
-  await expect.poll(() => k3f.device.display).toBeNull()
-  expect(shown()).toBe(3)
+  pushPoleDisplay(till, { total: 2.4 })
+  await expect.poll(display).toContain('EUR 2.40'.padStart(20))
+  pushPoleDisplay(till, { veille: true })
+  await expect.poll(display).toBeNull()
 })

@@ -22,6 +22,8 @@ export interface RtStatus {
 
 /** One fiscal document. */
 export interface RtSale {
+  /** Tells a second attempt at the same sale from another sale of the same goods. */
+  id?: string
   items: RtSaleItem[]
   payments: RtPayment[]
   lotteryCode?: string

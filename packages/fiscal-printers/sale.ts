@@ -37,6 +37,7 @@ export async function rtSignSaleIfEnabled(till: RtTill, sale: SaleRequest): Prom
   }
   const lotteryCode = sale.lottery_code?.trim()
   const { result, simulated } = await itService(till).signSale({
+    id: sale.order_id,
     items,
     payments: paymentsOf(sale, total),
     ...(lotteryCode && { lotteryCode }),

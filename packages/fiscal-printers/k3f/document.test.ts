@@ -157,6 +157,22 @@ test('an earlier document of the same amount never passes for the one whose end 
   await refused
 })
 
+test('a sale whose end nobody saw is not printed again when it is asked for again', async () => {
+  const { printer, client } = await openPrinter()
+  const lose = () => {
+    printer.fault({ code: '3011', reply: 'none', times: 1 })
+    printer.fault({ code: '1011', reply: 'none', times: 1 })
+  }
+  lose()
+  await expect(client.signSale(sale({ id: 'o1' }))).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  const card = [{ type: 'card', amount: 8.5 }]
+  expect(await client.signSale(sale({ id: 'o1', payments: card }))).toMatchObject({ fiscalReceiptNumber: 1 })
+  lose()
+  await expect(client.signSale(sale({ id: 'o2' }))).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  expect(await client.signSale(sale({ id: 'o3' }))).toMatchObject({ fiscalReceiptNumber: 3 })
+  expect(printer.papers).toHaveLength(3)
+})
+
 const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
 
 test('a sale is given back once and voided once, by its numbers', async () => {

@@ -2,6 +2,7 @@ import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { RtSale, RtSignResult } from '../client'
 import type { RtLog } from '../log'
@@ -45,20 +46,43 @@ function prepare(type: Prepared['type'], sale: RtSale): Prepared {
   return { type, sale, opening, payments: payments.map(payment3007) }
 }
 
+/** By printer, the sale whose end nobody saw, until the next document comes out there. */
+const unsettledSales = perTill(() => new Map<string, { sale: string; run: DocumentRun }>())
+
+const nameOf = ({ id, items }: RtSale) => JSON.stringify([id, items])
+
 async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
-  const { link, log } = printer
+  const { link, log, till } = printer
+  const unsettled = unsettledSales(till)
+  const before = unsettled.get(link.key)
+  // Whoever sells it again was told to look at the printer; it may have come out all the same.
+  if (before && document.type === 'sale' && before.sale === nameOf(document.sale)) {
+    const settled = await settle(printer, before.run)
+    if (settled.state === 'closed') {
+      unsettled.delete(link.key)
+      return answerOf(document, settled.document)
+    }
+  }
+
   const run = await runDocument(printer, document)
+  if (run.phase !== 'pre') unsettled.delete(link.key)
   if (!('error' in run)) return answerOf(document, run.issued)
   if (run.phase === 'pre') throw run.error
+  const settled = await settle(printer, run)
+  if (settled.state === 'closed') return answerOf(document, settled.document)
+  log.warn(`documento non completato: ${settled.state}`, settled)
+  if (settled.state === 'unknown' && run.phase === 'closing' && document.type === 'sale') {
+    unsettled.set(link.key, { sale: nameOf(document.sale), run })
+  }
+  throw failureOf(run, settled.state)
+}
+
+async function settle({ link, log }: K3fPrinter, run: DocumentRun): Promise<Settled> {
   const settled = await settleAfterFailure(link, run, log).catch(
     (error): Settled => ({ state: 'unknown', detail: messageOf(error) }),
   )
-  if (settled.state === 'closed') {
-    log.warn('3011 senza risposta ma documento emesso (verificato)')
-    return answerOf(document, settled.document)
-  }
-  log.warn(`documento non completato: ${settled.state}`, settled)
-  throw failureOf(run, settled.state)
+  if (settled.state === 'closed') log.warn('3011 senza risposta ma documento emesso (verificato)')
+  return settled
 }
 
 const answerOf = ({ type }: Prepared, issued: LastDocument | null | undefined): RtSignResult => ({
