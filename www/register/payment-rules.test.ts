@@ -33,7 +33,7 @@ test('damaged storage is no card', async () => {
 })
 
 test('receipts go the way the customer wants, and the cashier is asked when that cannot be', async () => {
-  const { formatReceiptPref, parseReceiptPref, receiptActionsFor } = await import('./receipt-delivery')
+  const { formatReceiptPref, parseReceiptPref, receiptActionsFor } = await import('../state/receipt-delivery')
   expect(parseReceiptPref(' Email,paper,EMAIL,fax')).toEqual(['email', 'paper'])
   expect(formatReceiptPref(['email', 'paper'])).toBe('paper,email')
   expect(receiptActionsFor({ channels: ['email'], hasEmail: false }).ask).toBe(true)
@@ -52,6 +52,6 @@ test.each([
   ['1', true, true],
   ['0', false, false],
 ])('courtesy receipt "%s", Italian module %s: %s', async (value, italy, on) => {
-  const { courtesyReceiptEnabled } = await import('./receipt-delivery')
+  const { courtesyReceiptEnabled } = await import('../state/receipt-delivery')
   expect(courtesyReceiptEnabled(value, italy)).toBe(on)
 })

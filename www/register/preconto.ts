@@ -1,7 +1,7 @@
 import { api } from '../shell/api'
+import { reportFiscalError } from '../state/fiscal-texts'
 import { useCartStore } from './cart'
 import { openDialog } from './dialogs/open'
-import { reportFiscalError } from './fiscal-texts'
 import { reloadCart } from './order'
 import { staff } from './sale'
 import { persistAllNewItems } from './saving'

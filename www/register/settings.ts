@@ -1,8 +1,8 @@
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { api } from '../shell/api'
 import { useConfigStore } from '../state/config'
+import { COURTESY_RECEIPT_KEY, courtesyReceiptEnabled, isRtActive } from '../state/receipt-delivery'
 import { parseCourseDefs, SUITE_COURSES_KEY, setCourseDefs } from './courses'
-import { COURTESY_RECEIPT_KEY, courtesyReceiptEnabled, isRtActive } from './receipt-delivery'
 import { type PosScreenState, usePosScreenStore } from './screen'
 
 const CATEGORY_DISPLAY_KEY = 'pos.category_display'

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 import { formatWait } from '../format/time'
-import { formatFiscalError } from '../register/fiscal-texts'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { formatFiscalError } from '../state/fiscal-texts'
 import { clockSourceLabel } from './durations'
 
 export type PunchAction = 'in' | 'out' | 'break_start' | 'break_end'

@@ -92,7 +92,7 @@ export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | '
 export async function reportFiscalError(result: object | null | undefined): Promise<boolean> {
   const refusal = result as Refusal | null | undefined
   if (refusal?.fiscal_error !== true) return false
-  const { uiError } = await import('../state/dialogs')
+  const { uiError } = await import('./dialogs')
   await uiError(formatFiscalError(refusal.code, refusal.message))
   return true
 }
