@@ -55,4 +55,6 @@ test('a part of a split bill gives back only what it sold, at its own prices', (
 test('cheap goods share cents that no single unit can bear', () => {
   const screws = [{ id: 'A', qty: 50, unit_price: 0.05 }]
   expect(told(buildRefund(screws, ask({ A: 50 }), 2.25))).toBe('25×0.04 25×0.05 = 2.25')
+  // Forty-nine at five cents would be more than was paid for fifty.
+  expect(told(buildRefund(screws, ask({ A: 49 }), 2.25))).toBe('20×0.04 29×0.05 = 2.25')
 })

@@ -75,11 +75,20 @@ export function buildRefund<L extends SoldLine>(
   // Less than a thousandth can never be asked for.
   const isAll = orderLines.every((line) => unitOf(line) === 0 || left.get(line.id)! < 0.0005)
   const leftToPay = toCents(paidTotal - refundedTotal)
-  if (isAll && leftToPay > 0) lines = settle(lines, leftToPay)
+  // Ninety-nine sweets at half a cent less than their rounded price would come to more than was paid for a hundred.
+  const exact = lines.reduce(
+    (sum, { src, qty }) => sum + qty * unitOf(src) * (unitOf(src) > 0 ? ratio : 1),
+    0,
+  )
+  const isRounding = centsOf(lines) > leftToPay && toCents(exact) <= leftToPay
+  if ((isAll || isRounding) && leftToPay > 0) lines = settle(lines, leftToPay)
 
   const total = r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unitEff), 0))
   return total > 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }
 }
+
+const centsOf = (lines: readonly RefundLine<unknown>[]) =>
+  lines.reduce((sum, line) => sum + toCents(line.qty * line.unitEff), 0)
 
 /** Rounded unit prices can miss the amount paid: the odd cents go onto single units of the largest line. */
 function settle<L extends SoldLine>(lines: RefundLine<L>[], leftToPay: number): RefundLine<L>[] {
