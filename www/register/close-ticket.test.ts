@@ -103,6 +103,12 @@ test.each<[string, Partial<CloseRecord>, string[], number]>([
     ['gift_card 5.01', 'cash 7.3', 'change 2.7'],
     12.31,
   ],
+  [
+    'a rest that no coin pays is paid with nothing',
+    { extra: [{ media: 'gift_card', amount: 12.3 }] },
+    ['gift_card 12.3'],
+    12.3,
+  ],
   ['cash and the rest by card', { method: 'mixed', cash: 5, card: 7.32 }, ['cash 5', 'card 7.32'], 12.32],
 ])('%s', async (_, close, lines, total) => {
   expect(await closeTicket(paid(close))).toBe(true)

@@ -27,7 +27,7 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
   const checked = checkChargedTotal({
     dueExact: bill.due,
     shownExact: shown,
-    cashOnly: close.cash > 0 && close.card === 0,
+    cashOnly: close.method === 'cash',
     paidOtherwise: sumPayments(extra),
     step: cashRounding,
   })
@@ -48,7 +48,7 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
       : line,
   )
   const rounded = Math.abs(charged - vatBase) >= 0.005
-  const split = bill.paid > 0 || rounded ? splitByAmount(lines, charged, bill.total) : null
+  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(lines, charged, bill.total) : null
   return {
     ok: true,
     sale: {

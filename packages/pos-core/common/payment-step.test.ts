@@ -29,7 +29,7 @@ test.each<[string, PaymentStepInput, object]>([
   ],
   ['some cash', { ...bill, method: 'cash', typed: 10 }, { partial: true, change: 0, canValidate: true }],
   ['no cash', { ...bill, method: 'cash', typed: 0 }, { canValidate: false, blocked: 'zero' }],
-  ['a rest no coin can pay', { ...bill, total: 0.02, method: 'cash' }, { due: 0, blocked: 'zero' }],
+  ['a rest no coin can pay', { ...bill, total: 0.02, method: 'cash' }, { due: 0, canValidate: true }],
   ['a rest one coin can pay', { ...bill, total: 0.03, method: 'cash' }, { due: 0.05, canValidate: true }],
   ['a card', { ...bill, method: 'card' }, { due: 12.47, close: { method: 'card', cash: 0, card: 12.47 } }],
   [

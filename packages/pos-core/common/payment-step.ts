@@ -84,7 +84,9 @@ function cashStep(input: PaymentStepInput, rest: number, cashPart: number): Paym
   const base = { rest, due, amount, fullyCovered: false }
   if (amount <= 0) {
     const close = { method: 'cash' as const, cash: cashPart, card: 0 }
-    return { ...base, change: 0, partial: false, canValidate: false, blocked: 'zero', close }
+    // What no coin pays is paid with nothing.
+    const blocked = due > 0 ? { blocked: 'zero' as const } : {}
+    return { ...base, change: 0, partial: false, canValidate: due === 0, ...blocked, close }
   }
   const partial = amount < due - TOLERANCE
   return {
