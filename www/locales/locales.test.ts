@@ -1,3 +1,4 @@
+import { VOUCHER_TITLES } from '@zoltpos/pos-core/cart-lines'
 import { expect, test } from 'vitest'
 import { type Dictionary, withPlurals } from '../shell/i18n/plurals.ts'
 import en from './en.json'
@@ -61,4 +62,8 @@ test('no brace of a placeholder or of a plural is ever shown', () => {
     )
     expect(stray).toEqual([])
   }
+})
+
+test('a redeemed voucher is known by its title, before any dictionary is there', () => {
+  expect(VOUCHER_TITLES.toSorted()).toEqual(languages.map((l) => texts[l]['pos.avoir.bon_title']).toSorted())
 })

@@ -7,7 +7,7 @@ import { type CartLine, isSameGoods, type NewCartLine, useCartStore } from './ca
 import { catalogueIndex } from './catalogue'
 import { openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
-import { variantPrice } from './line-rules'
+import { isWeighed, variantPrice, weightText } from './line-rules'
 import { tell } from './message'
 import { sale, staff } from './sale'
 import { saveSoon } from './saving'
@@ -34,8 +34,8 @@ const grows = (present: CartLine, added: NewCartLine) =>
   !added.db_id &&
   // The order books the stock of variants line by line.
   !added.variant_id &&
-  // "Ham (0.350 kg)" twice is not 0.700 kg of it.
-  Number.isInteger(added.qty) &&
+  // "Ham (1.000 kg)" twice is not 2.000 kg of it.
+  !isWeighed(added) &&
   isSameGoods(present, added)
 
 /** A tap on an article: asks for its weight or its variant first, where it has one. */
@@ -124,8 +124,6 @@ export function addAvoirLine(
   playScanSound()
   tell('ok', `${label} −${formatMoney(Math.abs(price) * qty)}`, 1600)
 }
-
-export const weightText = (weight: number, unit?: string | null) => `(${weight.toFixed(3)} ${unit || 'kg'})`
 
 export function addWeightedProduct(product: Product, weight: number) {
   const price = listPrice(product)

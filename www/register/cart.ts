@@ -3,6 +3,7 @@ import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { create } from 'zustand'
 import { newUuid } from '../state/uuid'
+import { withQty } from './scan-codes'
 import {
   fieldsOf,
   lineOf,
@@ -184,7 +185,7 @@ export const useCartStore = create<Cart>((set, get) => {
       set(({ items }) => ({ items: [...items, appended] }))
       return appended.id
     },
-    updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, () => ({ qty }))),
+    updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, (line) => withQty(line, qty))),
     setItemPrice: (id, unit_price) => change(id, () => ({ unit_price })),
     setItemDiscount: (id, discount_type, discount_value) =>
       change(id, () => ({ discount_type, discount_value })),

@@ -4,17 +4,20 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
-import { SUPPORTED_LANGUAGES } from '../shell/i18n/languages'
 import { translator } from '../shell/i18n/translator'
 import { requireSupervisor } from '../state/supervisor'
 import { requireVoidReason } from '../state/void-reasons'
 import { logCart } from './adding'
 import { type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { catalogueIndex } from './catalogue'
+import { openDialog } from './dialogs/open'
 import { lineName } from './line-name'
+import { isWeighed, withWeight } from './line-rules'
 import { tell } from './message'
 import { hasEnded } from './order'
 import { sale, staff } from './sale'
 import { afterSaves, saveSoon } from './saving'
+import { withQty } from './scan-codes'
 import { usePosScreenStore } from './screen'
 import { mayBeStored, rowId } from './stored-line'
 
@@ -25,12 +28,35 @@ let last: Promise<unknown> = Promise.resolve()
  * line as it is when its turn comes: two quick taps on a screen that hasn't followed yet are two units.
  */
 export function changeQty(line: CartLine, newQty: number): Promise<void> {
-  const by = newQty - line.qty
+  if (isWeighed(line) && newQty > line.qty) return askWeight(line)
+  const by = isWeighed(line) ? -line.qty : newQty - line.qty
   if (by >= 0) return raise(line, by)
   const { orderId } = useCartStore.getState()
   const step = last.then(() => takeOff(line, -by, orderId))
   last = step.catch(() => {})
   return step
+}
+
+/** A kilo more of the same piece is another weight. */
+async function askWeight(line: CartLine) {
+  const { products } = usePosScreenStore.getState()
+  const product = catalogueIndex(products).byId.get(line.product_id ?? '')
+  if (product) openDialog('weighing', { product, line })
+}
+
+/** The goods of a line lay on the scale once more. */
+export async function weighAgain(shown: CartLine, weight: number): Promise<void> {
+  const { orderId } = useCartStore.getState()
+  const line = lineNow(shown)
+  if (!line || weight === line.qty) return
+  sale.lastLocalEdit = Date.now()
+  if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
+  const { weight_unit } =
+    catalogueIndex(usePosScreenStore.getState().products).byId.get(line.product_id ?? '') ?? {}
+  const { updateItemQty, patchItems } = useCartStore.getState()
+  updateItemQty(line.id, weight)
+  patchItems([{ id: line.id, product_name: withWeight(line.product_name, weight, weight_unit) }])
+  saveSoon()
 }
 
 /** Shows at once. */
@@ -78,12 +104,12 @@ async function takeOffElsewhere(orderId: string | null, line: CartLine, removed:
   const order = orderId ? await api.getOrderById(orderId) : null
   if (!order?.id || hasEnded(order)) return
   const row = order.items.find(({ id }) => id === rowId(line))
-  if (row && row.qty > removed) await api.updateOrderItem(row.id, { qty: row.qty - removed })
+  if (row && row.qty > removed) await api.updateOrderItem(row.id, withQty(row, row.qty - removed))
   else if (row) await api.removeOrderItem(row.id, staff()?.id)
 }
 
 function isRefused(line: CartLine, newQty: number): boolean {
-  const reason: TextKey | null = isVidangeLine(line, sale.voucherIds, voucherTitles())
+  const reason: TextKey | null = isVidangeLine(line, sale.voucherIds)
     ? 'pos.avoir.line_locked'
     : isCreditLine(line) && newQty > line.qty
       ? 'pos.credit_line_no_plus'
@@ -93,12 +119,6 @@ function isRefused(line: CartLine, newQty: number): boolean {
   if (reason) tell('err', translator.t(reason), 3000)
   return reason !== null
 }
-
-/** A voucher's name was written in the language of its moment. */
-const voucherTitles = () => [
-  'BON À AVOIR',
-  ...SUPPORTED_LANGUAGES.map(({ code }) => translator.t('pos.avoir.bon_title', { lng: code })),
-]
 
 /** Asks whoever has to agree, and tells who has to know. */
 async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): Promise<boolean> {

@@ -10,8 +10,8 @@ import { dialogData } from './dialogs/open'
 import { fireSuite, sendComanda } from './kitchen'
 import { leavePos } from './leaving'
 import { openPayment, reloadCart } from './order'
-import { tryScaleBarcode } from './price-labels'
-import { changeQty } from './quantities'
+import { tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
+import { changeQty, weighAgain } from './quantities'
 import { switchPriceList } from './repricing'
 import { isAvoirLine } from './sale'
 import { persistAllNewItems } from './saving'
@@ -324,6 +324,30 @@ describe('quantities', () => {
     await removal
     await settled()
     expect([shop.stored(order), shop.stored(five)]).toEqual([['2 Beer 4'], ['1 Beer 4']])
+  })
+
+  test('weighed goods are weighed again or removed, never counted', async () => {
+    const order = shop.openTable('t4')
+    for (const weight of [1, 1]) addWeightedProduct(shop.product('bag'), weight)
+    expect(shop.cart()).toEqual(['1 Bag (1.000 kg) 1', '1 Bag (1.000 kg) 1'])
+    await changeQty(line(), 2)
+    expect(dialogData('weighing')).toMatchObject({ product: { id: 'bag' }, line: { id: line().id } })
+    await weighAgain(line(), 1.25)
+    await changeQty(line(1), 0.5)
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([['1.25 Bag (1.250 kg) 1'], ['1.25 Bag (1.250 kg) 1']])
+  })
+
+  test('every unit keeps the price of its sticker', async () => {
+    shop.run("UPDATE products SET barcode = '5412345' WHERE id = 'beer'")
+    await reloadCatalog()
+    shop.openTable('t4')
+    expect(await tryMarkdownBarcode('980002505412345', 2)).toBe(true)
+    await changeQty(line(), 3)
+    expect([cart().total(), line().unit_price]).toEqual([7.5, 4])
+    await changeQty(line(), 1)
+    await settled()
+    expect(shop.row('SELECT total FROM orders')).toEqual({ total: 2.5 })
   })
 
   test('taking off tells the back office and the removal log', async () => {

@@ -31,7 +31,7 @@ test('a markdown sticker lowers a price and never raises it', () => {
   expect(markdownLinePrice(4, 2.5, 3)).toEqual({
     unit_price: 4,
     discount_value: 4.5,
-    discount_type: 'amount',
+    discount_type: 'sticker',
   })
   expect(markdownLinePrice(2, 2.5, 3)).toEqual({ unit_price: 2, discount_value: null, discount_type: null })
 })

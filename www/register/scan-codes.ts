@@ -36,13 +36,25 @@ export function parseMarkdownBarcode(code: string): { barcode: string; price: nu
   return { barcode, price: Number(cents) / 100 }
 }
 
+/** The discount of a sticker: an amount like any other, but one for each unit that the line has. */
+export const STICKER = 'sticker'
+
 /** The receipt shows the catalogue's price and what came off; a sticker never makes anything dearer. */
 export function markdownLinePrice(unitPrice: number, markdownPrice: number, qty = 1) {
   const off = r2(unitPrice - markdownPrice)
   return off > 0
-    ? { unit_price: unitPrice, discount_value: r2(off * qty), discount_type: 'amount' }
+    ? { unit_price: unitPrice, discount_value: r2(off * qty), discount_type: STICKER }
     : { unit_price: unitPrice, discount_value: null, discount_type: null }
 }
+
+/** What a new quantity changes in a line: every unit keeps the price of its sticker. */
+export const withQty = (
+  line: { qty: number; discount_type?: string | null; discount_value?: number | null },
+  qty: number,
+): { qty: number; discount_value?: number } =>
+  line.discount_type === STICKER && line.qty > 0
+    ? { qty, discount_value: r2(((line.discount_value ?? 0) / line.qty) * qty) }
+    : { qty }
 
 export function classifyScanCode(code: string): 'gift_card' | 'coupon' | 'vidange' | 'hold' | null {
   const text = code.trim()

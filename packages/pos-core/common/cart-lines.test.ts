@@ -14,7 +14,7 @@ test.each([
   ['not stored yet, but marked', { id: 'marked', db_id: null }, true],
   ['goods of that name', { unit_price: 3 }, false],
 ])('a voucher line: %s', (_, values, isVoucher) => {
-  expect(isVidangeLine({ ...stored, ...values }, new Set(['marked']), ['', 'BON À AVOIR'])).toBe(isVoucher)
+  expect(isVidangeLine({ ...stored, ...values }, new Set(['marked']))).toBe(isVoucher)
 })
 
 test('the cart takes over VAT rates that changed below it', () => {

@@ -12,25 +12,23 @@ export interface VoucherCandidate {
 export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
   line.unit_price < 0 && !line.product_id
 
+/** What credit notes are called, in each language of the till: their lines keep the name of their moment. */
+export const VOUCHER_TITLES = ['BON À AVOIR', 'BUONO A CREDITO', 'CREDIT VOUCHER', 'TEGOEDBON']
+
 /**
  * A redeemed voucher, whose quantity nobody may change. Lines that this register made are marked; after a reload
  * they are known by their name: a title of the voucher and its code.
  */
-export function isVidangeLine(
-  line: VoucherCandidate,
-  marked: ReadonlySet<string>,
-  titles: readonly string[],
-): boolean {
+export function isVidangeLine(line: VoucherCandidate, marked: ReadonlySet<string>): boolean {
   if (marked.has(line.id) || (line.db_id && marked.has(line.db_id))) return true
   if (!line.db_id || !isCreditLine(line) || line.qty !== 1) return false
   const name = line.product_name.trim()
-  if (name === 'VIDANGE') return true
-  return titles
-    .map((title) => title.trim())
-    .some(
-      (title) =>
-        title && name.startsWith(`${title} `) && /^[A-Z0-9]{1,6}$/i.test(name.slice(title.length + 1)),
+  return (
+    name === 'VIDANGE' ||
+    VOUCHER_TITLES.some(
+      (title) => name.startsWith(`${title} `) && /^[A-Z0-9]{1,6}$/i.test(name.slice(title.length + 1)),
     )
+  )
 }
 
 /** VAT rates that the main process changed since, to be taken over by the cart. */

@@ -39,7 +39,9 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
     () => (known ? known.category_id : activeCategory === UNCATEGORIZED ? '' : activeCategory) ?? '',
   )
   const [barcode, setBarcode] = useState(known?.barcode ?? '')
-  const [price, setPrice] = useState<CentsEntry>(known ? String(Math.round(known.price * 100)) : null)
+  // What is typed replaces the old price.
+  const [typedPrice, setTypedPrice] = useState<CentsEntry>(null)
+  const price = numpadValue(typedPrice) ?? known?.price ?? 0
   const [vatRate, setVatRate] = useState(String(known?.vat_rate ?? 10))
   const [active, setActive] = useState(known?.active !== 0)
 
@@ -49,7 +51,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
     const data = {
       name: name.trim(),
       category_id: categoryId || null,
-      price: numpadValue(price) ?? 0,
+      price,
       vat_rate: Number.parseFloat(vatRate.replace(',', '.')) || 0,
       barcode: barcode.trim() || null,
     }
@@ -116,7 +118,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
             )}
           </Field>
         </div>
-        <PricePad price={price} onChange={setPrice} />
+        <PricePad price={price} typed={typedPrice} onType={setTypedPrice} />
       </div>
       <Switch on={active} onChange={setActive} label={t('pos.catalog_edit.label_active')} />
       <p className="flex gap-2 text-sm text-muted-foreground">
@@ -128,25 +130,26 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
 }
 
 interface PricePadProps {
-  price: CentsEntry
-  onChange: (price: CentsEntry) => void
+  price: number
+  typed: CentsEntry
+  onType: (typed: CentsEntry) => void
 }
 
-function PricePad({ price, onChange }: PricePadProps) {
+function PricePad({ price, typed, onType }: PricePadProps) {
   const { t } = useTranslation()
   const key = (digits: string) => (
     <NumpadKey
       key={digits}
       label={digits}
       className="h-12 text-lg short:h-11"
-      onClick={() => onChange(numpadAppend(price, digits))}
+      onClick={() => onType(numpadAppend(typed, digits))}
     />
   )
   return (
     <div className="flex flex-col gap-1.5">
       <span className="text-sm font-medium">{t('pos.catalog_edit.label_price_ttc')}</span>
       <output className="flex h-12 items-center justify-end rounded-lg border border-input bg-muted px-3 text-2xl font-semibold tabular-nums">
-        {formatMoney(numpadValue(price) ?? 0)}
+        {formatMoney(price)}
       </output>
       <div className="grid grid-cols-3 gap-1.5">
         {['7', '8', '9', '4', '5', '6', '1', '2', '3', '0', '00'].map(key)}
@@ -154,7 +157,7 @@ function PricePad({ price, onChange }: PricePadProps) {
           label={<Delete className="size-5" />}
           name={t('pos.catalog_edit.price_backspace')}
           className="h-12 text-muted-foreground short:h-11"
-          onClick={() => onChange(numpadBackspace(price))}
+          onClick={() => onType(numpadBackspace(typed))}
         />
       </div>
     </div>

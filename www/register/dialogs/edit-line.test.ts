@@ -2,11 +2,12 @@ import '../../shell/testing'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../../shell/testing'
 import { useSupervisorStore } from '../../state/supervisor'
-import { addProduct } from '../adding'
+import { addProduct, addProductDirect } from '../adding'
 import { type CartLine, useCartStore } from '../cart'
 import { reloadCart } from '../order'
 import { changeQty } from '../quantities'
 import { persistAllNewItems } from '../saving'
+import { usePosScreenStore, type Variant } from '../screen'
 import { openRegister } from '../testing'
 import { editLine, type LineChange } from './edit-line'
 import { discountOf, hasNote, toggleNote } from './line-notes'
@@ -94,6 +95,41 @@ describe('a changed line', () => {
     await edit.cancel()
     await settled()
     expect([shop.cart(), stored()]).toEqual([['3 Pizza 10'], ['3, Pizza, course 1, pending']])
+  })
+
+  test.each([true, false])('one of three shirts moves no stock, written already: %s', async (isWritten) => {
+    const variants = await shell.answers['db:variants:list']!('shirt' as never)
+    const answer = isWritten ? () => {} : shop.slow('db:order-items:add')
+    usePosScreenStore.setState({ pendingQty: 3 })
+    addProductDirect(shop.product('shirt'), (variants as Variant[])[0])
+    if (isWritten) await settled()
+    await editLine(lines()[1]!).save(change({ notes: 'Gift', applyTo: 'one' }))
+    answer()
+    await vi.waitFor(async () => {
+      await settled()
+      expect(shop.row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 7 })
+      expect(shop.row('SELECT SUM(variant_stock_taken) AS taken FROM order_items')).toEqual({ taken: 3 })
+    })
+  })
+
+  test('a unit takes its share of a sticker along, and nothing of an amount off the line', async () => {
+    const [pizza] = lines()
+    useCartStore.getState().setItemDiscount(pizza!.id, 'amount', 3)
+    await editLine(lines()[0]!).save(
+      change({ notes: 'Vegan', applyTo: 'one', discount: discountOf('amount', '3') }),
+    )
+    await settled()
+    expect(stored()).toEqual(['2, Pizza, course 1, pending, -3', '1, Pizza, Vegan, course 1, pending'])
+    useCartStore.getState().setItemDiscount(lines()[0]!.id, 'sticker', 3)
+    await editLine(lines()[0]!).save(
+      change({ notes: 'Rare', applyTo: 'one', discount: discountOf('amount', '3') }),
+    )
+    await settled()
+    expect(stored()).toEqual([
+      '1, Pizza, course 1, pending, -1.5',
+      '1, Pizza, Vegan, course 1, pending',
+      '1, Pizza, Rare, course 1, pending, -1.5',
+    ])
   })
 
   test('a protected discount that no supervisor allows changes nothing', async () => {

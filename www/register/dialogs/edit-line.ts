@@ -5,7 +5,8 @@ import { type CartLine, lineNow, useCartStore } from '../cart'
 import { courseOf, isUnsent } from '../courses'
 import { isAvoirLine, sale } from '../sale'
 import { afterSaves, persistAllNewItems, saveSoon } from '../saving'
-import { rowId } from '../stored-line'
+import { STICKER, withQty } from '../scan-codes'
+import { mayBeStored, rowId } from '../stored-line'
 import type { LineDiscount } from './line-notes'
 
 export interface LineChange {
@@ -54,9 +55,8 @@ export function editLine(opened: CartLine) {
 
   /** False: the discount wasn't allowed, and nothing has changed. */
   async function save({ notes, course, discount, applyTo }: LineChange): Promise<boolean> {
-    const discounted =
-      discount.type !== (opened.discount_type ?? null) ||
-      (discount.value ?? 0) !== (opened.discount_value ?? 0)
+    const before = shownDiscount(opened)
+    const discounted = discount.type !== before.type || (discount.value ?? 0) !== (before.value ?? 0)
     if (discounted && !(await requireSupervisor('discount'))) return false
     const line = lineNow(opened)
     if (!line) return true
@@ -66,8 +66,11 @@ export function editLine(opened: CartLine) {
     sale.lastLocalEdit = Date.now()
     if (applyTo === 'one' && hasUnits(line)) {
       const { id, db_id, stored, ...goods } = line
+      // The order gives its stock back with the unit that leaves this line; the new line takes it again.
+      if (line.variant_id && mayBeStored(line)) void api.consumeVariantStock(line.variant_id, 1).catch(logged)
       cart().updateItemQty(id, line.qty - 1)
-      const unit = { ...goods, qty: 1, notes: notes || null, course, ...discountFields(discount) }
+      const unitDiscount = discounted ? discountFields(discount) : discountOfUnit(line)
+      const unit = { ...goods, qty: 1, notes: notes || null, course, ...unitDiscount }
       const own = isUnsent(line) ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
       if (isAvoirLine(line)) sale.avoirIds.add(own)
       void settle(own, goods.status)
@@ -100,6 +103,20 @@ export function editLine(opened: CartLine) {
   }
 
   return { add, cancel, save }
+}
+
+/** As the dialog names it: a sticker takes off an amount like any other. */
+export const shownDiscount = ({ discount_type, discount_value }: CartLine): LineDiscount => ({
+  type: discount_type ? (discount_type === 'percent' ? 'percent' : 'amount') : null,
+  value: discount_value ?? null,
+})
+
+/** A percentage and a sticker hold for every unit; an amount was taken off the line once. */
+function discountOfUnit(line: CartLine) {
+  const { discount_type, discount_value } = line
+  if (discount_type === 'percent') return { discount_type, discount_value }
+  if (discount_type === STICKER) return { discount_type, discount_value: withQty(line, 1).discount_value }
+  return { discount_type: null, discount_value: null }
 }
 
 const discountFields = ({ type, value }: LineDiscount) => ({ discount_type: type, discount_value: value })

@@ -16,8 +16,8 @@ import { DIETARY_TAGS, parseTagList } from '../line-rules'
 import { type Addition, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
-import { editLine, hasUnits } from './edit-line'
-import { type DiscountType, discountOf, hasNote, toggleNote, typedNumber } from './line-notes'
+import { editLine, hasUnits, shownDiscount } from './edit-line'
+import { discountOf, hasNote, toggleNote, typedNumber } from './line-notes'
 
 interface ItemModifierDialogProps extends DialogLife {
   line: CartLine
@@ -36,8 +36,9 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
   const [notes, setNotes] = useState(line.notes ?? '')
   const [course, setCourse] = useState(courseOf(line))
   const [applyTo, setApplyTo] = useState<'one' | 'all'>(hasUnits(line) ? 'one' : 'all')
-  const [discountType, setDiscountType] = useState((line.discount_type as DiscountType | null) ?? null)
-  const [discount, setDiscount] = useState(line.discount_value ? String(line.discount_value) : '')
+  const shown = shownDiscount(line)
+  const [discountType, setDiscountType] = useState(shown.type)
+  const [discount, setDiscount] = useState(shown.value ? String(shown.value) : '')
   const [saving, setSaving] = useState(false)
   /** As many add-ons as dishes that they belong to. */
   const addOns = (to: 'one' | 'all') => (to === 'one' ? 1 : line.qty || 1)

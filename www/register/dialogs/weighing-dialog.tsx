@@ -10,7 +10,9 @@ import { Dialog } from '../../ui/dialog'
 import { NumpadKey } from '../../ui/numpad'
 import { useSingleTaps } from '../../ui/second-tap'
 import { addWeightedProduct } from '../adding'
-import { useCartStore } from '../cart'
+import { type CartLine, useCartStore } from '../cart'
+import { report } from '../message'
+import { weighAgain } from '../quantities'
 import type { Product } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -18,10 +20,12 @@ import { eraseWeight, readScale, typeWeight } from './weighing'
 
 interface WeighingDialogProps extends DialogLife {
   product: Product
+  /** Weighed again; without it, the article is added. */
+  line?: CartLine
 }
 
 /** How much of an article is sold, typed or read from the scale. */
-export default function WeighingDialog({ product, onClose }: WeighingDialogProps) {
+export default function WeighingDialog({ product, line, onClose }: WeighingDialogProps) {
   const { t, i18n } = useTranslation()
   useSingleTaps()
   const priceList = useCartStore((cart) => cart.priceList)
@@ -39,7 +43,8 @@ export default function WeighingDialog({ product, onClose }: WeighingDialogProps
     if (found !== null) setWeight((now) => (now === thousandths ? found : now))
   }
   const confirm = () => {
-    addWeightedProduct(product, weight)
+    if (line) void report(weighAgain(line, weight))
+    else addWeightedProduct(product, weight)
     onClose()
   }
   const digit = (key: string) => (
