@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PromotableLine } from '@zoltpos/pos-core/promotions'
@@ -21,6 +22,8 @@ export interface BillFigures {
 }
 
 export interface BillLine extends TaxedLine, PromotableLine {
+  id: string
+  parent_item_id: string | null
   product_name: string
   qty: number
   unit_price: number
@@ -61,8 +64,8 @@ export function computeBillTotals(
 ): BillFigures & { lines: (BillLine & { line_total: number })[] } {
   const lines = db
     .prepare<BillLine>(
-      `SELECT product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,
-         discount_type, combo_id, gift_card_code
+      `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate,
+         COALESCE(discount_value, 0) AS discount_value, discount_type, combo_id, gift_card_code
        FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(orderId)
@@ -76,5 +79,6 @@ export function computeBillTotals(
     order ?? {},
     promotion ?? promoTotalFor(db, lines, orderId, at),
   )
-  return { ...figures, lines: lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! })) }
+  const priced = lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! }))
+  return { ...figures, lines: underTheirDish(priced) }
 }

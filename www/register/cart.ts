@@ -107,7 +107,7 @@ interface Cart extends CartState {
   /** The line is written: under this id, and as `stored` where it has changed since. */
   markPersisted(id: string, dbId: string, stored?: LineFields): void
   removeItem(id: string): void
-  /** Drops it here and from its order. */
+  /** Drops it here and from its order, a dish with its add-ons. */
   takeOff(id: string): void
   forgetLeft(id: string): void
   /** The sale is over. What wasn't written belongs to nobody. */
@@ -203,11 +203,13 @@ export const useCartStore = create<Cart>((set, get) => {
     removeItem: remove,
     takeOff: (id) =>
       set(({ items, left, orderId }) => {
-        const gone = items.filter((line) => line.id === id && mayBeStored(line))
+        const dish = items.find((line) => line.id === id)
+        const off = new Set([id, ...(dish ? addOnsOf(dish, items) : []).map((line) => line.id)])
+        const gone = items.filter((line) => off.has(line.id) && mayBeStored(line))
         return {
-          items: items.filter((line) => line.id !== id),
+          items: items.filter((line) => !off.has(line.id)),
           left: [
-            ...left.map((line) => (line.id === id ? { ...line, qty: 0 } : line)),
+            ...left.map((line) => (off.has(line.id) ? { ...line, qty: 0 } : line)),
             ...gone.map((line) => ({ ...line, qty: 0, order_id: orderId })),
           ],
         }
@@ -221,6 +223,13 @@ export const useCartStore = create<Cart>((set, get) => {
     itemCount: () => countCartItems(get().items),
   }
 })
+
+/** Everything that hangs under a dish. */
+export function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[] {
+  const others = lines.filter((line) => line.id !== dish.id)
+  const own = others.filter(({ parent_item_id }) => parent_item_id && parent_item_id === rowId(dish))
+  return own.flatMap((line) => [line, ...addOnsOf(line, others)])
+}
 
 const lineOfNew = (line: NewCartLine): CartLine => ({
   ...line,

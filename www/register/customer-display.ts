@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import { translateLineNames } from '@zoltpos/pos-core/translations'
 import { uiLocale } from '../format/locale'
@@ -8,6 +9,7 @@ import { useCartStore } from './cart'
 import { catalogueIndex } from './catalogue'
 import { dialogData } from './dialogs/open'
 import { usePosScreenStore } from './screen'
+import { rowId } from './stored-line'
 
 type Branding = Partial<Awaited<ReturnType<typeof readBranding>>>
 
@@ -103,7 +105,7 @@ function displayState(): CustomerDisplayState {
 
   const { byId } = catalogueIndex(products)
   const sold = items.flatMap(({ product_id }) => (product_id && byId.get(product_id)) || [])
-  const cart = translateLineNames(items, sold, customer?.language).map((line) => ({
+  const cart = translateLineNames(underTheirDish(items, rowId), sold, customer?.language).map((line) => ({
     product_name: line.product_name,
     qty: line.qty,
     unit_price: line.unit_price,

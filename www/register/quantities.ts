@@ -8,7 +8,7 @@ import { translator } from '../shell/i18n/translator'
 import { requireSupervisor } from '../state/supervisor'
 import { requireVoidReason } from '../state/void-reasons'
 import { logCart } from './adding'
-import { type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { addOnsOf, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
 import { catalogueIndex } from './catalogue'
 import { openDialog } from './dialogs/open'
 import { lineName } from './line-name'
@@ -23,6 +23,12 @@ import { mayBeStored, rowId } from './stored-line'
 
 let last: Promise<unknown> = Promise.resolve()
 
+/** Whoever waited may find the same table open again, whose lines are still being read. */
+let openings = 0
+useCartStore.subscribe((cart, before) => {
+  if (cart.orderId !== before.orderId) openings++
+})
+
 /**
  * From the quantity that the caller shows to another one; 0 removes the line. What counts is the difference, and the
  * line as it is when its turn comes: two quick taps on a screen that hasn't followed yet are two units.
@@ -32,7 +38,8 @@ export function changeQty(line: CartLine, newQty: number): Promise<void> {
   const by = isWeighed(line) ? -line.qty : newQty - line.qty
   if (by >= 0) return raise(line, by)
   const { orderId } = useCartStore.getState()
-  const step = last.then(() => takeOff(line, -by, orderId))
+  const opening = openings
+  const step = last.then(() => takeOff(line, -by, orderId, opening !== openings))
   last = step.catch(() => {})
   return step
 }
@@ -69,8 +76,7 @@ async function raise(shown: CartLine, by: number) {
   saveSoon()
 }
 
-async function takeOff(shown: CartLine, by: number, orderId: string | null) {
-  const wasLeft = useCartStore.getState().orderId !== orderId
+async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean) {
   const line = lineNow(shown) ?? (wasLeft && shown)
   if (!line || isRefused(line, line.qty - by)) return
   sale.lastLocalEdit = Date.now()
@@ -120,16 +126,24 @@ function isRefused(line: CartLine, newQty: number): boolean {
   return reason !== null
 }
 
-/** Asks whoever has to agree, and tells who has to know. */
+/** Asks whoever has to agree, and tells who has to know: also about the add-ons that go with a dish. */
 async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): Promise<boolean> {
   const credit = isCreditLine(line)
   if (!credit && !(await requireSupervisor('item_void'))) return false
-  const amount = r2(qty * line.unit_price)
+  const { items } = useCartStore.getState()
+  const addOns = qty >= line.qty ? addOnsOf(line, items) : []
+  const amount = r2(addOns.reduce((sum, one) => sum + one.qty * one.unit_price, qty * line.unit_price))
   const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
   const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(line), sent)
   if (!proceed) return false
   if (credit) return true
+  const why = { reason: reason ?? null, kitchen_return: kitchenReturn === true }
+  await recordRemoval(line, qty, orderId, why)
+  for (const addOn of addOns) await recordRemoval(addOn, addOn.qty, orderId, why)
+  return true
+}
 
+async function recordRemoval(line: CartLine, qty: number, orderId: string | null, why: object) {
   const { customer } = usePosScreenStore.getState().orderMeta
   const cashier = staff()
   void api
@@ -140,28 +154,25 @@ async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): 
       customer_id: customer?.id ?? null,
       loyalty_card: customer?.loyalty_card ?? null,
       product_name: line.product_name,
-      amount,
-      reason: reason ?? null,
-      kitchen_return: kitchenReturn === true,
+      amount: r2(qty * line.unit_price),
+      ...why,
       created_at: isoStamp(Date.now()),
     })
     .catch(ignore)
-  if (orderId && line.unit_price > 0) {
-    await api
-      .recordOrderCorrection({
-        order_id: orderId,
-        product_id: line.product_id ?? null,
-        product_name: line.product_name,
-        combo_id: line.combo_id ?? null,
-        unit_price: line.unit_price,
-        vat_rate: line.vat_rate,
-        net_unit_price: line.qty ? lineNet(line) / line.qty : line.unit_price,
-        qty,
-        staff_id: cashier?.id,
-      })
-      .catch(ignore)
-  }
-  return true
+  if (!orderId || !(line.unit_price > 0)) return
+  await api
+    .recordOrderCorrection({
+      order_id: orderId,
+      product_id: line.product_id ?? null,
+      product_name: line.product_name,
+      combo_id: line.combo_id ?? null,
+      unit_price: line.unit_price,
+      vat_rate: line.vat_rate,
+      net_unit_price: line.qty ? lineNet(line) / line.qty : line.unit_price,
+      qty,
+      staff_id: cashier?.id,
+    })
+    .catch(ignore)
 }
 
 /** Only for lines that the order doesn't have yet; it moves the stock of its own. */

@@ -326,6 +326,45 @@ describe('quantities', () => {
     expect([shop.stored(order), shop.stored(five)]).toEqual([['2 Beer 4'], ['1 Beer 4']])
   })
 
+  test('a unit comes off also when the cashier is back at the table before its lines are', async () => {
+    const order = await rungUp('beer', 3)
+    const removal = changeQty(line(), 2)
+    cart().leaveOrder()
+    cart().setOrder(order, 't4')
+    await removal
+    await settled()
+    expect(shop.stored(order)).toEqual(['2 Beer 4'])
+  })
+
+  test('a dish takes its add-ons along', async () => {
+    const order = await rungUp('beer', 1)
+    for (const name of ['+ Egg', '+ Ham'])
+      cart().appendItem({
+        product_name: name,
+        qty: 1,
+        unit_price: 1,
+        vat_rate: 12,
+        parent_item_id: line().db_id,
+      })
+    await settled()
+    cart().appendItem({
+      product_name: '+ Oil',
+      qty: 1,
+      unit_price: 1,
+      vat_rate: 12,
+      parent_item_id: line().db_id,
+    })
+    await changeQty(line(), 0)
+    await settled()
+    expect([shop.cart(), shop.stored(order)]).toEqual([[], []])
+    expect(shell.called('cancellation:record').map(([record]) => record)).toMatchObject([
+      { product_name: 'Beer', amount: 4 },
+      { product_name: '+ Egg', amount: 1 },
+      { product_name: '+ Ham', amount: 1 },
+      { product_name: '+ Oil', amount: 1 },
+    ])
+  })
+
   test('weighed goods are weighed again or removed, never counted', async () => {
     const order = shop.openTable('t4')
     for (const weight of [1, 1]) addWeightedProduct(shop.product('bag'), weight)

@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui/button'
@@ -9,6 +10,7 @@ import { fireSuite } from '../kitchen'
 import { useLineName } from '../line-name'
 import { report } from '../message'
 import { usePosField } from '../screen'
+import { rowId } from '../stored-line'
 import { CartLineCard } from './cart-line'
 
 interface CourseGroupProps {
@@ -21,7 +23,8 @@ export function CourseGroup({ lines, course }: CourseGroupProps) {
   const { promoByItem } = useBill()
   const { kitchenOn } = useRegisterFlags()
   const nameOf = useLineName()
-  const own = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
+  const ofCourse = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
+  const own = underTheirDish(ofCourse, rowId)
   if (!own.length) return null
   return (
     <section>

@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
@@ -12,6 +13,7 @@ import { lineName } from '../line-name'
 import { openSplit } from '../order'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
+import { rowId } from '../stored-line'
 import { closeDialog, openDialog } from './open'
 import { addPrepaidLine } from './prepaid-lines'
 
@@ -34,7 +36,7 @@ const billOf = lastAnswer(
     busy,
     lotteryOn,
     askCardType,
-    items: lines.map((line) => ({
+    items: underTheirDish(lines, rowId).map((line) => ({
       id: line.id,
       name: lineName(line),
       qty: line.qty,

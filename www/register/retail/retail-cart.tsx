@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { Minus, Plus, X } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
@@ -17,6 +18,7 @@ import { useModeBadges } from '../mode-badges'
 import { openPayment } from '../order'
 import { changeQty } from '../quantities'
 import { usePosField } from '../screen'
+import { rowId } from '../stored-line'
 
 /** A till roll shows its paper, also where nothing is printed on it yet. */
 const RETAIL_CART_ROWS = 14
@@ -47,7 +49,7 @@ export function RetailCart() {
       <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
         <div className="mx-auto max-w-[720px]">
           <div className="retail-cart-table">
-            {items.map((line) => (
+            {underTheirDish(items, rowId).map((line) => (
               <RetailCartLine
                 key={line.id}
                 line={line}
