@@ -23,6 +23,19 @@ test('voiding the only receipt of an order puts everything back; voiding one of 
   expect(receipts['db:receipts:void']('nobody')).toEqual({ ok: false, reason: 'receipt not found' })
 })
 
+test('an add-on stands under its own dish, on the bill and on the receipt', async () => {
+  const { order, pay, receipts } = openCounter()
+  const sold = { product_id: null, unit_price: 5 }
+  order('o1', [
+    { ...sold, product_name: 'Pasta' },
+    { ...sold, product_name: 'Soup' },
+    { ...sold, product_name: '+ Egg', parent_item_id: 'o1-1' },
+  ])
+  const { id } = written(await pay('o1', 15))
+  const paper = JSON.stringify(await receipts['db:receipts:paper'](id))
+  expect(paper.match(/Pasta|Soup|Egg/g)).toEqual(['Pasta', 'Egg', 'Soup'])
+})
+
 test('a receipt that a fiscal device has is not voided in the books alone', async () => {
   const { order, pay, receipts, run, till } = openCounter()
   const { id } = written(await pay(order('o1'), 10))

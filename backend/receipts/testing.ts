@@ -5,6 +5,7 @@ import { receiptChannels } from './channels'
 
 interface SoldLine {
   id?: string
+  parent_item_id?: string
   product_id?: string | null
   product_name?: string
   qty?: number

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { readStamp } from '@zoltpos/pos-core/time'
@@ -40,6 +41,7 @@ interface StoredReceipt {
 
 interface SoldLine extends TaxedLine {
   id?: string
+  parent_item_id?: string | null
   product_id?: string | null
   product_name: string
   qty: number
@@ -118,12 +120,14 @@ function clientOf(receipt: StoredReceipt): TicketClient | null {
 }
 
 const orderLines = (db: Db, orderId: string) =>
-  db
-    .prepare<SoldLine>(
-      `SELECT id, product_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
+  underTheirDish(
+    db
+      .prepare<SoldLine>(
+        `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
        WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
+      )
+      .all(orderId),
+  )
 
 /** What this receipt alone sold or took back, when it isn't the whole order. */
 function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
