@@ -11,6 +11,8 @@ import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
 import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/page'
+import { startMoreTills } from './more-tills'
+import { startPhone } from './phone/phone'
 import { offerUpdate } from './updates/demo'
 
 const { values } = parseArgs({
@@ -18,6 +20,8 @@ const { values } = parseArgs({
     cloud: { type: 'string' },
     token: { type: 'string' },
     data: { type: 'string' },
+    tills: { type: 'string' },
+    lan: { type: 'boolean' },
     dev: { type: 'boolean' },
     fiscal: { type: 'string' },
     update: { type: 'string' },
@@ -33,6 +37,8 @@ if (values.help) {
 
 With the demo shop it can bring along:
   --fiscal k3f|epson          an Italian fiscal printer, with a page that shows its paper
+  --tills 2                   further tills of the same shop
+  --lan                       lets phones on your network reach the till; otherwise only this machine does
   --update VERSION            a release that the till downloads and installs as soon as no order is open
   --technician                a page at which a technician asks to see and steer the till`)
   process.exit(0)
@@ -68,6 +74,13 @@ const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
 const relay = office && values.technician ? await startRelay(office.desk) : null
 let version = process.env.ZOLTPOS_APP_VERSION
+const env = {
+  ZOLTPOS_API_URL: address,
+  ZOLTPOS_API_BACKUP_URL: address,
+  ...(office && { NODE_EXTRA_CA_CERTS: `${dataDir}/back-office.pem` }),
+  // A demo isn't seen on the network of whoever tries it, unless they want phones to reach it.
+  ...(office && !values.lan && { ZOLT_LAN_ADDRESS: '127.0.0.1' }),
+}
 
 let again = false
 let till = startTill()
@@ -79,15 +92,12 @@ update?.onInstalled(() => {
 for (const signal of ['SIGINT', 'SIGTERM'] as const) process.on(signal, () => till.kill(signal))
 
 function startTill(): ChildProcess {
-  const authority = office && { NODE_EXTRA_CA_CERTS: `${dataDir}/back-office.pem` }
   const child = spawn(process.execPath, ['--enable-source-maps', 'dist/main.js'], {
     stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
     env: {
       ...process.env,
+      ...env,
       ZOLT_DATA_DIR: dataDir,
-      ZOLTPOS_API_URL: address,
-      ZOLTPOS_API_BACKUP_URL: address,
-      ...authority,
       ...update?.env,
       ...(version && { ZOLTPOS_APP_VERSION: version }),
     },
@@ -150,6 +160,17 @@ async function connect(where: { base: string; token: string }) {
   if (relay) console.log(`A technician sits at ${relay.url} and may ask to see the till.\n`)
   if (fiscalPrinter) console.log(`What the fiscal printer prints: ${fiscalPrinter.url}\n`)
   if (devices) showDevices()
+  if (office) await showNeighbours(invoke)
+}
+
+let phone: Awaited<ReturnType<typeof startPhone>> | undefined
+/** Who else is on the shop's network: other tills, a waiter's phone, guests. */
+async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke']) {
+  const tillUrl = async () => ((await invoke('net:info', [])) as { serverBaseUrl: string }).serverBaseUrl
+  if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env })
+  await phone?.close()
+  phone = await startPhone(tillUrl)
+  console.log(`A waiter's phone: ${phone.url}\nGuests book at ${await tillUrl()}/book\n`)
 }
 
 let isShown = false

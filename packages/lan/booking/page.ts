@@ -15,6 +15,7 @@ export function renderBookingPage(title: string, lang: Language = 'en'): string 
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width, initial-scale=1">
 <title>${asHtml(`${t.title_prefix} · ${title}`)}</title>
+<link rel="icon" href="data:,">
 <style>${STYLE}</style>
 </head>
 <body>
@@ -66,7 +67,6 @@ const STYLE = `
     --strong: #9dbbff; --red: #ff9a9f; --green: #6fd3a5; color-scheme: dark }
 }
 * { box-sizing: border-box }
-[hidden] { display: none !important }
 body { margin: 0; padding: 0 16px 32px; background: var(--ground); color: var(--ink);
   font: 16px/1.5 Inter, system-ui, sans-serif; -webkit-text-size-adjust: 100% }
 header { text-align: center; padding: 28px 0 20px }

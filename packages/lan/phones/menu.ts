@@ -2,7 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import type { WebAnswer } from '../web/routes'
 import { refuse } from '../web/routes'
 
-/** Pictures kept in the database travel on their own, so that a phone keeps them until they change. */
+/** Pictures kept in the database travel on their own, so that a phone keeps them until they change: two of the same length differ in their middle. */
 export const phoneMenu = (db: Db) => ({
   ok: true,
   categories: db
@@ -12,7 +12,8 @@ export const phoneMenu = (db: Db) => ({
     .prepare(
       `SELECT id, category_id, name, price, vat_rate, sort_order, description, ingredients, allergens, nutriscore,
          is_food, CASE WHEN image_url LIKE 'data:%' THEN NULL ELSE image_url END AS image_url,
-         CASE WHEN image_url LIKE 'data:%' THEN COALESCE(NULLIF(updated_at, ''), '1') END AS image_version
+         CASE WHEN image_url LIKE 'data:%'
+           THEN length(image_url) || '-' || hex(substr(image_url, length(image_url) / 2, 12)) END AS image_version
        FROM products WHERE active = 1 ORDER BY sort_order, name`,
     )
     .all(),

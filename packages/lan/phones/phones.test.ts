@@ -63,6 +63,24 @@ test('a code lives five minutes, and nobody guesses it', async () => {
   expect((await ask('/phone/pair', { body: { code: startPairing().code } })).reason).toBe('too_many_requests')
 })
 
+test('a picture travels on its own, and the menu says when it is another one', async () => {
+  const { token } = await pairedPhone()
+  const show = (bytes: string) => {
+    const url = `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`
+    bar.till.db.write((tx) => tx.prepare("UPDATE products SET image_url = ? WHERE id = 'soup'").run(url))
+  }
+  const versions = []
+  for (const picture of ['a red soup, seen from above', 'a new soup, seen from above']) {
+    show(picture)
+    const { products } = await ask('/phone/menu', { token })
+    expect(products).toMatchObject([{ id: 'soup', name: 'Soup', price: 6.5, image_url: null }])
+    versions.push(products[0].image_version)
+    const image = await fetch(`${bar.url}/phone/products/soup/image`, { headers: { 'x-phone-token': token } })
+    expect([image.headers.get('content-type'), await image.text()]).toEqual(['image/png', picture])
+  }
+  expect(versions[0]).not.toBe(versions[1])
+})
+
 test("a waiter's order is on the table with the till's prices and its total", async () => {
   const { token } = await pairedPhone()
   const items = [{ product_id: 'soup', qty: 2, unit_price: 0.01, notes: 'no salt' }]
