@@ -18,7 +18,7 @@ async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
   applyItConfig(till, { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` })
   const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
   const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
-  return { ...counter, fiscal, k3f, papers: printer.papers, order, close }
+  return { ...counter, counter, fiscal, k3f, papers: printer.papers, order, close }
 }
 
 test('a discounted bill is printed to the cent, and its receipt knows the number', async () => {
@@ -37,6 +37,19 @@ test('a discounted bill is printed to the cent, and its receipt knows the number
     fiscal_footer: '["RT Doc. n° 1"]',
     rt_ref: '{"z":null,"doc":1,"serial":null,"date":"2027-01-04","date_src":"device"}',
   })
+})
+
+test('bottles that come back before anything is sold are taken off the goods', async () => {
+  const { pay, papers, counter } = await openBar()
+  const lines = [
+    { product_name: 'Vuoto', unit_price: -0.5, vat_rate: 10 },
+    { product_name: 'Prosciutto', qty: 0.345, unit_price: 19.9, vat_rate: 10 },
+  ]
+  written(await pay(counter.order('o1', lines), 6.37))
+  expect(papers[0]?.lines).toMatchObject([
+    { text: '0.345x Prosciutto', cents: 687 },
+    { text: 'Vuoto', cents: -50 },
+  ])
 })
 
 test('what was charged must be what the lines say, or nothing is printed', async () => {

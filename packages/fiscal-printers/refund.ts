@@ -3,6 +3,7 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { ItalianPrinter, RtRefund } from '@zoltpos/till/fiscal'
 import { parseStoredRtRef, referenceOf, refused } from './reference'
+import { creditsLast } from './sale-lines'
 import { itService, type RtTill } from './service'
 
 /** Prints the document that gives a sale, or some of it, back. */
@@ -17,7 +18,7 @@ export async function rtRefundIfEnabled(
   const { refundRef } = found
   try {
     await itService(till).signSale(
-      { items, payments: [{ type: method, amount: refundTotal }], refundRef },
+      { items: creditsLast(items), payments: [{ type: method, amount: refundTotal }], refundRef },
       true,
     )
     return { ok: true }

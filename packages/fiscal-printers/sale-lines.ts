@@ -37,5 +37,13 @@ export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) 
     const item = { name: product_name, qty, unitPrice: unit_price, vatRate: vat_rate }
     return cents > 0 ? { ...item, discount: cents / 100 } : item
   })
-  return { items, complete }
+  return { items: creditsLast(items), complete }
 }
+
+const isCredit = ({ qty, unitPrice }: RtSaleItem) => qty * unitPrice < 0
+
+/** The printer takes a returned bottle off the goods before it, so it can't be the first thing on the paper. */
+export const creditsLast = (items: readonly RtSaleItem[]): RtSaleItem[] => [
+  ...items.filter((item) => !isCredit(item)),
+  ...items.filter(isCredit),
+]

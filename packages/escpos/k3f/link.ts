@@ -17,9 +17,9 @@ export type Exec = (command: string, timeoutMs?: number) => Promise<string>
 
 /**
  * One conversation. After a lost answer its connection is gone, and all that follows fails too: who has more to say
- * asks for a new one with `renew`, which keeps a sound one.
+ * asks for a new one with `renew`, which keeps a sound one and tells whether it was lost.
  */
-export type Conversation<T> = (exec: Exec, renew: () => Promise<void>) => Promise<T>
+export type Conversation<T> = (exec: Exec, renew: () => Promise<boolean>) => Promise<T>
 
 export interface K3fLink {
   key: string
@@ -43,7 +43,9 @@ export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): 
   async function rawSession<T>(work: Conversation<T>): Promise<T> {
     let connection = await open()
     const renew = async () => {
-      if (!connection.isOpen()) connection = await open()
+      const wasLost = !connection.isOpen()
+      if (wasLost) connection = await open()
+      return wasLost
     }
     try {
       return await work((command, patienceMs) => connection.exec(command, patienceMs), renew)

@@ -69,6 +69,13 @@ test('a printer that says nothing about its VAT rates costs one time-out, and th
   expect(printer.state.connections).toBe(2)
 })
 
+test('a printer that answers nothing is given up before a document is begun', async () => {
+  const { printer, client, codes } = await openPrinter()
+  printer.fault({ reply: 'none' })
+  await expect(client.signSale(sale())).rejects.toMatchObject({ code: 'REPLY_TIMEOUT', retryable: true })
+  expect(codes()).toEqual(['1213', '1017'])
+})
+
 test('goods never land in a department whose rate was never read', async () => {
   const { printer, client } = await openPrinter()
   const fault = printer.fault({ code: '1213000003', reply: 'none' })

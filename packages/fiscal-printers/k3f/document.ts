@@ -143,9 +143,9 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
       )
       run.docCents = plans.reduce((sum, { cents }) => sum + cents, 0)
       run.tolCents = k3fRoundingTolerance(plans)
-      await renew()
+      const wasSilent = await renew()
       run.baseline = await readLastDoc(exec)
-      await renew()
+      if ((await renew()) && wasSilent) throw nobodyAnswers()
       await send(exec, run, document, plans, printer.log)
       await exec('3013').catch(() =>
         printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
@@ -160,6 +160,10 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
   }
   return run
 }
+
+/** Known before anything was begun, so the cashier needn't wait for two more time-outs. */
+const nobodyAnswers = () =>
+  new RtError('K3F timeout waiting reply to 1017', { code: 'REPLY_TIMEOUT', kind: 'fiscal', retryable: true })
 
 async function send(exec: Exec, run: DocumentRun, document: Prepared, plans: ItemPlan[], log: RtLog) {
   run.phase = 'open'

@@ -50,7 +50,7 @@ async function fiscalDocOpen(exec: Exec): Promise<boolean | null> {
   return digit === undefined ? null : digit === '1'
 }
 
-async function cancelOpenDocument(exec: Exec, renew: () => Promise<void>, log: RtLog): Promise<boolean> {
+async function cancelOpenDocument(exec: Exec, renew: () => Promise<boolean>, log: RtLog): Promise<boolean> {
   const held = await exec('1003').catch(() => '')
   await renew()
   const [, amount = '000000000'] = /^1003\d{36}[+-](\d{9})/.exec(held) ?? []
