@@ -11,6 +11,7 @@ import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
 import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/page'
+import { startBelgium } from './fdm/demo'
 import { startMoreTills } from './more-tills'
 import { startPhone } from './phone/phone'
 import { offerUpdate } from './updates/demo'
@@ -22,6 +23,7 @@ const { values } = parseArgs({
     data: { type: 'string' },
     tills: { type: 'string' },
     lan: { type: 'boolean' },
+    country: { type: 'string' },
     dev: { type: 'boolean' },
     fiscal: { type: 'string' },
     update: { type: 'string' },
@@ -36,6 +38,7 @@ if (values.help) {
   --cloud URL --token TOKEN   connects to a real back office instead of the demo shop
 
 With the demo shop it can bring along:
+  --country be                the shop in Belgium, with a fiscal data module that signs what it sells
   --fiscal k3f|epson          an Italian fiscal printer, with a page that shows its paper
   --tills 2                   further tills of the same shop
   --lan                       lets phones on your network reach the till; otherwise only this machine does
@@ -47,6 +50,10 @@ if (Boolean(values.cloud) !== Boolean(values.token)) {
   console.error('--cloud URL and --token TOKEN belong together.')
   process.exit(2)
 }
+if (values.country !== undefined && values.country !== 'be') {
+  console.error('--country is be.')
+  process.exit(2)
+}
 
 const { fiscal } = values
 if (fiscal !== undefined && !isFiscalPrinter(fiscal)) {
@@ -55,8 +62,9 @@ if (fiscal !== undefined && !isFiscalPrinter(fiscal)) {
 }
 
 // The demo shop and a real one never share a database.
+const variant = fiscal ?? values.country
 const dataDir = resolve(
-  values.data ?? (values.cloud ? 'data/till' : fiscal ? `data/demo-${fiscal}` : 'data/demo'),
+  values.data ?? (values.cloud ? 'data/till' : variant ? `data/demo-${variant}` : 'data/demo'),
 )
 mkdirSync(dataDir, { recursive: true, mode: 0o700 })
 const update = values.update && !values.cloud ? await offerUpdate(values.update, dataDir) : null
@@ -70,6 +78,7 @@ const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
 const devices = values.cloud ? null : await startDemoDevices()
 const office = values.cloud ? null : await startDemoOffice()
 const fiscalPrinter = fiscal && (await startFiscalPrinter(fiscal, `${dataDir}/${fiscal}.json`))
+const belgium = office && values.country === 'be' ? await startBelgium(dataDir, office) : null
 const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
 const relay = office && values.technician ? await startRelay(office.desk) : null
@@ -115,6 +124,7 @@ function startTill(): ChildProcess {
     void office?.close()
     void devices?.close()
     if (fiscalPrinter) void fiscalPrinter.close()
+    void belgium?.close()
     process.exit(code ?? 0)
   })
   return child
@@ -153,6 +163,7 @@ async function connect(where: { base: string; token: string }) {
   }
   if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
   if (isNew) await invoke('cloud:sync-now', [])
+  await belgium?.connect(invoke)
   await devices?.connect(invoke)
   if (fiscalPrinter) await invoke('fdm:config:set', [{ it: fiscalPrinter.config }])
   if (relay) await invoke('rdp:set-enabled', [true])

@@ -29,6 +29,8 @@ export const belgianChannels = (till: BelgianTill) => ({
     applyItConfig(till, it ?? {})
     // Tickets may come out of the fiscal printer.
     till.printer.reload()
+    // From here on the till keeps the fiscal zone's time.
+    if (beSceActive(till.db)) till.fdm.app.clockProblem()
     return { ok: true, refused } as const
   },
   'fdm:certs:import': (files: string[]) => importBeCerts(till.fdm, files),

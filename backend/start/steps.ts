@@ -33,6 +33,7 @@ import { startAutoZ } from '../closures/auto-z'
 import { publishTerminalReports } from '../closures/terminal-reports'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
+import { answerFiscalRequests } from '../fiscal/remote-requests'
 import { kdsService } from '../kds/service'
 import { startListeners } from '../opos/listeners'
 import { pollRemotePrintJobs } from '../printing/remote-jobs'
@@ -108,7 +109,7 @@ export const steps: Step[] = [
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
-  later('fiscal tests', 'fiscalTest'),
+  loop('fiscal tests', 'fiscalTest', 5 * SECOND, 5 * SECOND, answerFiscalRequests),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),
   { name: 'phone orders', job: 'phoneOrders', run: startPhoneOrderLoop },
   { name: 'bridge till', job: 'lanBridge', run: startBridgeLoop },

@@ -30,6 +30,20 @@ export interface PeerPage {
 const SENT = `id, operation, event_label, pos_id, terminal_id, pos_date_time, booking_date, booking_period_id, fdm_id,
   fdm_date_time, total_counter, amount, training`
 
+const MOST_JOURNALS = 64
+
+/** "uid.17,uid.4": how far the asking till has read each journal. */
+export const readCursors = (text: string | null): Record<string, number> =>
+  Object.fromEntries(
+    (text ?? '')
+      .split(',')
+      .slice(0, MOST_JOURNALS)
+      .flatMap((entry) => {
+        const [, uid, row] = /^\s*([^.\s]+)\.(\d+)\s*$/.exec(entry) ?? []
+        return uid ? [[uid, Number(row)]] : []
+      }),
+  )
+
 export function ownEventsForPeer(
   till: Pick<FdmTill, 'db' | 'settings' | 'vault'>,
   posId: string,

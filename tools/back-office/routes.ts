@@ -2,6 +2,7 @@ import type { Paths } from './answers'
 import { assistancePaths } from './paths/assistance'
 import { bookingPaths } from './paths/booking'
 import { cataloguePaths } from './paths/catalogue'
+import { fiscalPaths } from './paths/fiscal'
 import { guestPaths } from './paths/guests'
 import { localNetworkPaths } from './paths/local-network'
 import { peoplePaths } from './paths/people'
@@ -24,6 +25,7 @@ export const PATHS: Paths = {
   ...cataloguePaths,
   ...peoplePaths,
   ...salesPaths,
+  ...fiscalPaths,
   ...servicePaths,
   ...tenderPaths,
   ...bookingPaths,

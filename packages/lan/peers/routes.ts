@@ -1,3 +1,4 @@
+import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/peer-journal'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
@@ -56,6 +57,21 @@ export function peerRoutes(till: Till, { version, key, scope, online, payments }
 
     'POST /peer/paying': guarded(({ body }) => ({
       json: { ok: true, ...payments.answer(textOf(body.order_id), textOf(body.till)) },
+    })),
+
+    // For the main till of a POS id, which reports what its terminals signed.
+    'GET /peer/fdm-events': guarded(({ query }) => {
+      const secret = key.current()
+      if (!secret) return refuse(503, 'no_peer_key')
+      const page = ownEventsForPeer(till, query.get('pos_id') ?? '', readCursors(query.get('cursors')))
+      return { json: { ok: true, company_id: scope(), enc: peerSeal(secret, page) } }
+    }),
+    'GET /peer/fdm-status': guarded(({ query }) => ({
+      json: {
+        ok: true,
+        company_id: scope(),
+        last_z_booking_date: mainLastZForPeer(till, query.get('pos_id') ?? ''),
+      },
     })),
 
     'POST /peer/cloud-proxy': guarded(async ({ body }) => {
