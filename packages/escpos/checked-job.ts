@@ -3,10 +3,13 @@ import { within } from '@zoltpos/runtime/within'
 import { type Fault, faultOf, paperNearEnd, processIdRequest, QUERIES } from './status'
 import type { StatusReader } from './status-reader'
 
-/** `confirmed`: the printer named the job. `status_ok`: it stayed healthy. `unconfirmed`: it never says anything. */
+/**
+ * `confirmed`: the printer named the job. `status_ok`: it stayed healthy. `unconfirmed`: it never says anything.
+ * `begun`: a part of the job may be on paper.
+ */
 export type CheckedResult =
   | { ok: true; printed: 'confirmed' | 'status_ok' | 'unconfirmed'; nearEnd?: boolean }
-  | { ok: false; reason: Fault | 'timeout' }
+  | { ok: false; reason: Fault | 'timeout'; begun?: true }
 
 export interface CheckedJob {
   result: Promise<CheckedResult>
@@ -43,11 +46,19 @@ interface Work {
 /** Writes nothing to a printer that can't print, and waits until it says that the job came out. */
 export function runChecked(line: Line, bytes: Uint8Array, work: Work): CheckedJob {
   let over = false
+  let begun = false
+  const write: Line['write'] = (data) => {
+    begun = true
+    return line.write(data)
+  }
   let abort: CheckedJob['abort'] = () => {}
   const aborted = new Promise<CheckedResult>((done) => {
     abort = done
   })
-  const result = Promise.race([aborted, print(line, bytes, work, () => over)])
+  const job = print({ reader: line.reader, write }, bytes, work, () => over)
+  const result = Promise.race([aborted, job]).then(
+    (end): CheckedResult => (end.ok || !begun ? end : { ...end, begun }),
+  )
   void result.finally(() => {
     over = true
   })

@@ -72,6 +72,14 @@ test('a line that broke comes back by itself, and nobody is told of a short brea
   expect(shown.flat().map(({ fault }) => fault)).toEqual([null])
 })
 
+test('after a ticket that broke off, the next one begins on a line of its own', async () => {
+  const { device, printer } = await connectPrinter({ condition: { breaksAfter: 34 } })
+  expect(await printer.printReceipt(ticket)).toEqual({ ok: false, reason: 'offline' })
+  device.change({ breaksAfter: null })
+  expect(await printer.printReceipt(ticket)).toEqual({ ok: true })
+  expect(textOn(device)[0]!.slice(0, 2)).toEqual(['', 'Pizzeria Mezzaluna'])
+})
+
 test('a printer that reports nothing by itself is asked until its trouble is over', async () => {
   const { device, printer, watch, shown } = await connectPrinter({
     dedicated: true,

@@ -21,7 +21,7 @@ export const escposPrinter: PrinterFamily<EscPosConfig> = (config, tools) => {
         return { ok: true }
       }
       const result = await network.sendTicket(address, bytes())
-      if (!result.ok) return result
+      if (!result.ok) return { ok: false, reason: result.reason }
       if (result.nearEnd) log.warn('[printer] rouleau presque terminé')
       return { ok: true }
     } catch (error) {

@@ -13,6 +13,8 @@ const ANSWERS_MS = 1200
 const WAIT_FOR_CHECK_MS = 4000
 const FAILURES_UNTIL_OFFLINE = 2
 const OFFLINE_GRACE_MS = 3000
+/** Forgets the half line, with its size and its alignment. */
+const START_ANEW = Uint8Array.of(0x1b, 0x40, 0x0a)
 
 export interface WatchedPrinter extends Target {
   key: string
@@ -87,6 +89,8 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
   let printing = 0
   let checking: Promise<void> | null = null
   let emitted = '[]'
+  /** Printers whose last ticket broke off: they stand in the middle of a line. */
+  const brokenOff = new Set<string | null>()
 
   const list = () =>
     [...watched.values()].map(({ health }) => health).sort((a, b) => a.key.localeCompare(b.key))
@@ -230,9 +234,14 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
     list,
     statusOf: (address) => at(address)?.health,
     isDedicated: (address) => Boolean(at(address)?.link),
-    sendTicket(address, bytes) {
+    async sendTicket(address, bytes) {
+      const key = printerKey(address)
+      const job = brokenOff.has(key) ? Buffer.concat([START_ANEW, bytes]) : bytes
       const link = at(address)?.link
-      return link ? link.sendTicket(bytes) : whileSending(() => sendOnOwnLine(address, bytes))
+      const result = await (link ? link.sendTicket(job) : whileSending(() => sendOnOwnLine(address, job)))
+      if (result.ok) brokenOff.delete(key)
+      else if (result.begun && result.reason === 'offline') brokenOff.add(key)
+      return result
     },
     async sendRaw(address, bytes) {
       const link = at(address)?.link

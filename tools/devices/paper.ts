@@ -101,6 +101,8 @@ export function loadPaper({ columns, cut, drawer, ask, unknown }: Mechanics): Pa
   const acts: Record<string, (command: Buffer) => void> = {
     '10 04': () => {},
     '1b 40': () => {
+      runs = []
+      used = 0
       look = { ...plain }
       page = 0
       align = 'left'
