@@ -92,6 +92,7 @@ const env = {
 }
 
 let again = false
+devices?.show(`${dataDir}/devices-browser`)
 let till = startTill()
 update?.onInstalled(() => {
   version = values.update
@@ -170,7 +171,7 @@ async function connect(where: { base: string; token: string }) {
   if (office) sayWhoMaySignIn()
   if (relay) console.log(`A technician sits at ${relay.url} and may ask to see the till.\n`)
   if (fiscalPrinter) console.log(`What the fiscal printer prints: ${fiscalPrinter.url}\n`)
-  if (devices) showDevices()
+  if (devices) console.log(`What the till prints, and the card terminal: ${devices.url}\n`)
   if (office) await showNeighbours(invoke)
 }
 
@@ -182,13 +183,6 @@ async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke'])
   await phone?.close()
   phone = await startPhone(tillUrl)
   console.log(`A waiter's phone: ${phone.url}\nGuests book at ${await tillUrl()}/book\n`)
-}
-
-let isShown = false
-function showDevices() {
-  console.log(`What the till prints, and the card terminal: ${devices!.url}\n`)
-  if (!isShown) devices!.show(`${dataDir}/devices-browser`)
-  isShown = true
 }
 
 function sayWhoMaySignIn() {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import { findBrowser } from '../../backend/shell/browser'
 import { throwAwayAuthority } from '../certificates'
@@ -19,6 +19,7 @@ export async function startDemoDevices() {
   ]
   const page = await serveDevices({ printers, terminal })
 
+  let window: ChildProcess | null = null
   const configOf = ({ address }: { address: string }): PrinterConfig => ({
     type: 'escpos',
     escpos: { interface: 'tcp', address, model: 'EPSON', width: 42, dedicated: true },
@@ -45,16 +46,27 @@ export async function startDemoDevices() {
         await invoke('db:settings:set', [`viva.${key}`, String(value)])
       }
     },
-    /** Beside the till, where there is a screen to show it on. */
+    /** Before the till's own window, which then stands in front. */
     show(profileDir: string) {
       const hasScreen = process.platform !== 'linux' || process.env.DISPLAY || process.env.WAYLAND_DISPLAY
       const browser = hasScreen && findBrowser()
       if (!browser) return
       const root = process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []
-      spawn(browser, [`--app=${page.url}`, `--user-data-dir=${profileDir}`, '--no-first-run', ...root], {
-        stdio: 'ignore',
-      }).unref()
+      window = spawn(
+        browser,
+        [
+          `--app=${page.url}`,
+          `--user-data-dir=${profileDir}`,
+          '--window-size=1340,900',
+          '--no-first-run',
+          ...root,
+        ],
+        { stdio: 'ignore' },
+      )
     },
-    close: () => Promise.all([page.close(), till.close(), kitchen.close(), terminal.close()]),
+    close() {
+      window?.kill()
+      return Promise.all([page.close(), till.close(), kitchen.close(), terminal.close()])
+    },
   }
 }
