@@ -21,11 +21,12 @@ test('one press takes away what a person sees as one character', () => {
   expect(['ab', 'a👍🏽', 'a🇮🇹', 'ae\u0301'].map(lastCharacterLength)).toEqual([1, 4, 4, 2])
 })
 
-test('what the browser remembers is checked', () => {
+test('the layout is that of the language until somebody chose one; what the browser remembers is checked', () => {
   const kept = { 'vk-layout': 'dvorak', 'vk-emoji-recent': JSON.stringify(Array(40).fill('🍕')) }
   globalThis.localStorage = { getItem: (key: keyof typeof kept) => kept[key] } as unknown as Storage
-  expect([loadKeyboardLayout(), loadRecentEmoji().length]).toEqual(['azerty', 32])
+  expect(['fr', 'it', 'nl'].map(loadKeyboardLayout)).toEqual(['azerty', 'qwerty', 'qwerty'])
+  expect(loadRecentEmoji()).toHaveLength(32)
   kept['vk-layout'] = 'qwertz'
   kept['vk-emoji-recent'] = '{}'
-  expect([loadKeyboardLayout(), loadRecentEmoji()]).toEqual(['qwertz', []])
+  expect([loadKeyboardLayout('fr'), loadRecentEmoji()]).toEqual(['qwertz', []])
 })

@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { uiLocale } from '../format/locale'
 import { isAndroid } from '../shell/android'
 import { KEYBOARD, levelOf } from '../ui/layers'
 import { deleteBackward, insertText, pressEnter, textBeforeCaret } from './editing'
@@ -54,6 +55,8 @@ const HIDDEN = { shown: false, shift: false, page: 'letters', choosing: false } 
 /** The keyboard without its keys: which field it writes into, and when it is there. */
 export function createKeyboard() {
   let field: TextControl | null = null
+  /** By hand, also where the browser remembers nothing. */
+  let chosen: LayoutName | null = null
 
   const store = createStore<Keyboard>((set, get) => {
     const edit = (step: (field: TextControl) => void) => {
@@ -64,7 +67,7 @@ export function createKeyboard() {
     return {
       ...HIDDEN,
       level: 0,
-      layout: loadKeyboardLayout(),
+      layout: chosen ?? loadKeyboardLayout(uiLocale()),
       emojiTab: 'smileys',
       recent: loadRecentEmoji(),
       type: (text) => edit((target) => insertText(target, text)),
@@ -84,6 +87,7 @@ export function createKeyboard() {
       toggleChooser: () => set({ choosing: !get().choosing }),
       show: (page) => set({ page, choosing: false }),
       chooseLayout(layout) {
+        chosen = layout
         set({ layout, page: 'letters', choosing: false })
         remember(VK_LAYOUT_KEY, layout)
       },
@@ -119,7 +123,8 @@ export function createKeyboard() {
       if (!wanted) return
       field = target
       const page = wantsNumericPad(target) ? 'numeric' : 'letters'
-      store.setState({ shown: true, choosing: false, page, level: levelOf(target) + KEYBOARD })
+      const layout = chosen ?? loadKeyboardLayout(uiLocale())
+      store.setState({ shown: true, choosing: false, page, layout, level: levelOf(target) + KEYBOARD })
       requestAnimationFrame(updateShift)
     }
     // A field that had the focus before the first touch gets no new one.

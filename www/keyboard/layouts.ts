@@ -18,9 +18,11 @@ export const VK_LAYOUT_KEY = 'vk-layout'
 export const VK_EMOJI_RECENT_KEY = 'vk-emoji-recent'
 export const RECENT_EMOJI = 32
 
-export function loadKeyboardLayout(): LayoutName {
+/** What somebody chose on this till, else what people who speak the language are used to. */
+export function loadKeyboardLayout(language: string | undefined): LayoutName {
   const kept = read(VK_LAYOUT_KEY)
-  return kept && Object.hasOwn(KEYBOARD_LAYOUTS, kept) ? (kept as LayoutName) : 'azerty'
+  if (kept && Object.hasOwn(KEYBOARD_LAYOUTS, kept)) return kept as LayoutName
+  return language === 'fr' ? 'azerty' : 'qwerty'
 }
 
 export function loadRecentEmoji(): string[] {

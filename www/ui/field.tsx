@@ -7,7 +7,12 @@ export const FIELD =
   'placeholder:text-muted-foreground disabled:opacity-50 aria-invalid:border-destructive ' +
   'focus-visible:border-ring focus-visible:outline-offset-0'
 
-export const TextField = ({ className, ...rest }: ComponentProps<'input'>) => (
+interface TextFieldProps extends ComponentProps<'input'> {
+  /** No number field: the on-screen keyboard can't write into one. `inputMode="decimal"` brings the numeric pad. */
+  type?: 'text' | 'email' | 'password' | 'search' | 'tel' | 'url'
+}
+
+export const TextField = ({ className, ...rest }: TextFieldProps) => (
   <input type="text" autoComplete="off" {...rest} className={mergeClassNames(FIELD, className)} />
 )
 

@@ -109,9 +109,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
             {(control) => (
               <TextField
                 {...control}
-                type="number"
-                step={0.5}
-                min={0}
+                inputMode="decimal"
                 value={vatRate}
                 onChange={(event) => setVatRate(event.target.value)}
               />

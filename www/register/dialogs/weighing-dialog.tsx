@@ -5,6 +5,7 @@ import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
+import { endsCode, isOnButton } from '../../shell/keys'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { NumpadKey } from '../../ui/numpad'
@@ -62,6 +63,16 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
       }
       closeLabel={t('common.close')}
       onClose={onClose}
+      onKey={(event) => {
+        const { key, repeat } = event
+        if (/^\d$/.test(key)) setWeight((now) => typeWeight(now, key))
+        else if (key === 'Backspace') setWeight(eraseWeight)
+        else if (key !== 'Enter' || isOnButton(event)) return
+        // What a barcode reader typed is no weight.
+        else if (endsCode(event)) setWeight(0)
+        else if (thousandths && !repeat) confirm()
+        return true
+      }}
       footer={
         <>
           <Button size="lg" variant="secondary" className="h-14 text-base" onClick={onClose}>
