@@ -16,7 +16,7 @@ interface CategoryScrollBarProps {
 
 export function CategoryScrollBar({ oneLine, children, trailing, className }: CategoryScrollBarProps) {
   return (
-    <div className={mergeClassNames('flex items-start gap-2', className)}>
+    <div className={mergeClassNames('flex flex-wrap items-start gap-2', className)}>
       {oneLine ? (
         <Strip>{children}</Strip>
       ) : (
@@ -59,7 +59,8 @@ function Strip({ children }: { children: ReactNode }) {
   }
 
   return (
-    <div className="relative min-w-0 flex-1">
+    // With large type the buttons beside it go below: without categories nothing can be found.
+    <div className="relative min-w-[min(16rem,100%)] flex-1">
       <div
         ref={strip}
         data-category-scroller

@@ -1,9 +1,19 @@
 import { X } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { createPortal } from 'react-dom'
+import { create } from 'zustand'
 import { useAuthStore } from '../state/auth'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Layer } from '../ui/layer'
+
+const useSlot = create<{ element: HTMLElement | null }>(() => ({ element: null }))
+const setSlot = (element: HTMLElement | null) => useSlot.setState({ element })
+
+/** For a page without a side bar: news take their place in it, and lie over nothing. */
+export const NewsSlot = ({ className }: { className: string }) => (
+  <div ref={setSlot} className={mergeClassNames('flex shrink-0 flex-col gap-2 empty:hidden', className)} />
+)
 
 /**
  * Where news stand, one above the other, at the left. A wide side bar has room for them, so that the sale and the
@@ -11,6 +21,8 @@ import { Layer } from '../ui/layer'
  */
 export function NewsCorner({ children }: { children: ReactNode }) {
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
+  const slot = useSlot((state) => state.element)
+  if (slot) return createPortal(children, slot)
   return (
     <Layer
       on="updateCard"

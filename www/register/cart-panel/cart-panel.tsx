@@ -22,13 +22,13 @@ export function CartPanel() {
   return (
     <aside
       className={mergeClassNames(
-        'pos-cart panel flex h-full w-72 shrink-0 flex-col border-y-0 border-r-0 lg:w-80 xl:w-96',
+        'pos-cart panel flex h-full w-72 max-w-[40vw] shrink-0 flex-col border-y-0 border-r-0 lg:w-80 xl:w-96',
         compact && 'pos-cart--short',
       )}
     >
       <Head />
       <Lines />
-      <footer className="pos-cart__foot flex shrink-0 flex-col gap-1.5 border-t bg-card px-3 pt-2 pb-3">
+      <footer className="pos-cart__foot @container flex shrink-0 flex-col gap-1.5 border-t bg-card px-3 pt-2 pb-3">
         <OrderActions folded={actionsMenu} />
         <Totals compact={compact} />
         <SaleButtons compact={compact} keypadButton={numpadPopup} />

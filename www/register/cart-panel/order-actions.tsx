@@ -74,7 +74,13 @@ export function OrderActions({ folded }: { folded: boolean }) {
   const actions = orderActions(t, meta, useRegisterFlags())
   if (folded) return <ActionsMenu actions={actions} prepaid={meta.prepaid_total > 0} />
   return (
-    <div className="grid auto-cols-fr grid-flow-col gap-1.5">
+    <div
+      className={mergeClassNames(
+        'grid auto-cols-fr grid-flow-col gap-1.5',
+        // Four don't fit into the cart of a small screen.
+        actions.length > 3 && 'grid-rows-2 @xs:grid-rows-1',
+      )}
+    >
       {actions.map((action) => (
         <button
           key={action.opens}

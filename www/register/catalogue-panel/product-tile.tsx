@@ -55,7 +55,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
     <div
       data-tile
       className={mergeClassNames(
-        'panel group relative flex h-26 flex-col overflow-hidden rounded-xl shadow-sm transition-[transform,box-shadow] duration-100',
+        'panel group @container relative flex h-26 flex-col overflow-hidden rounded-xl shadow-sm transition-[transform,box-shadow] duration-100',
         'has-[>button:active]:scale-[.97] has-[>button:active]:shadow-none',
         pictures && 'h-[calc(6rem+var(--pos-tile-img-h))]',
         soldOut && !editing && 'opacity-50',
@@ -132,7 +132,10 @@ const hasDetails = ({ description, ingredients, allergens, nutriscore, image_url
 
 /** The category's icon, where there is no picture to tell articles apart by. */
 const Emblem = ({ product: { category_icon, category_color } }: { product: Product }) => (
-  <span style={{ color: category_color ?? undefined }} className="opacity-60 dark:opacity-85">
+  <span
+    style={{ color: category_color ?? undefined }}
+    className="opacity-60 @max-[8.5rem]:hidden dark:opacity-85"
+  >
     <CategoryIcon icon={category_icon} className="size-6 text-2xl" />
   </span>
 )

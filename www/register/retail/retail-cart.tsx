@@ -5,6 +5,7 @@ import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { StatusBar } from '../../frame/status-bar'
+import { NewsSlot } from '../../overlays/news-card'
 import { mergeClassNames } from '../../ui/class-names'
 import { useBill } from '../bill'
 import { type CartLine, useCartStore } from '../cart'
@@ -65,6 +66,7 @@ export function RetailCart() {
           <RemovedLinesPanel lines={removed} className="mt-3" />
         </div>
       </div>
+      <NewsSlot className="mx-3 mb-2" />
       {vidangeMode && <ModeBanner color="#dc2626">{t('retail.vidange_mode')}</ModeBanner>}
       {refundMode && <ModeBanner color="#b91c1c">{t('retail.refund_mode')}</ModeBanner>}
       <RetailTotals />

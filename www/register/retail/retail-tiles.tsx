@@ -69,10 +69,10 @@ export function RetailTiles() {
 }
 
 const Labelled = ({ icon, children }: { icon: ReactNode; children: ReactNode }) => (
-  <>
-    <span className="[&_svg]:size-6">{icon}</span>
-    <span className="line-clamp-2">{children}</span>
-  </>
+  <span className="flex min-w-0 items-center gap-2.5 upright:flex-col upright:gap-1.5">
+    <span className="shrink-0 [&_svg]:size-6">{icon}</span>
+    <span className="line-clamp-3 min-w-0 wrap-break-word text-[0.9375rem] leading-tight">{children}</span>
+  </span>
 )
 
 const Plu = ({ number, name }: { number: number; name: string }) => (
