@@ -1,29 +1,9 @@
+import type { Assistance, HostStatus } from '@zoltpos/remote-assistance/assistance'
 import { create } from 'zustand'
 import { api } from '../shell/api'
 
-/** A technician who asks to see and steer this till. */
-export interface RdpRequest {
-  id: string
-  technician_name: string | null
-  technician_role: 'super_admin' | 'technician'
-  technician_org: string | null
-  /** Seconds left when the state was made. */
-  expires_in: number
-}
-
-export type RdpHostStatus =
-  'idle' | 'starting' | 'asking_permission' | 'waiting' | 'connected' | 'error' | 'unavailable'
-
 /** Remote assistance as the main process tells it. */
-export interface RdpState {
-  enabled: boolean
-  requests: RdpRequest[]
-  session: { technician_name: string | null; until: string | null } | null
-  host: { status: RdpHostStatus; input: boolean }
-  hostKind: 'android' | 'embedded'
-}
-
-export type RdpDecision = 'approve_once' | 'approve_store_4h' | 'deny'
+export type RdpState = ReturnType<Assistance['state']>
 
 interface Rdp {
   state: RdpState | null
@@ -58,7 +38,7 @@ export function getNativeRdpHost(): NativeRdpHost | null {
   return native?.rdpStart && native.rdpStop && native.rdpStatus ? (native as NativeRdpHost) : null
 }
 
-const NATIVE_STATUS: Record<string, RdpHostStatus> = {
+const NATIVE_STATUS: Record<string, HostStatus> = {
   idle: 'idle',
   asking_permission: 'asking_permission',
   connecting: 'starting',
