@@ -1,3 +1,4 @@
+import { portOr, RAW_PORT } from '@zoltpos/escpos/address'
 import { scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PrintAnswer, PrinterConfig, PrinterStation } from '@zoltpos/till/printer'
@@ -21,11 +22,9 @@ function takeUp(till: Till): { ok: true } {
   return { ok: true }
 }
 
-const RAW_PORT = 9100
-
 export async function scanPrinters(port?: number) {
   try {
-    return { ok: true as const, printers: await scanNetworkPrinters(port || RAW_PORT) }
+    return { ok: true as const, printers: await scanNetworkPrinters(portOr(port, RAW_PORT)) }
   } catch (error) {
     return {
       ok: false as const,

@@ -1,4 +1,4 @@
-import { ipToInt, type LanAddress, lanIPv4s } from './lan-scan'
+import { ipToInt, type LanAddress, lanIPv4s } from './lan'
 
 export interface Target {
   host: string
@@ -6,7 +6,12 @@ export interface Target {
 }
 
 export const RAW_PORT = 9100
-const LAST_PORT = 65535
+const LAST_PORT = 65_535
+
+export const portOr = (value: unknown, usual: number) => {
+  const port = Number.parseInt(String(value), 10)
+  return port > 0 && port <= LAST_PORT ? port : usual
+}
 
 /** A network printer's host and port, however somebody typed them. */
 export function parseTcpTarget(address: unknown): Target | null {
@@ -15,8 +20,7 @@ export function parseTcpTarget(address: unknown): Target | null {
     .replace(/^tcp:\/\//i, '')
   const colon = text.lastIndexOf(':')
   const host = (colon < 0 ? text : text.slice(0, colon)).trim()
-  const port = colon < 0 ? RAW_PORT : Number.parseInt(text.slice(colon + 1), 10)
-  return host ? { host, port: port > 0 && port <= LAST_PORT ? port : RAW_PORT } : null
+  return host ? { host, port: colon < 0 ? RAW_PORT : portOr(text.slice(colon + 1), RAW_PORT) } : null
 }
 
 export const keyOf = ({ host, port }: Target) => `${host.toLowerCase()}:${port}`

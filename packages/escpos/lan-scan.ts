@@ -1,28 +1,5 @@
-import { connect } from 'node:net'
-import { networkInterfaces } from 'node:os'
-
-export interface LanAddress {
-  address: string
-  /** Length of the subnet's prefix in bits. */
-  prefix: number
-}
-
-/** This device's addresses on its local networks. */
-export const lanIPv4s = (): LanAddress[] =>
-  Object.values(networkInterfaces())
-    .flatMap((addresses) => addresses ?? [])
-    .filter(
-      ({ family, internal, address }) => family === 'IPv4' && !internal && !address.startsWith('169.254.'),
-    )
-    .map(({ address, netmask }) => ({ address, prefix: maskToPrefix(netmask || '255.255.255.0') }))
-
-export const maskToPrefix = (mask: string): number => ipToInt(mask).toString(2).replaceAll('0', '').length
-
-export const ipToInt = (ip: string): number =>
-  ip.split('.').reduce((sum, part) => sum * 256 + (Number(part) || 0), 0)
-
-export const intToIp = (value: number): string =>
-  [24, 16, 8, 0].map((shift) => (value >>> shift) & 255).join('.')
+import { intToIp, ipToInt, type LanAddress, lanIPv4s } from './lan'
+import { openSocket } from './tcp'
 
 const SMALLEST_PREFIX = 22
 const WORKERS = 96
@@ -57,15 +34,11 @@ export async function scanNetworkPrinters(
   return found.sort((a, b) => ipToInt(a) - ipToInt(b)).map((ip) => ({ ip, port }))
 }
 
-function answers(host: string, port: number, localAddress: string): Promise<boolean> {
-  return new Promise((done) => {
-    const socket = connect({ host, port, localAddress })
-    const end = (open: boolean) => {
+const answers = (host: string, port: number, from: string) =>
+  openSocket({ host, port }, from, CONNECT_MS).then(
+    (socket) => {
       socket.destroy()
-      done(open)
-    }
-    socket.setTimeout(CONNECT_MS, () => end(false))
-    socket.once('error', () => end(false))
-    socket.once('connect', () => end(true))
-  })
-}
+      return true
+    },
+    () => false,
+  )

@@ -1,8 +1,19 @@
 import type { Log } from '@zoltpos/runtime/log'
+import { decode as decodeJpeg } from 'jpeg-js'
 import { PNG } from 'pngjs'
 import type { Logo } from './ticket'
 
-const SIGNATURE = Buffer.from([0x89, 0x50, 0x4e, 0x47])
+interface Picture {
+  width: number
+  height: number
+  /** Red, green, blue and opacity of each dot. */
+  data: Uint8Array
+}
+
+const FORMATS: { signature: string; read(image: Buffer): Picture }[] = [
+  { signature: '89504e47', read: (image) => PNG.sync.read(image) },
+  { signature: 'ffd8ff', read: (image) => decodeJpeg(image, { useTArray: true }) },
+]
 
 /** Shops print one logo on every ticket, so the last one is kept ready. */
 export function logoMaker(log: Log): Logo {
@@ -16,12 +27,13 @@ export function logoMaker(log: Log): Logo {
 
 function makeRaster(base64: string, widthDots: number, log: Log): Uint8Array | null {
   const image = Buffer.from(base64.split('base64,').at(-1)!, 'base64')
-  if (!image.subarray(0, SIGNATURE.length).equals(SIGNATURE)) {
+  const format = FORMATS.find(({ signature }) => image.toString('hex', 0, 4).startsWith(signature))
+  if (!format) {
     log.warn('[printer] logo: format image non décodable')
     return null
   }
   try {
-    return rasterFromPng(image, widthDots)
+    return rasterOf(format.read(image), widthDots)
   } catch (error) {
     log.warn('[printer] image fail (logo PNG requis)', error)
     return null
@@ -29,12 +41,12 @@ function makeRaster(base64: string, widthDots: number, log: Log): Uint8Array | n
 }
 
 /** The picture in black dots, scaled to the width; what is between black and white is spread over its neighbours. */
-export function rasterFromPng(png: Buffer, widthDots: number): Uint8Array {
-  const { width, height, data } = PNG.sync.read(png)
+function rasterOf(picture: Picture, widthDots: number): Uint8Array {
+  const { width, height } = picture
   const heightDots = Math.max(1, Math.round((height * widthDots) / width))
   const rowBytes = Math.ceil(widthDots / 8)
   const bits = new Uint8Array(rowBytes * heightDots)
-  const light = scaled({ width, height, data }, widthDots, heightDots)
+  const light = scaled(picture, widthDots, heightDots)
   for (let y = 0; y < heightDots; y++) {
     for (let x = 0; x < widthDots; x++) {
       const at = y * widthDots + x
@@ -52,11 +64,7 @@ export function rasterFromPng(png: Buffer, widthDots: number): Uint8Array {
 }
 
 /** The mean light of what falls on each dot, from 0 to 255; glass is white. */
-function scaled(
-  { width, height, data }: Pick<PNG, 'width' | 'height' | 'data'>,
-  columns: number,
-  rows: number,
-) {
+function scaled({ width, height, data }: Picture, columns: number, rows: number) {
   // One row more, which the last one spreads its rest into.
   const light = new Float32Array(columns * (rows + 1))
   for (let y = 0; y < rows; y++) {

@@ -1,5 +1,6 @@
 import { memoryLog } from '@zoltpos/runtime/log'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
+import { encode } from 'jpeg-js'
 import { PNG } from 'pngjs'
 import { expect, test } from 'vitest'
 import { logoMaker } from './logo'
@@ -62,6 +63,10 @@ test('a logo is drawn in black dots; one that can’t be read costs no ticket', 
   const logo = logoMaker(log)
   const raster = logo(`data:image/png;base64,${PNG.sync.write(picture).toString('base64')}`, 16)
   expect(Buffer.from(raster!).toString('hex')).toBe(`1d76300002000800${'ff00'.repeat(8)}`)
+  const photo = encode({ width: 1, height: 1, data: Buffer.from([0, 0, 0, 255]) }).data
+  expect(Buffer.from(logo(photo.toString('base64'), 8)!).toString('hex')).toBe(
+    `1d76300001000800${'ff'.repeat(8)}`,
+  )
   expect([logo('AAAA', 16), logo('', 16)]).toEqual([null, null])
   expect(log.lines).toEqual(Array(2).fill('[printer] logo: format image non décodable'))
 })

@@ -14,6 +14,7 @@ const STATUS_CLASSES = ['POSPrinter', 'CashDrawer', 'Scanner']
 const LATIN_1 = 28_591
 const QR_CODE = 501
 const CODE_128 = 110
+const EAN_13 = 104
 
 /** A printer whose maker's driver does the work; Windows only. */
 export const oposPrinter: PrinterFamily<OposConfig> = ({ deviceClass, deviceName }, { programs }) => {
@@ -79,7 +80,7 @@ export function ticketBody(lines: readonly TicketLine[]): string {
       for (const row of twoColumnLines(escposSafe(line.left), escposSafe(line.right), WIDTH))
         text += `${row}\n`
     } else if (line.kind === 'qrcode') call(barCode(line.data, QR_CODE, 200))
-    else if (line.kind === 'barcode') call(barCode(line.data, CODE_128, 120))
+    else if (line.kind === 'barcode') call(barCode(line.data, line.type === 'EAN13' ? EAN_13 : CODE_128, 120))
     else if (line.kind === 'cut') call(CUT)
   }
   call(CUT)

@@ -1,0 +1,45 @@
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { systemClock } from '@zoltpos/runtime/clock'
+import type { EscPosConfig } from '@zoltpos/till/printer'
+import { expect, test } from 'vitest'
+import type { PrinterTools } from './adapter'
+import { escposPrinter } from './escpos-printer'
+import { type ProgramEnd, type Programs, systemPrograms } from './program'
+
+const printerAt = (config: EscPosConfig, programs: Partial<Programs> = {}) =>
+  escposPrinter(config, {
+    clock: systemClock,
+    programs: { ...systemPrograms, platform: 'linux', ...programs },
+    logo: () => null,
+  } as unknown as PrinterTools)
+
+test('a printer on a cable gets the bytes of its ticket; one that isn’t there is no printed ticket', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'zoltpos-'))
+  const device = join(dir, 'lp0')
+  writeFileSync(device, '')
+  const printer = printerAt({ interface: 'usb', address: device })
+  expect(await printer.status()).toEqual({ ok: true, message: 'OK' })
+  expect(await printer.openDrawer()).toEqual({ ok: true })
+  expect(readFileSync(device).toString('hex')).toBe('1b74121b700019fa')
+
+  const missing = printerAt({ interface: 'serial', address: join(dir, 'lp1') })
+  expect(await missing.status()).toMatchObject({ ok: false, reason: 'offline' })
+  expect(await missing.printReceipt([])).toMatchObject({ ok: false, reason: 'print_failed' })
+})
+
+test.each<[Partial<ProgramEnd>, object]>([
+  [{}, { ok: true }],
+  [{ error: 'timeout' }, { ok: false, reason: 'timeout' }],
+  [{ error: 'lp: no such printer' }, { ok: false, reason: 'print_failed', message: 'lp: no such printer' }],
+])('a job for the system’s own queue that ends with %j', async (end, answer) => {
+  const runs: unknown[] = []
+  const run: Programs['run'] = async (program, args) => {
+    runs.push([program, ...args])
+    return { output: '', error: null, ...end }
+  }
+  const printer = printerAt({ interface: 'printer', address: 'printer:Bar; reboot' }, { run })
+  expect(await printer.reset()).toMatchObject(answer)
+  expect(runs).toEqual([['lp', '-s', '-d', 'Bar; reboot', '-o', 'raw']])
+})
