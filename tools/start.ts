@@ -10,7 +10,7 @@ import { GUEST_SOURCES, placeOrder, startGuests } from './back-office/guests'
 import { DEMO_STAFF } from './back-office/shop'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
-import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/page'
+import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/demo'
 import { startBelgium } from './fdm/demo'
 import { startMoreTills } from './more-tills'
 import { startPhone } from './phone/phone'
@@ -39,7 +39,7 @@ if (values.help) {
 
 With the demo shop it can bring along:
   --country be                the shop in Belgium, with a fiscal data module that signs what it sells
-  --fiscal k3f|epson          an Italian fiscal printer, with a page that shows its paper
+  --fiscal k3f|epson          an Italian fiscal printer, beside the other devices
   --tills 2                   further tills of the same shop
   --lan                       lets phones on your network reach the till; otherwise only this machine does
   --update VERSION            a release that the till downloads and installs as soon as no order is open
@@ -75,9 +75,10 @@ if (!process.env.ZOLT_DEV_URL) {
 }
 
 const isNew = !existsSync(`${dataDir}/zoltpos-data.db`)
-const devices = values.cloud ? null : await startDemoDevices()
+const printer =
+  fiscal && !values.cloud ? await startFiscalPrinter(fiscal, `${dataDir}/${fiscal}.json`) : undefined
+const devices = values.cloud ? null : await startDemoDevices(printer)
 const office = values.cloud ? null : await startDemoOffice()
-const fiscalPrinter = fiscal && (await startFiscalPrinter(fiscal, `${dataDir}/${fiscal}.json`))
 const belgium = office && values.country === 'be' ? await startBelgium(dataDir, office) : null
 const address = values.cloud ?? office!.secureUrl
 const token = values.token ?? DEMO_TOKEN
@@ -124,7 +125,6 @@ function startTill(): ChildProcess {
     }
     void office?.close()
     void devices?.close()
-    if (fiscalPrinter) void fiscalPrinter.close()
     void belgium?.close()
     process.exit(code ?? 0)
   })
@@ -166,11 +166,9 @@ async function connect(where: { base: string; token: string }) {
   if (isNew) await invoke('cloud:sync-now', [])
   await belgium?.connect(invoke)
   await devices?.connect(invoke)
-  if (fiscalPrinter) await invoke('fdm:config:set', [{ it: fiscalPrinter.config }])
   if (relay) await invoke('rdp:set-enabled', [true])
   if (office) sayWhoMaySignIn()
   if (relay) console.log(`A technician sits at ${relay.url} and may ask to see the till.\n`)
-  if (fiscalPrinter) console.log(`What the fiscal printer prints: ${fiscalPrinter.url}\n`)
   if (devices) console.log(`What the till prints, and the card terminal: ${devices.url}\n`)
   if (office) await showNeighbours(invoke)
 }

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import { findBrowser } from '../../backend/shell/browser'
 import { throwAwayAuthority } from '../certificates'
+import type { FiscalPrinter } from './fiscal/demo'
 import { serveDevices } from './page'
 import { startPrinter } from './printer'
 import { startViva } from './viva'
@@ -9,7 +10,7 @@ import { startViva } from './viva'
 type Invoke = (channel: string, args: unknown[]) => Promise<unknown>
 
 /** The printers and the card terminal of the demo shop, with a page that shows them. */
-export async function startDemoDevices() {
+export async function startDemoDevices(fiscal?: FiscalPrinter) {
   const authority = throwAwayAuthority('ZoltPOS demo devices')
   const [till, kitchen] = await Promise.all([startPrinter(), startPrinter()])
   const terminal = await startViva({ authority })
@@ -17,7 +18,7 @@ export async function startDemoDevices() {
     { name: 'Receipt printer', device: till },
     { name: 'Kitchen printer', device: kitchen },
   ]
-  const page = await serveDevices({ printers, terminal })
+  const page = await serveDevices({ printers, terminal, fiscal })
 
   let window: ChildProcess | null = null
   const configOf = ({ address }: { address: string }): PrinterConfig => ({
@@ -29,6 +30,7 @@ export async function startDemoDevices() {
     authority: authority.certificate,
     /** They stand elsewhere after every start; a printer that somebody chose stays. */
     async connect(invoke: Invoke) {
+      if (fiscal) await invoke('fdm:config:set', [{ it: fiscal.config }])
       const config = (await invoke('printer:get-config', [])) as PrinterConfig
       const isChosen = config.type === 'escpos' && !config.escpos?.address.startsWith('tcp://127.0.0.1:')
       if (isChosen || (config.type !== 'escpos' && config.type !== 'none')) return
@@ -66,7 +68,7 @@ export async function startDemoDevices() {
     },
     close() {
       window?.kill()
-      return Promise.all([page.close(), till.close(), kitchen.close(), terminal.close()])
+      return Promise.all([page.close(), till.close(), kitchen.close(), terminal.close(), fiscal?.close()])
     },
   }
 }

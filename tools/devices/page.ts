@@ -2,6 +2,8 @@ import { readFileSync } from 'node:fs'
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import type { FiscalPrinter } from './fiscal/demo'
+import { fiscalTicket } from './fiscal/ticket'
 import type { Condition, PrinterStandIn } from './printer'
 import { ticketHtml } from './ticket-html'
 import type { Deed, VivaStandIn } from './viva'
@@ -11,12 +13,13 @@ const MOST_SHOWN = 30
 export interface Devices {
   printers: { name: string; device: PrinterStandIn }[]
   terminal: VivaStandIn
+  fiscal?: FiscalPrinter
 }
 
-type Act = { printer: number; change?: Partial<Condition>; pull?: true } | { pay: Deed }
+type Act = { printer: number; change?: Partial<Condition>; pull?: true } | { pay: Deed } | { trouble: string }
 
 /** Shows what a shop's devices do, and lets somebody play its paper, its cables and its customers. */
-export async function serveDevices({ printers, terminal }: Devices, port = 0) {
+export async function serveDevices({ printers, terminal, fiscal }: Devices, port = 0) {
   const watching = new Set<ServerResponse>()
 
   const state = () => ({
@@ -31,6 +34,15 @@ export async function serveDevices({ printers, terminal }: Devices, port = 0) {
         .slice(-MOST_SHOWN)
         .reverse(),
     })),
+    fiscal: fiscal && {
+      name: fiscal.name,
+      display: fiscal.display()?.join('\n') ?? null,
+      troubles: Object.keys(fiscal.troubles),
+      tickets: fiscal.papers
+        .map((paper, number) => ({ number, html: ticketHtml(fiscalTicket(paper)) }))
+        .slice(-MOST_SHOWN)
+        .reverse(),
+    },
     amount: terminal.waiting()?.amount ?? null,
     last: terminal.sessions.at(-1)?.state ?? null,
   })
@@ -48,9 +60,11 @@ export async function serveDevices({ printers, terminal }: Devices, port = 0) {
   }
   for (const { device } of printers) device.onChange(tell)
   terminal.onChange(tell)
+  fiscal?.onChange(tell)
 
   function act(wish: Act) {
     if ('pay' in wish) return terminal.pay(wish.pay)
+    if ('trouble' in wish) return fiscal?.troubles[wish.trouble]?.()
     const device = printers[wish.printer]!.device
     if (wish.change) device.change(wish.change)
     if (wish.pull) device.pullLine()

@@ -51,6 +51,7 @@ export async function startEpson(options: Options = {}) {
     file && existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { z: 12, next: 1, papers: [] }
   const requests: { path: string; authorization?: string; body: string }[] = []
   const faults: EpsonFault[] = []
+  const watching: (() => void)[] = []
   const state = { drawerOpened: 0 }
 
   const issue = (paper: Omit<Paper, 'at'>) => void memory.papers.push({ ...paper, at: now() })
@@ -136,6 +137,7 @@ export async function startEpson(options: Options = {}) {
     if (request.method !== 'POST' || !path.startsWith(PATH)) return void reply.writeHead(404).end()
     const answer = Buffer.from(answerTo(body, fault))
     if (file) writeFileSync(file, JSON.stringify(memory))
+    for (const heard of watching) heard()
     if (fault.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
     if (fault.reply === 'none') return onSilence?.()
     if (fault.reply === 'hang up') return void reply.destroy()
@@ -161,6 +163,7 @@ export async function startEpson(options: Options = {}) {
     state,
     requests,
     papers: memory.papers,
+    onChange: (heard: () => void) => void watching.push(heard),
     fault(fault: EpsonFault) {
       const kept = { ...fault }
       faults.push(kept)

@@ -38,6 +38,7 @@ export async function startK3f({ port = 0, file, now = Date.now, onSilence }: Op
   const sequences: string[] = []
   const waiting = new Set<{ code: string; done: () => void }>()
   const faults: K3fFault[] = []
+  const watching: (() => void)[] = []
   const lines = new Set<Socket>()
   const state = { connections: 0, unconfirmed: 0, singleBytes: false }
 
@@ -70,6 +71,7 @@ export async function startK3f({ port = 0, file, now = Date.now, onSilence }: Op
     if (fault.deaf) return void line.destroy()
     const answer = fault.refuse ? `${command.slice(0, 4)}ERR${fault.refuse}` : device.answer(command)
     if (file) writeFileSync(file, JSON.stringify(memory))
+    for (const heard of watching) heard()
     if (fault.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
     if (fault.reply === 'hang up') return void line.destroy()
     if (fault.reply === 'none') return onSilence?.()
@@ -114,6 +116,7 @@ export async function startK3f({ port = 0, file, now = Date.now, onSilence }: Op
     /** The number that each of them carried. */
     sequences,
     papers: memory.papers,
+    onChange: (heard: () => void) => void watching.push(heard),
     /** The next command with this code has arrived. */
     hears: (code: string) => new Promise<void>((done) => void waiting.add({ code, done })),
     fault(fault: K3fFault) {
