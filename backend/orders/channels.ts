@@ -1,4 +1,5 @@
 import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/receipts/cancellations'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
 import type {
@@ -15,13 +16,16 @@ import type {
 } from '@zoltpos/pos-services/orders/answers'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
+import { setCoupon } from '@zoltpos/pos-services/orders/credits'
 import { consumeHold, createHold, listHolds, lookupHold } from '@zoltpos/pos-services/orders/holds'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
+import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
 import { splitState } from '@zoltpos/pos-services/orders/paid'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
+import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
 import type { Till } from '@zoltpos/till/till'
 
@@ -36,6 +40,12 @@ export const orderChannels = (till: Till) => ({
   'db:orders:duplicate': (ask: { source_order_id: string; staff_id?: string | null }) =>
     duplicateOrder(till, ask),
   'db:orders:split-state': (orderId: string) => splitState(till.db, orderId),
+  'db:orders:money-taken': (orderId: string) => moneyTaken(till.db, orderId),
+  'db:orders:add-payment': (orderId: string, line: PaymentLine) => addPayment(till, orderId, line),
+  'db:orders:give-back': (orderId: string, ask?: Parameters<typeof giveBackSurplus>[2]) =>
+    giveBackSurplus(till, orderId, ask),
+  'db:orders:set-coupon': (orderId: string, coupon: { code: string; euros: number } | null) =>
+    setCoupon(till, orderId, coupon),
   'db:orders:reopen': (orderId: string, staffId?: string | null, paper?: PaperReference | null) =>
     reopenOrder(till, orderId, staffId, paper),
   'db:orders:adopt-peer': (order: PeerOrder) => adoptPeerOrder(till, order),

@@ -4,6 +4,7 @@ import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receip
 import { logActivity } from '@zoltpos/local-db/activity'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
+import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { type SignedChange, signThenWrite } from './signed-changes'
@@ -32,15 +33,22 @@ export function checkCashMovement(
     : { ok: true, type: known, amount: euros }
 }
 
+/** Cash that goes back to a customer, because the payments on an order exceed its bill. */
+interface PaidBack {
+  orderId: string
+  surplus: Surplus
+}
+
 export async function addCashMovement(
   till: Till,
   movement: NewMovement,
+  surplus?: PaidBack,
 ): Promise<{ ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' } | FiscalFailure> {
   const checked = checkCashMovement(movement?.type, movement?.amount)
   if (!checked.ok) return checked
   const { type, amount } = checked
   const { reason = null, staffId = null } = movement
-  const asked = { id: randomUUID(), type, amount, reason, staffId }
+  const asked = { id: randomUUID(), type, amount, reason, staffId, surplus }
   const done = await signThenWrite(till, CASH_MOVEMENT, { id: asked.id, asked }, async () => {
     try {
       const signed = await till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId })
@@ -54,9 +62,10 @@ export async function addCashMovement(
   return { ok: true }
 }
 
-export const CASH_MOVEMENT: SignedChange<CashMovement, FdmOutcome | null, void> = {
+export const CASH_MOVEMENT: SignedChange<CashMovement & { surplus?: PaidBack }, FdmOutcome | null, void> = {
   kind: 'cash movement',
-  write(till, tx, movement, signed) {
+  write(till, tx, { surplus, ...movement }, signed) {
+    if (surplus) writeSurplus(tx, surplus.orderId, surplus.surplus)
     const { id, type, amount, reason, staffId } = movement
     const training = signed?.training === true || till.settings.flag('fdm.training')
     const now = till.clock.now()

@@ -134,6 +134,10 @@ export const CHANNELS = {
   'db:orders:fire-all': { generic: true, member: 'fireAll', alone: () => ({ ok: true, fired: 0 }) },
   'db:orders:resend': { generic: true, member: 'resendKitchen', alone: () => ({ ok: true, resent: 0 }) },
   'db:orders:split-state': { generic: true },
+  'db:orders:money-taken': { generic: true },
+  'db:orders:add-payment': { generic: true },
+  'db:orders:give-back': { generic: true },
+  'db:orders:set-coupon': { generic: true },
   'db:orders:adopt-peer': {
     member: 'adoptPeerOrder',
     alone: (payload) => ({ ok: true, order_id: (payload as { order_id: string }).order_id }),

@@ -1,6 +1,9 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { Order } from './order'
+import type { Till } from '@zoltpos/till/till'
+import { hasEnded, type Order, orderById } from './order'
+import { recalcOrderTotal } from './totals'
+import { inTurnOfOrders } from './turn'
 
 /**
  * What lowers an order's `prepaid_total` and goes back when the order is given up: points of a customer, a coupon.
@@ -40,6 +43,41 @@ export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros 
   ).run(euros, points, orderId)
 }
 
+/** One coupon for each order; null takes it off. Answers what is off the bill now. */
+export const setCoupon = (
+  till: Pick<Till, 'db'>,
+  orderId: string,
+  coupon: { code: string; euros: number } | null,
+): Promise<{ ok: boolean; prepaid_total: number }> =>
+  inTurnOfOrders(till, [orderId], async () =>
+    till.db.write((tx) => {
+      const order = orderById(tx, orderId)
+      if (!order || hasEnded(order.status))
+        return { ok: false, prepaid_total: numberOf(order?.prepaid_total) }
+      for (const { kind, owner, euros } of creditsOf(tx, orderId)) {
+        if (kind !== 'coupon') continue
+        tx.prepare('DELETE FROM order_credits WHERE order_id = ? AND kind = ? AND owner = ?').run(
+          orderId,
+          kind,
+          owner,
+        )
+        lowerPrepaid(tx, orderId, euros, 0)
+      }
+      if (coupon)
+        addCredit(tx, orderId, { kind: 'coupon', owner: coupon.code, points: 0, euros: r2(coupon.euros) })
+      recalcOrderTotal(tx, orderId)
+      return { ok: true, prepaid_total: numberOf(orderById(tx, orderId)?.prepaid_total) }
+    }),
+  )
+
+const lowerPrepaid = (tx: Tx, orderId: string, euros: number, points: number) =>
+  tx
+    .prepare(
+      `UPDATE orders SET prepaid_total = MAX(0, ROUND(prepaid_total - ?, 2)),
+         loyalty_redeemed = MAX(0, loyalty_redeemed - ?) WHERE id = ?`,
+    )
+    .run(euros, points, orderId)
+
 /** Takes every credit off an order, together with what it took off the bill. */
 export function takeCredits(tx: Tx, order: Order, euroPerPoint: number): OrderCredit[] {
   const credits = creditsOf(tx, order.id)
@@ -51,11 +89,7 @@ export function takeCredits(tx: Tx, order: Order, euroPerPoint: number): OrderCr
     credits.push({ kind: 'points', owner: order.customer_id, points: others, euros })
   }
   if (!credits.length) return []
-  const [points, euros] = [sum(credits, 'points'), sum(credits, 'euros')]
-  tx.prepare(
-    `UPDATE orders SET prepaid_total = MAX(0, ROUND(prepaid_total - ?, 2)),
-       loyalty_redeemed = MAX(0, loyalty_redeemed - ?) WHERE id = ?`,
-  ).run(euros, points, order.id)
+  lowerPrepaid(tx, order.id, sum(credits, 'euros'), sum(credits, 'points'))
   if (known || credits.some(({ kind }) => kind === 'coupon')) {
     tx.prepare('DELETE FROM order_credits WHERE order_id = ?').run(order.id)
   }

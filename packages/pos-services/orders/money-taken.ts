@@ -11,12 +11,14 @@ import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
-import { r2 } from '@zoltpos/pos-core/money'
-import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { takePayments } from '@zoltpos/pos-core/bill-split'
+import { r2, toCents } from '@zoltpos/pos-core/money'
+import { isCard, keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import type { Till } from '@zoltpos/till/till'
 import { creditsOf, type OrderCredit, takeCredits } from './credits'
-import { type Order, orderById } from './order'
+import { hasEnded, type Order, orderById } from './order'
 import { releaseOrderVariants } from './stock'
+import { inTurnOfOrders } from './turn'
 
 /** All that was taken for an order before its last receipt. Whoever parks, cancels or splits an order asks here. */
 export interface MoneyTaken {
@@ -50,6 +52,75 @@ export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): Pay
 
 /** The back office reserved or took the money, and gives it back when it is asked. */
 const isGiftCard = ({ hold_id, redeem_id }: PaymentLine) => Boolean(hold_id || redeem_id)
+
+export type PaymentAdded =
+  | { ok: true; payments: PaymentLine[] }
+  /** `on_receipt`: a receipt of the order has this very payment, and only the answer got lost. */
+  | { ok: false; reason: 'order_ended'; on_receipt: boolean }
+
+/**
+ * A payment that can't be undone, such as a charged card, waits on its order for the receipt: neither another till nor
+ * a restart takes it a second time.
+ */
+export const addPayment = (till: Till, orderId: string, line: PaymentLine): Promise<PaymentAdded> =>
+  inTurnOfOrders(till, [orderId], async () =>
+    till.db.write((tx) => {
+      const order = orderById(tx, orderId)
+      if (!order || hasEnded(order.status)) {
+        return { ok: false, reason: 'order_ended', on_receipt: isOnReceipt(tx, orderId, line) }
+      }
+      const known = paymentsOn(order)
+      if (line.id && known.some(({ id }) => id === line.id)) return { ok: true, payments: known }
+      const payments = [...known, line]
+      writePayments(tx, orderId, payments)
+      return { ok: true, payments }
+    }),
+  )
+
+const isOnReceipt = (db: Db, orderId: string, { media, amount }: PaymentLine) =>
+  db
+    .prepare<{ media: string; amount: number }>(
+      `SELECT p.media, p.amount FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
+       WHERE r.order_id = ? AND r.voided = 0 AND r.refund_of IS NULL AND p.is_change = 0`,
+    )
+    .all(orderId)
+    .some((paid) => toCents(paid.amount) === toCents(amount) && isCard(paid.media) === isCard(media))
+
+/** What the payments of an order exceed its bill by, and how that goes back. */
+export interface Surplus {
+  /** What still waits for the receipt. */
+  payments: PaymentLine[]
+  /** Goes back over the counter. */
+  cash: number
+  /** Gift cards of which nothing is needed any more. */
+  holds: string[]
+  debits: string[]
+}
+
+export function surplusOf(order: Order, due: number): Surplus {
+  const lines = paymentsOn(order)
+  // A gift card gives back first: of what it only reserved, less is taken.
+  const { used, left } = takePayments(
+    [...lines.filter((line) => !isGiftCard(line)), ...lines.filter(isGiftCard)],
+    due,
+  )
+  const isNeeded = (line: PaymentLine) =>
+    used.some(({ hold_id, redeem_id }) => hold_id === line.hold_id && redeem_id === line.redeem_id)
+  const returned = left.filter((line) => isGiftCard(line) && (line.hold_id || !isNeeded(line)))
+  const unneeded = returned.filter((line) => !isNeeded(line))
+  return {
+    payments: used,
+    cash: sumPayments(left.filter((line) => !returned.includes(line))),
+    holds: unneeded.flatMap(({ hold_id }) => hold_id ?? []),
+    debits: unneeded.flatMap(({ redeem_id }) => redeem_id ?? []),
+  }
+}
+
+export function writeSurplus(tx: Tx, orderId: string, { payments, holds, debits }: Surplus) {
+  if (debits.length) queueRefunds(tx, debits)
+  queueGiftHoldReleases(tx, holds)
+  writePayments(tx, orderId, payments)
+}
 
 export interface GivenBack {
   giftCards: boolean

@@ -1,0 +1,83 @@
+import { expect, test } from 'vitest'
+import { openCounter, written } from '../receipts/testing'
+
+const card = { id: 'card-1', media: 'card', amount: 15 } as const
+const gift = { id: 'gift', media: 'gift_card', amount: 10, label: 'G1', hold_id: 'hold-0001' } as const
+
+function open() {
+  const shop = openCounter()
+  const { orders, order, rows } = shop
+  order('o1', [{ unit_price: 20 }, { unit_price: 5, product_name: 'Soup' }])
+  const released = () => rows("SELECT hold_id FROM giftcard_hold_outbox WHERE op = 'release'")
+  const out = () => rows("SELECT amount, reason FROM cash_movements WHERE type = 'out'")
+  return {
+    ...shop,
+    add: (line: object) => orders['db:orders:add-payment']('o1', line as never),
+    released,
+    out,
+  }
+}
+
+test('a payment waits on its order once, however often it is told', async () => {
+  const { orders, add } = open()
+  await add(card)
+  expect(await add(card)).toEqual({ ok: true, payments: [card] })
+  await add(gift)
+  expect(orders['db:orders:money-taken']('o1')).toMatchObject({ payments: [card, gift], toHandBack: 15 })
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: false, reason: 'has_payments', amount: 15 })
+})
+
+test('what the dishes no longer cost goes back: first to gift cards, then over the counter', async () => {
+  const { orders, add, released, out, pay, row } = open()
+  await add(gift)
+  await add(card)
+  await orders['db:order-items:remove']('o1-1')
+  expect(await orders['db:orders:give-back']('o1', { staff_id: 'ada' })).toEqual({
+    ok: true,
+    cash: 10,
+    payments: [{ ...card, amount: 5 }],
+  })
+  expect([out(), released()]).toEqual([
+    [{ amount: 10, reason: 'Trop-perçu rendu au client' }],
+    [{ hold_id: 'hold-0001' }],
+  ])
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
+  written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
+test('an order whose dishes are all gone gives everything back, and can be cancelled then', async () => {
+  const { orders, add, out } = open()
+  await add(card)
+  for (const line of ['o1-1', 'o1-2']) await orders['db:order-items:remove'](line)
+  await orders['db:orders:give-back']('o1')
+  expect(out()).toMatchObject([{ amount: 15 }])
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
+})
+
+test('a card that its receipt contains is not taken for another payment', async () => {
+  const { add, pay } = open()
+  written(await pay('o1', 25, { payments: [{ media: 'card_debit', amount: 25 }] }))
+  const late = { id: 'late', media: 'card', amount: 25 }
+  expect(await add(late)).toEqual({ ok: false, reason: 'order_ended', on_receipt: true })
+  expect(await add({ ...late, amount: 20 })).toMatchObject({ on_receipt: false })
+})
+
+test('a receipt for a part of the bill uses its payments up', async () => {
+  const { orders, add, pay } = open()
+  await add(card)
+  written(await pay('o1', 10, { split_paid_slices: 1, payments: [{ ...card, amount: 10 }] }))
+  expect(orders['db:orders:money-taken']('o1')).toMatchObject({ receipts: 10, payments: [{ amount: 5 }] })
+})
+
+test('one coupon at a time lowers the bill, and goes with the order', async () => {
+  const { orders, row, run } = open()
+  run('UPDATE orders SET prepaid_total = 3')
+  const off = (coupon: { code: string; euros: number } | null) => orders['db:orders:set-coupon']('o1', coupon)
+  expect(await off({ code: 'TEN', euros: 10 })).toEqual({ ok: true, prepaid_total: 13 })
+  expect(await off({ code: 'TWO', euros: 2 })).toEqual({ ok: true, prepaid_total: 5 })
+  expect(orders['db:orders:money-taken']('o1')?.credits).toMatchObject([{ kind: 'coupon', owner: 'TWO' }])
+  expect(row('SELECT total FROM orders')).toEqual({ total: 20 })
+  await orders['db:orders:delete']('o1')
+  expect(row('SELECT prepaid_total FROM orders')).toEqual({ prepaid_total: 3 })
+})

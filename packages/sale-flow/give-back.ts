@@ -1,0 +1,60 @@
+import { readSetting } from '@zoltpos/local-db/settings'
+import { languageOf } from '@zoltpos/pos-core/languages'
+import { roundToCashStep } from '@zoltpos/pos-core/money'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { paymentsOn, surplusOf, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
+import { hasEnded, orderById } from '@zoltpos/pos-services/orders/order'
+import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
+import type { Till } from '@zoltpos/till/till'
+import { addCashMovement } from './cash'
+
+export type GivenBack =
+  | {
+      ok: true
+      /** To hand over now, in cash. */
+      cash: number
+      /** What is left on the order for its receipt. */
+      payments: PaymentLine[]
+    }
+  | { ok: false; reason?: string; message?: string; fiscal_error?: true; code?: string }
+
+interface Ask {
+  staff_id?: string | null
+  /** What promotions take off the bill, where the sale has its own figure. */
+  promo_total?: number
+}
+
+/**
+ * Dishes were taken off after somebody had paid for them: what the payments on an order exceed its bill by goes back to
+ * the customer, and is recorded as cash that left the drawer.
+ */
+export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Promise<GivenBack> =>
+  inTurnOfOrders(till, [orderId], async () => {
+    const { db, clock, settings } = till
+    const order = orderById(db, orderId)
+    if (!order || hasEnded(order.status)) return { ok: true, cash: 0, payments: [] }
+    const surplus = surplusOf(order, stillDue(db, orderId, clock.now(), ask.promo_total))
+    const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))
+    if (amount > 0) {
+      const movement = { type: 'out', amount, reason: reasonText(till), staffId: ask.staff_id } as const
+      const moved = await addCashMovement(till, movement, { orderId, surplus })
+      if (!moved.ok) return moved
+    } else {
+      // A cent or two that no coin pays stay with the payment that they came with.
+      if (surplus.cash > 0) return { ok: true, cash: 0, payments: paymentsOn(order) }
+      db.write((tx) => writeSurplus(tx, orderId, surplus))
+    }
+    till.cloud.flush('giftHolds')
+    return { ok: true, cash: amount, payments: surplus.payments }
+  })
+
+function reasonText({ db }: Till): string {
+  const texts = {
+    fr: 'Trop-perçu rendu au client',
+    it: 'Eccedenza resa al cliente',
+    en: 'Overpayment given back',
+    nl: 'Te veel betaald, terug aan klant',
+  }
+  return texts[languageOf(readSetting(db, 'app_language'))]
+}
