@@ -1,7 +1,7 @@
 import { r2 } from '@zoltpos/pos-core/money'
 import { type CentsEntry, numpadValue } from '@zoltpos/pos-core/numpad'
 import { evaluatePaymentStep, type PaymentStep } from '@zoltpos/pos-core/payment-step'
-import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { moneyToHandBack, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from './payable'
 
 /** What the cashier has entered so far. */
@@ -41,8 +41,11 @@ export function amountsOf(entered: Entered, bill: PayableBill, allowPartialCard:
     roundingStep: bill.roundingStep,
     allowPartialCard,
   })
+  // Dishes were taken off that were paid already.
+  const back = moneyToHandBack([...bill.prepaid, { media: 'cash', amount: cashPart }], bill.total)
   return {
     ...step,
+    change: step.fullyCovered ? back : step.change,
     typed,
     started: covered > 0 || cashPart > 0,
     rounding: method === 'cash' ? r2(step.due - step.rest) : 0,

@@ -1,4 +1,5 @@
 import type { Media, PaymentLine } from '@zoltpos/pos-core/payments'
+import type { PendingCardAuth } from './card-auths'
 
 /** What has to be paid, as it stands now. */
 export interface PayableBill {
@@ -50,6 +51,8 @@ export interface Payable {
   onPaid(close: CloseRecord): Promise<boolean>
   /** Records a payment on the order at once: a card was charged. */
   onPrepaidLine?(line: PaymentLine): Promise<unknown>
+  /** A card was charged and no ticket closed with it. True: it counts as a payment of the order now. */
+  onCardCharged?(card: PendingCardAuth): Promise<boolean>
   onSplit?(): void
   onGiftCard?(): void
   /** True: the voucher is taken, and the bill is lower now. */

@@ -42,6 +42,7 @@ export function PaymentAmounts({ children, ...view }: PaymentView & { children: 
         </div>
       </header>
       {!fullyCovered && <Given {...payment} {...amounts} />}
+      {fullyCovered && amounts.change > 0 && <Change amount={amounts.change} />}
     </section>
   )
 }
@@ -73,9 +74,7 @@ function Given({ method, typed, amount, change, partial, left, blocked }: GivenP
         />
       </Box>
       {change > 0 ? (
-        <Box label={t('pos.change')} className="bg-success-soft text-success-ink">
-          <BigAmount amount={change} className="[--most:3rem] low:[--most:2.5rem] tall:[--most:4.5rem]" />
-        </Box>
+        <Change amount={change} />
       ) : (
         <p
           role="status"
@@ -90,6 +89,15 @@ function Given({ method, typed, amount, change, partial, left, blocked }: GivenP
         </p>
       )}
     </div>
+  )
+}
+
+function Change({ amount }: { amount: number }) {
+  const { t } = useTranslation()
+  return (
+    <Box label={t('pos.change')} className="bg-success-soft text-success-ink">
+      <BigAmount amount={amount} className="[--most:3rem] low:[--most:2.5rem] tall:[--most:4.5rem]" />
+    </Box>
   )
 }
 

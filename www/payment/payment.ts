@@ -144,9 +144,10 @@ export const createPayment = (payable: Payable) =>
         await record(line)
         set({ entry: null })
       },
-      // The bill may have changed under the card. The next try says what the card has paid.
+      // The bill may have changed under the card.
       finish: async (cents) => {
         if (toCents(amounts().close.card) === cents) await handOver()
+        await keepCharge()
       },
       working,
     })
@@ -170,6 +171,12 @@ export const createPayment = (payable: Payable) =>
     async function handOver() {
       paid = await payable.onPaid(closeRecord())
       if (paid) forgetCardAuth(orderId)
+    }
+
+    /** What the card paid counts for the next try, whatever that costs then. */
+    async function keepCharge() {
+      const auth = getCardAuth(orderId)
+      if (auth && (await payable.onCardCharged?.(auth).catch(() => false))) forgetCardAuth(orderId)
     }
 
     /** A card that was charged for this order pays exactly that, or the cashier knows that it doesn't. */
@@ -215,7 +222,7 @@ export const createPayment = (payable: Payable) =>
 
       open() {
         api.printerHealthCheck().catch(() => {})
-        void card.recall()
+        void card.recall().then(keepCharge)
         if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
         presetTaken = true
         const ends = [payable.watch(showCash), store.subscribe(showCash)]

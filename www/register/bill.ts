@@ -132,7 +132,8 @@ export function parsePrepaidLines(text: string | null | undefined): PaymentLine[
   }
   return (Array.isArray(list) ? list : [])
     .filter((line) => typeof line?.amount === 'number' && line.amount > 0 && isMedia(String(line.media)))
-    .map(({ media, amount, label, qty, automatic, redeem_id, hold_id }) => ({
+    .map(({ id, media, amount, label, qty, automatic, redeem_id, hold_id }) => ({
+      ...(typeof id === 'string' && { id }),
       media,
       amount,
       label,

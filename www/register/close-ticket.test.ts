@@ -8,8 +8,11 @@ import { useDialogStore } from '../state/dialogs'
 import { addProduct } from './adding'
 import { useCartStore } from './cart'
 import { closeTicket } from './close-ticket'
-import { dialogData } from './dialogs/open'
+import { closeDialog, dialogData } from './dialogs/open'
+import { leavePos } from './leaving'
+import { addPrepaidLine, toHandBack } from './money-taken'
 import { openPayment, reloadCart } from './order'
+import { persistAllNewItems } from './saving'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
@@ -20,6 +23,7 @@ let receipts: ReturnType<typeof receiptChannels>
 let order: string
 let leave = () => {}
 const screen = usePosScreenStore
+const cart = () => useCartStore.getState()
 const message = () => useDialogStore.getState().dialog?.message
 
 const paid = (close: Partial<CloseRecord>): CloseRecord => ({
@@ -114,6 +118,30 @@ test.each<[string, Partial<CloseRecord>, string[], number]>([
   expect(await closeTicket(paid(close))).toBe(true)
   expect([payments(), written()[0]?.total]).toEqual([lines, total])
   expect(shell.called('printer:open-drawer')).toHaveLength(close.cash ? 1 : 0)
+})
+
+test('dishes that were paid and then taken off: the difference goes back, and is recorded', async () => {
+  await addPrepaidLine({ media: 'card', amount: 12.32 })
+  cart().setItemPrice(cart().items[0]!.id, 5)
+  expect(toHandBack()).toBe(7.32)
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect([payments(), written()[0]?.total, status()]).toEqual([['card 5'], 5, 'closed'])
+  expect(shop.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 7.3 })
+  expect(dialogData('receipt')?.receipt.change).toBe(7.3)
+  expect(shell.called('printer:open-drawer')).toHaveLength(1)
+})
+
+test('a bill that came to nothing gives the card payment back and leaves no receipt', async () => {
+  await addPrepaidLine({ media: 'card', amount: 12.32 })
+  cart().takeOff(cart().items[0]!.id)
+  await persistAllNewItems()
+  // Back doesn't leave the money behind.
+  closeDialog('payment')
+  await leavePos()
+  expect([openDialogs(), cart().orderId, status()]).toEqual([['payment'], order, 'open'])
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect([written(), status(), shop.visited]).toEqual([[], 'cancelled', ['/']])
+  expect(shop.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 12.3 })
 })
 
 test('only the card that a terminal approved is declared as automatic', async () => {

@@ -1,5 +1,8 @@
-import { computeBill } from '@zoltpos/pos-core/bill'
+import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { formatMoney } from '../format/money'
 import type { CloseRecord } from '../payment/payable'
@@ -14,8 +17,8 @@ import { useCartStore } from './cart'
 import { closeDialog, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { finishSale } from './leaving'
-import { leftToPay } from './left-to-pay'
 import { watchReceipts } from './lost-answer'
+import { handBackSurplus } from './money-taken'
 import { isAvoirLine, staff } from './sale'
 import { saleRequest } from './sale-request'
 import { persistAllNewItems } from './saving'
@@ -48,7 +51,7 @@ export async function closeTicket(close: CloseRecord): Promise<boolean> {
 }
 
 async function askForReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
-  const { prepaidLines, cashRounding, orderMeta } = screen.getState()
+  const { cashRounding, orderMeta } = screen.getState()
   // What the cashier saw when the payment was confirmed.
   const shown = leftToPay(currentBill().bill, cashRounding)
   const staffId = staff()?.id
@@ -67,13 +70,16 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
   }
+  const back = paidTooMuch(bill) ? await handBackSurplus(orderId, bill.promo) : 0
+  if (back > 0) void openDrawer()
+  if (!order.items.length) return endEmpty(orderId)
   const priced = saleRequest({
     orderId,
     close,
     lines: order.items,
     bill,
     shown,
-    prepaid: prepaidLines,
+    prepaid: screen.getState().prepaidLines,
     cashRounding,
   })
   if (!priced.ok) {
@@ -81,7 +87,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
     return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
   }
 
-  const change = priced.sale.amount_change ?? 0
+  const change = r2((priced.sale.amount_change ?? 0) + back)
   if (close.cash > 0) void openDrawer()
   const wasWritten = await watchReceipts(orderId)
   let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
@@ -118,6 +124,17 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
 
 const closeOrder = (orderId: string) =>
   api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
+
+const paidTooMuch = ({ due }: Bill) => sumPayments(screen.getState().prepaidLines) > due + 0.005
+
+/** Everything was taken off the bill, and what had been paid for it is back with the customer. */
+async function endEmpty(orderId: string) {
+  const answer = await api.deleteOrder(orderId, staff()?.id)
+  if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'))
+  closeDialog('payment')
+  finishSale()
+  return true
+}
 
 /** The sale is over without a new receipt to hand out. */
 async function endWithout(orderId: string) {

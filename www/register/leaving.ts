@@ -2,7 +2,7 @@ import { api } from '../shell/api'
 import { useCartStore } from './cart'
 import { createCounterOrder } from './counter-order'
 import { registerFlags } from './flags'
-import { forgetOrderMeta } from './order'
+import { forgetOrderMeta, openPayment } from './order'
 import { forgetSale, staff } from './sale'
 import { afterSaves } from './saving'
 import { usePosScreenStore } from './screen'
@@ -27,13 +27,13 @@ export function finishSale() {
 
 let leaving = false
 
-/** Back. An order that nobody rang anything up on is cancelled. */
+/** Back. An order that nobody rang anything up on is cancelled, unless somebody still has to get money back. */
 export async function leavePos(): Promise<void> {
   if (leaving) return
   leaving = true
   try {
     const { orderId, items } = cart()
-    if (orderId && !items.length) await cancelWhenEmpty(orderId)
+    if (orderId && !items.length && !(await cancelWhenEmpty(orderId))) return await openPayment()
   } finally {
     leaving = false
   }
@@ -41,14 +41,17 @@ export async function leavePos(): Promise<void> {
   goHome()
 }
 
-/** An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
-async function cancelWhenEmpty(orderId: string) {
+/** False: it has payments on it. An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
+async function cancelWhenEmpty(orderId: string): Promise<boolean> {
   try {
     const order = await afterSaves(() => api.getOrderById(orderId))
     const tapped = cart().orderId === orderId && cart().items.length > 0
-    if (order.id && !order.items.length && !tapped) await api.deleteOrder(orderId, staff()?.id)
+    if (!order.id || order.items.length || tapped) return true
+    const answer = await api.deleteOrder(orderId, staff()?.id)
+    return !('reason' in answer && answer.reason === 'has_payments')
   } catch (error) {
     console.error('[pos] empty order not cancelled:', error)
+    return true
   }
 }
 

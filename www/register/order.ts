@@ -8,6 +8,7 @@ import { openCounterOrder } from './counter-order'
 import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { tell } from './message'
+import { toHandBack } from './money-taken'
 import { afterSaves, persistAllNewItems, writeCart } from './saving'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 
@@ -47,6 +48,8 @@ export async function openOrder(again = true): Promise<void> {
 
   const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
   if (cart().orderId !== order.id) return
+  // Paid for what was taken off again: the next customer's goods must not be paid with it.
+  if (!cart().items.length && toHandBack() > 0) void openPayment()
   screen.setState(({ orderMeta }) => ({
     orderMeta: {
       ...orderMeta,

@@ -114,6 +114,15 @@ export const sumPayments = (lines: readonly Paid[]): number => total(keptPayment
 
 export const sumChange = (lines: readonly Paid[]): number => total(lines.filter((line) => line.is_change))
 
+/**
+ * What payments exceed a bill by, as money over the counter. Gift cards give back first: of what they only reserved, less
+ * is taken.
+ */
+export function moneyToHandBack(lines: readonly PaymentLine[], due: number): number {
+  const others = lines.filter(({ hold_id, redeem_id }) => !hold_id && !redeem_id)
+  return r2(Math.max(0, sumPayments(others) - Math.max(0, due)))
+}
+
 export type PaymentFault =
   | 'no_lines'
   | 'unknown_media'

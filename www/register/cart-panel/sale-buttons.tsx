@@ -11,6 +11,7 @@ import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
 import { sendComanda } from '../kitchen'
 import { report } from '../message'
+import { toHandBack } from '../money-taken'
 import { openPayment } from '../order'
 import { printPreconto } from '../preconto'
 import { usePosField } from '../screen'
@@ -129,18 +130,20 @@ function PrecontoButton({ iconOnly }: { iconOnly?: boolean }) {
 function PayButton({ stacked }: { stacked: boolean }) {
   const { t } = useTranslation()
   const { dueAfterPrepaid } = useBill()
+  usePosField('prepaidLines')
+  const back = toHandBack()
   const empty = useCartStore((cart) => !cart.items.length)
   return (
     <Button
-      disabled={empty}
+      disabled={empty && !back}
       className={mergeClassNames(
         'h-14 min-w-0 flex-1 gap-2.5 rounded-xl text-lg font-semibold tabular-nums',
         stacked && 'flex-col gap-0 px-1 leading-tight',
       )}
       onClick={() => void report(openPayment())}
     >
-      <span className={stacked ? 'text-xs font-medium' : ''}>{t('pos.pay')}</span>{' '}
-      <span>{formatMoney(dueAfterPrepaid)}</span>
+      <span className={stacked ? 'text-xs font-medium' : ''}>{t(back ? 'pos.change' : 'pos.pay')}</span>{' '}
+      <span>{formatMoney(back || dueAfterPrepaid)}</span>
     </Button>
   )
 }

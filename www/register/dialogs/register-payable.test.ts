@@ -1,6 +1,7 @@
 import '../../shell/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { receiptChannels } from '../../../backend/receipts/channels'
+import { getCardAuth, rememberCardAuth } from '../../payment/card-auths'
 import { createPayment } from '../../payment/payment'
 import { shell } from '../../shell/testing'
 import { addProduct } from '../adding'
@@ -58,6 +59,35 @@ test('a part that a card paid is on the order, also for whoever opens it after a
   // What the cashier still has to hand over.
   expect(screen.getState().cdCash).toEqual({ given: 10, change: 4 })
   expect(dialogData('receipt')?.receipt.total).toBe(10)
+})
+
+test('a card that was charged for another bill pays what it paid, and is not charged again', async () => {
+  const first = await pay()
+  first.now().validate()
+  await vi.waitFor(() => expect(first.now().card?.step).toBe('manual'))
+  // Another till adds a beer while the customer types the PIN.
+  useCartStore.getState().setItemPrice(useCartStore.getState().items[0]!.id, 14)
+  first.now().cardAccepted()
+  await first.settled()
+  expect(getCardAuth(order)).toBeNull()
+  expect(first.payable.bill()).toMatchObject({ total: 14, prepaid: [{ amount: 10 }] })
+  first.now().choose('cash')
+  first.now().validate()
+  await first.settled()
+  first.end()
+  expect(shop.till.db.prepare('SELECT media, amount FROM receipt_payments ORDER BY rowid').all()).toEqual([
+    { media: 'card', amount: 10 },
+    { media: 'cash', amount: 4 },
+  ])
+})
+
+test('a card whose payment the order never heard of, because the page was loaded anew, pays for it', async () => {
+  rememberCardAuth(order, 1000)
+  const { payable, now, settled } = await pay()
+  await vi.waitFor(() => expect(payable.bill().prepaid).toMatchObject([{ amount: 10, automatic: true }]))
+  now().validate()
+  await settled()
+  expect([getCardAuth(order), shop.row('SELECT status FROM orders')]).toEqual([null, { status: 'closed' }])
 })
 
 test('the bill follows the order while it is being paid, and is the same object until then', async () => {

@@ -1,6 +1,7 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from '../../payment/payable'
 import { currentBill, type RegisterBill } from '../bill'
@@ -8,14 +9,13 @@ import { type CartLine, useCartStore } from '../cart'
 import { lastAnswer } from '../catalogue'
 import { closeTicket } from '../close-ticket'
 import { registerFlags } from '../flags'
-import { leftToPay } from '../left-to-pay'
 import { lineName } from '../line-name'
+import { addPrepaidLine, keepCharge } from '../money-taken'
 import { openSplit } from '../order'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
 import { rowId } from '../stored-line'
 import { closeDialog, openDialog } from './open'
-import { addPrepaidLine } from './prepaid-lines'
 
 const screen = usePosScreenStore
 
@@ -69,6 +69,7 @@ export function registerPayable(presetMediaLabel?: string): Payable {
     onClose: unlessClosing(() => closeDialog('payment')),
     onPaid: closeTicket,
     onPrepaidLine: addPrepaidLine,
+    onCardCharged: keepCharge,
     onSplit: registerFlags().tablesOn
       ? unlessClosing(() => {
           closeDialog('payment')

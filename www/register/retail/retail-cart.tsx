@@ -16,6 +16,7 @@ import { Step } from '../cart-panel/step'
 import { useLineName } from '../line-name'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
+import { toHandBack } from '../money-taken'
 import { openPayment } from '../order'
 import { changeQty } from '../quantities'
 import { usePosField } from '../screen'
@@ -115,7 +116,7 @@ function RetailTotals() {
         </div>
         <button
           type="button"
-          disabled={empty}
+          disabled={empty && !toHandBack()}
           className="retail-pay-btn min-h-16 min-w-44 px-6 text-2xl font-bold"
           onClick={() => void report(openPayment())}
         >
