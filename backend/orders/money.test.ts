@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
 
 const card = { id: 'card-1', media: 'card', amount: 15 } as const
@@ -44,6 +45,16 @@ test('what the dishes no longer cost goes back: first to gift cards, then over t
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
   written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
   expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
+test('a gift card that gets its money back pays for nothing any more', async () => {
+  const { orders, add, till } = open()
+  const debit = { id: 'debit', media: 'gift_card', amount: 2, redeem_id: 'redeem-01' }
+  for (const line of [gift, debit, card]) await add(line)
+  const gifts = customerChannels(till)
+  await gifts['gift_cards:release-queue'](['hold-0001'])
+  await gifts['gift_cards:refund-queue'](['redeem-01'])
+  expect(orders['db:orders:money-taken']('o1')?.payments).toEqual([card])
 })
 
 test('an order whose dishes are all gone gives everything back, and can be cancelled then', async () => {

@@ -110,6 +110,8 @@ interface Cart extends CartState {
   /** Drops it here and from its order, a dish with its add-ons. */
   takeOff(id: string): void
   forgetLeft(id: string): void
+  /** The order ended without the register: what it doesn't have waits for another one. */
+  startAnew(): void
   /** The sale is over. What wasn't written belongs to nobody. */
   clearOrder(): void
   /** The order goes on without the register, and gets what isn't written yet. */
@@ -215,6 +217,11 @@ export const useCartStore = create<Cart>((set, get) => {
         }
       }),
     forgetLeft: (id) => set(({ left }) => ({ left: left.filter((line) => line.id !== id) })),
+    startAnew: () =>
+      set(({ items }) => ({
+        orderId: null,
+        items: items.filter((line) => !line.db_id).map((line) => ({ ...line, stored: undefined })),
+      })),
     clearOrder: () => set(EMPTY_CART_STATE),
     leaveOrder: () => set((cart) => ({ ...EMPTY_CART_STATE, left: [...cart.left, ...unwritten(cart)] })),
     total: () => sum((amount) => amount),

@@ -182,6 +182,31 @@ describe('whose lines they are', () => {
     expect([shop.stored(five), shop.stored(counter!.id)]).toEqual([[], ['1 Pizza 10']])
   })
 
+  test("at the counter, goods that a paid order refuses are the next customer's", async () => {
+    const { id } = shop.orders['db:orders:create']({ type: 'counter' })
+    cart().startOrder(id)
+    await tap('pizza')
+    await settled()
+    shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
+    await tap('beer')
+    await tap('shirt')
+    await settled()
+    expect([shop.cart(), shop.stored(id)]).toEqual([['1 Beer 4', '1 Shirt 20'], ['1 Pizza 10']])
+    expect(shop.stored(cart().orderId!)).toEqual(['1 Beer 4', '1 Shirt 20'])
+  })
+
+  test('a line for a table whose order is gone is given up, and said so', async () => {
+    const order = shop.openTable('t4')
+    shop.run('DELETE FROM orders WHERE id = ?', order)
+    void tap('pizza')
+    cart().leaveOrder()
+    await settled()
+    expect([cart().left, useToast.getState().toast?.text]).toEqual([
+      [],
+      "« Pizza » n'a pas été ajouté : son addition est close.",
+    ])
+  })
+
   test('an order that cannot be read leaves the cart alone and keeps the payment closed', async () => {
     shop.openTable('t4')
     await tap('pizza')

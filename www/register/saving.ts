@@ -1,8 +1,11 @@
 import { clampLinePercent } from '@zoltpos/pos-core/bill'
 import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
 import { type CartLine, type LineFields, lineNow, unwritten, useCartStore } from './cart'
 import { openCounterOrder } from './counter-order'
+import { tell } from './message'
 import { sale, staff } from './sale'
+import { emptyOrderMeta, usePosScreenStore } from './screen'
 import { fieldsOf, rowId, unwrittenFields } from './stored-line'
 
 let last: Promise<unknown> = Promise.resolve()
@@ -52,9 +55,11 @@ export async function writeCart(): Promise<number> {
   if (!orderId) return 0
   const unsaved = items.filter((line) => !line.db_id)
   for (const { id } of items) {
+    if (!useCartStore.getState().orderId) return writeCart()
     await writeLine(orderId, id).catch((error) => faults.push(error))
   }
   if (faults.length) throw faults[0]
+  if (!useCartStore.getState().orderId) return writeCart()
   return unsaved.length
 }
 
@@ -96,7 +101,8 @@ async function writeLine(orderId: string, id: string) {
   // Until somebody answers, nobody knows what the order says there.
   const known = Object.entries(now.stored ?? {}).filter(([field]) => !(field in changes))
   patchItems([{ id, stored: Object.fromEntries(known) }])
-  await api.updateOrderItem(now.db_id, patchOf(now, changes))
+  const answer = await api.updateOrderItem(now.db_id, patchOf(now, changes))
+  if (answer?.ok === false) return giveUp(orderId, now)
   markPersisted(id, now.db_id, fieldsOf(now))
 }
 
@@ -106,7 +112,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
   const sent = { ...fieldsOf(line), discount_type: null, discount_value: null, ...line.stored }
   patchItems([{ id: line.id, stored: sent }])
-  const { id: dbId, vat_rate } = await api.addOrderItem({
+  const answer = await api.addOrderItem({
     id: line.id,
     order_id,
     product_id: line.product_id,
@@ -122,6 +128,8 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
     combo_id: line.combo_id ?? null,
     gift_card_code: line.gift_card_code ?? null,
   })
+  const { id: dbId, vat_rate } = answer
+  if (answer.ok === false) giveUp(order_id, line)
   if (!dbId) return false
   for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
   if (!lineNow(line)) {
@@ -133,6 +141,21 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   markPersisted(line.id, dbId, { ...sent, vat_rate: rate })
   if (rate !== sent.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
   return true
+}
+
+/** The order is gone, paid or cancelled: it would refuse the line for ever. */
+function giveUp(orderId: string, line: CartLine) {
+  const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
+  if (open === orderId && !tableId) {
+    // Whoever stands at the counter now is another customer.
+    usePosScreenStore.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
+    return startAnew()
+  }
+  removeItem(line.id)
+  forgetLeft(line.id)
+  const { t } = translator
+  const text = line.db_id ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: line.product_name })
+  tell('err', text, 5000)
 }
 
 function patchOf(line: CartLine, changes: Partial<LineFields>) {

@@ -104,12 +104,33 @@ export function queueGiftHoldReleases(tx: Tx, holdIds: unknown[]): number {
 
 type HoldTill = Pick<Till, 'db' | 'cloud' | 'log'>
 
+/** A gift card that gets its money back pays for nothing any more, whoever gave it back. */
+export function dropGiftPayments(tx: Tx, ids: unknown[]) {
+  const returned = new Set(ids)
+  const orders = tx
+    .prepare<{ id: string; prepaid_lines: string }>(
+      `SELECT id, prepaid_lines FROM orders
+       WHERE status IN ('open', 'in-progress', 'ready') AND prepaid_lines IS NOT NULL`,
+    )
+    .all()
+  for (const { id, prepaid_lines } of orders) {
+    const lines = storedList<{ hold_id?: unknown; redeem_id?: unknown } | null>(prepaid_lines)
+    const left = lines.filter((line) => !returned.has(line?.hold_id) && !returned.has(line?.redeem_id))
+    if (left.length === lines.length) continue
+    const text = left.length ? JSON.stringify(left) : null
+    tx.prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?').run(text, id)
+  }
+}
+
 export async function giftCardReleaseQueue(
   till: HoldTill,
   holdIds: unknown[],
 ): Promise<{ ok: boolean; queued: number }> {
   try {
-    const queued = till.db.write((tx) => queueGiftHoldReleases(tx, holdIds))
+    const queued = till.db.write((tx) => {
+      dropGiftPayments(tx, holdIds)
+      return queueGiftHoldReleases(tx, holdIds)
+    })
     await flushGiftHoldOutbox(till)
     return { ok: true, queued }
   } catch (error) {

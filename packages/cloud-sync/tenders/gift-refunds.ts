@@ -1,6 +1,7 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
 import { isOutOfReach } from '../line/refusals'
+import { dropGiftPayments } from './gift-holds'
 
 // Direct debits of gift cards to take back, because their sale was given up.
 
@@ -28,7 +29,10 @@ export async function giftCardRefundQueue(
   const ids = new Set(requestIds.map(String).filter((id) => /^[A-Za-z0-9-]{8,64}$/.test(id)))
   if (!ids.size) return { ok: true, queued: 0, refunded: 0 }
   try {
-    till.db.write((tx) => queueRefunds(tx, ids))
+    till.db.write((tx) => {
+      dropGiftPayments(tx, [...ids])
+      queueRefunds(tx, ids)
+    })
   } catch (error) {
     till.log.error('[cloud] gift refund queue failed:', error)
     return { ok: false, queued: 0, refunded: 0 }
