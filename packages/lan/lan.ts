@@ -42,7 +42,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
   const id = newPeerId()
   const scope = () => settings.text('cloud.company_id').trim()
   const interfaces = () => readInterfaces(only)
-  const key = createPeerKey(parts, { scope, bases })
+  const key = createPeerKey(parts, { scope, bases, localAddress: () => relay.localAddress() })
   const sign = createPeerSign(clock, key)
   const fetch = createPeerFetch(sign)
   const documents = createDocuments(clock)
@@ -126,7 +126,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
           ...bookingRoutes(till),
           ...pairing.routes,
           ...phoneRoutes(till),
-          ...peerRoutes(till, { version, key, scope, online, payments }),
+          ...peerRoutes(till, { version, key, scope, online, payments, localAddress: relay.localAddress }),
           ...more,
         },
       })

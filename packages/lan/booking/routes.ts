@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOr } from '@zoltpos/pos-core/fields'
+import type { Language } from '@zoltpos/pos-core/languages'
 import type { Till } from '@zoltpos/till/till'
 import { createRateLimiter } from '../web/rate-limit'
 import { type Routes, refuse, SMALL_BODY_LIMIT, type WebAnswer, type WebAsk } from '../web/routes'
@@ -34,11 +35,17 @@ export function bookingRoutes(till: Till): Routes {
 }
 
 function bookingPage({ settings }: Till, ask: WebAsk): WebAnswer {
-  const lang = pickBookingLang(ask.header('accept-language'), settings.get('app_language'))
-  return {
-    type: 'text/html; charset=utf-8',
-    headers: { 'Content-Language': lang, Vary: 'Accept-Language' },
-    body: renderBookingPage(settings.text('restaurant_name') || BOOKING_TEXTS[lang].default_title, lang),
+  const accepted = ask.header('accept-language')
+  const headersOf = (lang: Language) => ({ 'Content-Language': lang, Vary: 'Accept-Language' })
+  try {
+    const lang = pickBookingLang(accepted, settings.get('app_language'))
+    const title = settings.text('restaurant_name') || BOOKING_TEXTS[lang].default_title
+    const body = renderBookingPage(title, lang)
+    return { type: 'text/html; charset=utf-8', headers: headersOf(lang), body }
+  } catch {
+    const lang = pickBookingLang(accepted, null)
+    const body = BOOKING_TEXTS[lang].unavailable
+    return { status: 503, type: 'text/plain; charset=utf-8', headers: headersOf(lang), body }
   }
 }
 

@@ -10,8 +10,6 @@ export interface PeerAsk {
   /** JSON. */
   body?: string
   timeoutMs?: number
-  /** Ends it earlier. */
-  signal?: AbortSignal
 }
 
 export type PeerFetch = (url: string, ask?: PeerAsk) => Promise<PeerAnswer>
@@ -21,7 +19,7 @@ const failure: PeerAnswer = { ok: false, status: 0, text: '', verified: false }
 /** Asks another till; never throws. Only an answer that is `ok` and `verified` comes from a till of the shop. */
 export const createPeerFetch =
   (sign: PeerSign): PeerFetch =>
-  async (url, { method = 'GET', body, timeoutMs = 5000, signal } = {}) => {
+  async (url, { method = 'GET', body, timeoutMs = 5000 } = {}) => {
     const signed = sign(url, method, body)
     if (!signed) return failure
     try {
@@ -29,7 +27,7 @@ export const createPeerFetch =
         method,
         body,
         headers: signed.headers,
-        signal: AbortSignal.any([AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]),
+        signal: AbortSignal.timeout(timeoutMs),
       })
       if (status >= 300 && status < 400) return failure
       const ok = status >= 200 && status < 300

@@ -1,4 +1,4 @@
-import { type HttpAnswer, type HttpAsk, netFetch } from '@zoltpos/cloud-sync/line/http'
+import { netFetch } from '@zoltpos/cloud-sync/line/http'
 import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { decoded } from '../web/routes'
 
@@ -30,13 +30,11 @@ const OF_THE_LINE = new Set([
 ])
 const PATIENCE_MS = 20_000
 
-type Forward = (url: string, ask: HttpAsk) => Promise<HttpAnswer>
-
 /** Sends another till's request to this till's back office, under the other till's own token. */
 export async function forwardToCloud(
   envelope: Fields,
   base: string,
-  forward: Forward = netFetch,
+  localAddress?: string,
 ): Promise<{ ok: true; answer: RelayedAnswer } | { ok: false; status: 400 | 502; reason: string }> {
   const method = textOf(envelope.method).toUpperCase() || 'GET'
   if (!METHODS.includes(method)) return { ok: false, status: 400, reason: 'bad_method' }
@@ -49,7 +47,8 @@ export async function forwardToCloud(
   )
   try {
     const signal = AbortSignal.timeout(PATIENCE_MS)
-    const answer = await forward(url, { method, headers: Object.fromEntries(headers), body, signal })
+    const ask = { method, headers: Object.fromEntries(headers), body, localAddress, signal }
+    const answer = await netFetch(url, ask)
     const { 'x-payload-sha256': sha256 = '', 'x-payload-bytes': bytes = '' } = answer.headers
     return { ok: true, answer: { status: answer.status, body: answer.bytes.toString('utf8'), sha256, bytes } }
   } catch {

@@ -38,11 +38,13 @@ interface PeerKeyOptions {
   scope(): string
   /** Every server that could know the key, the one in use first. */
   bases(): string[]
+  /** The machine's own address that reaches the internet. */
+  localAddress(): string | undefined
 }
 
 export function createPeerKey(
   { settings, cloud }: Pick<Till, 'settings' | 'cloud'>,
-  { scope, bases }: PeerKeyOptions,
+  { scope, bases, localAddress }: PeerKeyOptions,
 ): PeerKey {
   let held: Held | null = null
 
@@ -75,6 +77,7 @@ export function createPeerKey(
     for (const base of new Set(servers.filter((each) => /^https:\/\//i.test(each)))) {
       const answer = await netFetch(`${base}/api/pos/peer-key`, {
         headers: { 'X-POS-Token': token, Accept: 'application/json' },
+        localAddress: localAddress(),
         signal: AbortSignal.timeout(10 * SECOND),
       }).catch(() => null)
       const { ok, key, company_id } = fieldsOf(answer?.ok && jsonOf(answer))

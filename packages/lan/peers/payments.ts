@@ -1,8 +1,6 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
-import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
@@ -71,9 +69,5 @@ export function createPaymentClaims(
 }
 
 /** By this till's own receipts: what it only heard of others may have changed since. */
-function isPaidHere(db: Db, orderId: string, now: number): boolean {
-  if (!hasValidReceipt(db, orderId)) return false
-  const { total, paidAmount } = computeBillTotals(db, orderId, now)
-  const rounding = Math.max(0, numberOf(readSetting(db, 'cash_rounding')))
-  return toCents(total) - toCents(paidAmount) <= toCents(rounding)
-}
+const isPaidHere = (db: Db, orderId: string, now: number): boolean =>
+  hasValidReceipt(db, orderId) && stillDue(db, orderId, now) <= 0

@@ -86,21 +86,18 @@ export function createRelay(
       const secret = key.current()
       if (!secret || !peerBase) throw new Error('no_relay')
       const enc = peerSeal(secret, { method, path, headers, body } satisfies RelayedAsk)
-      const answer = await fetch(`${peerBase}/peer/cloud-proxy`, {
+      const relayed = fetch(`${peerBase}/peer/cloud-proxy`, {
         method: 'POST',
         body: JSON.stringify({ enc, company_id: scope() }),
         timeoutMs: RELAY_MS,
-        signal,
       })
+      const answer = await Promise.race([relayed, aborted(signal)])
       const opened = answer.ok && answer.verified ? peerOpen(secret, storedRecord(answer.text)?.enc) : null
       if (!opened) throw new Error('relay_failed')
-      const relayed = fieldsOf(opened)
-      const status = numberOr(relayed.status, 0)
-      const bytes = Buffer.from(textOf(relayed.body))
-      const announced = {
-        'x-payload-sha256': textOf(relayed.sha256),
-        'x-payload-bytes': textOf(relayed.bytes),
-      }
+      const { body: text, sha256, bytes: size, ...rest } = fieldsOf(opened)
+      const status = numberOr(rest.status, 0)
+      const bytes = Buffer.from(textOf(text))
+      const announced = { 'x-payload-sha256': textOf(sha256), 'x-payload-bytes': textOf(size) }
       const flaw = integrityFailure(announced, bytes)
       if (flaw) log.warn('[cloud] relais pont —', flaw)
       if (flaw || !status) throw new Error('relay_failed')
@@ -108,6 +105,12 @@ export function createRelay(
     },
   }
 }
+
+/** Whoever asked has waited long enough. */
+const aborted = (signal: AbortSignal) =>
+  new Promise<never>((_, failed) => {
+    signal.addEventListener('abort', () => failed(signal.reason), { once: true })
+  })
 
 export type Relay = ReturnType<typeof createRelay>
 

@@ -17,10 +17,15 @@ interface PeerRoutesOptions {
   /** Whether this till reaches the back office by itself. */
   online(): boolean
   payments: PaymentClaims
+  /** The machine's own address that reaches the internet. */
+  localAddress(): string | undefined
 }
 
 /** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
-export function peerRoutes(till: Till, { version, key, scope, online, payments }: PeerRoutesOptions): Routes {
+export function peerRoutes(
+  till: Till,
+  { version, key, scope, online, payments, localAddress }: PeerRoutesOptions,
+): Routes {
   const { db, settings, cloud } = till
 
   const shared = (answer: (ask: WebAsk) => WebAnswer): Route => ({
@@ -78,7 +83,7 @@ export function peerRoutes(till: Till, { version, key, scope, online, payments }
       const secret = key.current()
       const envelope = secret && peerOpen(secret, body.enc)
       if (!secret || !envelope) return refuse(400, 'bad_envelope')
-      const relayed = await forwardToCloud(fieldsOf(envelope), cloud.base())
+      const relayed = await forwardToCloud(fieldsOf(envelope), cloud.base(), localAddress())
       if (!relayed.ok) return refuse(relayed.status, relayed.reason)
       return { json: { ok: true, enc: peerSeal(secret, relayed.answer) } }
     }, BULK_BODY_LIMIT),

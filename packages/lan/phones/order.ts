@@ -8,7 +8,7 @@ import type { KnownPhone } from './devices'
 const MOST_OF_ONE = 999
 
 /** Checks all of it before anything is written. Names and prices are the till's, whatever the phone says. */
-export function takePhoneOrder(till: Till, body: Fields, phone: KnownPhone): WebAnswer {
+export async function takePhoneOrder(till: Till, body: Fields, phone: KnownPhone): Promise<WebAnswer> {
   const items = Array.isArray(body.items) ? body.items.map(fieldsOf) : []
   if (items.length === 0) return refuse(400, 'empty')
   const lines: PhoneLine[] = []
@@ -20,7 +20,7 @@ export function takePhoneOrder(till: Till, body: Fields, phone: KnownPhone): Web
     lines.push(line)
   }
   const table_id = textOrNull(body.table_id)
-  const order_id = writePhoneOrder(till, {
+  const order_id = await writePhoneOrder(till, {
     table_id,
     customer_id: textOrNull(body.customer_id),
     customer_name: textOrNull(body.customer_name),
@@ -38,15 +38,13 @@ function lineOf(db: Db, item: Fields, qty: number): PhoneLine | null {
       'SELECT id, name, price, vat_rate FROM products WHERE id = ? AND active = 1',
     )
     .get(textOf(item.product_id))
-  return (
-    (product && {
-      product_id: product.id,
-      product_name: product.name || textOf(item.product_name),
-      qty,
-      unit_price: numberOr(product.price, 0),
-      vat_rate: numberOr(product.vat_rate, 0),
-      notes: textOrNull(item.notes),
-    }) ??
-    null
-  )
+  if (!product) return null
+  return {
+    product_id: product.id,
+    product_name: product.name || textOf(item.product_name),
+    qty,
+    unit_price: numberOr(product.price, 0),
+    vat_rate: numberOr(product.vat_rate, 0),
+    notes: textOrNull(item.notes),
+  }
 }

@@ -11,7 +11,10 @@ import { phoneTables, toggleTable } from './tables'
 /** Everything that a paired waiter's phone may do; each request carries its token. */
 export function phoneRoutes(till: Till): Routes {
   const { db } = till
-  const known = (answer: (ask: WebAsk, phone: KnownPhone) => WebAnswer, limit?: number): Route => ({
+  const known = (
+    answer: (ask: WebAsk, phone: KnownPhone) => WebAnswer | Promise<WebAnswer>,
+    limit?: number,
+  ): Route => ({
     limit,
     answer: (ask) => withPhone(db, ask, answer),
   })
@@ -41,7 +44,11 @@ export function phoneRoutes(till: Till): Routes {
   }
 }
 
-function withPhone(db: Store, ask: WebAsk, answer: (ask: WebAsk, phone: KnownPhone) => WebAnswer) {
+function withPhone(
+  db: Store,
+  ask: WebAsk,
+  answer: (ask: WebAsk, phone: KnownPhone) => WebAnswer | Promise<WebAnswer>,
+) {
   const phone = phoneAuth(db, ask)
   return phone ? answer(ask, phone) : refuse(401)
 }

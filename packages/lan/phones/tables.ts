@@ -36,14 +36,16 @@ export function phoneTables(db: Db) {
 }
 
 /** Seats guests at a free table, or frees one on which nothing was ordered. */
-export function toggleTable(till: Till, tableId: string, given: unknown): WebAnswer {
+export async function toggleTable(till: Till, tableId: string, given: unknown): Promise<WebAnswer> {
   const { db, events } = till
   if (!db.prepare('SELECT 1 FROM tables WHERE id = ?').get(tableId)) return refuse(404)
   const order = activeOrderOf(db, tableId)
   if (order) {
     if (db.prepare('SELECT 1 FROM order_items WHERE order_id = ?').get(order.id))
       return refuse(409, 'has_items')
-    updateOrder(till, order.id, { status: 'cancelled' })
+    // Somebody may order on it while this waits for its turn.
+    const freed = await updateOrder(till, order.id, { status: 'cancelled', expected_version: order.version })
+    if (!freed.ok) return refuse(409, 'has_items')
     events.emit('phone:event', { type: 'table.toggled', table_id: tableId, occupied: false })
     return { json: { ok: true, occupied: false } }
   }

@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
-import { bcastTable } from './announce'
+import { bcastTableForOrder } from './announce'
+import { closeWhenPaid } from './due'
+import { reportPaid } from './ended'
+import { orderById } from './order'
 import { recalcOrderTotal } from './totals'
+import { inTurnOfOrders } from './turn'
 
 export interface PhoneLine {
   product_id: string | null
@@ -30,11 +34,22 @@ export interface PhoneOrder {
 const LONGEST_NAME = 200
 
 /** Adds the lines to the table's order, or to a new one, whole or not at all. Null when it was written before. */
-export function writePhoneOrder(till: Till, phone: PhoneOrder): string | null {
+export async function writePhoneOrder(till: Till, phone: PhoneOrder): Promise<string | null> {
+  const orderId = openOrderOf(till.db, phone)
+  if (!orderId) return write(till, phone, null)
+  const done = await inTurnOfOrders(till, [orderId], async () =>
+    openOrderOf(till.db, phone) === orderId ? { id: write(till, phone, orderId) } : null,
+  )
+  // It was paid or moved to another table meanwhile.
+  return done ? done.id : writePhoneOrder(till, phone)
+}
+
+function write(till: Till, phone: PhoneOrder, openId: string | null): string | null {
   const written = till.db.write((tx) => {
     if (phone.once && !markPhoneInjected(tx, phone.once)) return null
-    const tableId = phone.table_id && idOf(tx, 'SELECT id FROM tables WHERE id = ?', phone.table_id)
-    const orderId = (tableId && openOrderOf(tx, tableId, phone.adds_to_ready)) || newOrder(tx, phone, tableId)
+    const open = openId ? orderById(tx, openId) : undefined
+    const paid = open && closeWhenPaid(tx, open, till.clock.now()) ? open : null
+    const orderId = open && !paid ? open.id : newOrder(tx, phone)
     if (phone.customer_id) {
       tx.prepare(
         'UPDATE orders SET customer_id = COALESCE((SELECT id FROM customers WHERE id = ?), customer_id) WHERE id = ?',
@@ -42,31 +57,32 @@ export function writePhoneOrder(till: Till, phone: PhoneOrder): string | null {
     }
     for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
     recalcOrderTotal(tx, orderId)
-    return { orderId, tableId }
+    return { orderId, paid }
   })
-  if (written) bcastTable(till, written.tableId)
-  return written?.orderId ?? null
+  if (!written) return null
+  if (written.paid) reportPaid(till, written.paid)
+  bcastTableForOrder(till, written.orderId)
+  return written.orderId
 }
 
 const markPhoneInjected = (tx: Tx, id: string) =>
   tx.prepare('INSERT OR IGNORE INTO cloud_injected_orders (id) VALUES (?)').run(id).changes > 0
 
-const idOf = (db: Db, sql: string, id: string) => db.prepare<{ id: string }>(sql).get(id)?.id ?? null
-
-const openOrderOf = (db: Db, tableId: string, withReady: boolean) =>
+const openOrderOf = (db: Db, { table_id, adds_to_ready }: PhoneOrder): string | null =>
   db
     .prepare<{ id: string }>(
       `SELECT id FROM orders WHERE +table_id = ? AND status IN ('open', 'in-progress', 'ready')
          AND (status <> 'ready' OR ?) ORDER BY created_at DESC, rowid DESC LIMIT 1`,
     )
-    .get(tableId, withReady ? 1 : 0)?.id
+    .get(table_id, adds_to_ready ? 1 : 0)?.id ?? null
 
 /** An order for a table that is gone still has to be seen: it waits at the counter. */
-function newOrder(tx: Tx, phone: PhoneOrder, tableId: string | null): string {
+function newOrder(tx: Tx, phone: PhoneOrder): string {
   const id = randomUUID()
+  const table = tx.prepare<{ id: string }>('SELECT id FROM tables WHERE id = ?').get(phone.table_id)
   tx.prepare(
     `INSERT INTO orders (id, type, status, table_id, customer_name, guests) VALUES (?, ?, 'open', ?, ?, 1)`,
-  ).run(id, tableId ? 'dine-in' : 'counter', tableId, tableId ? null : phone.customer_name)
+  ).run(id, table ? 'dine-in' : 'counter', table?.id, table ? null : phone.customer_name)
   return id
 }
 

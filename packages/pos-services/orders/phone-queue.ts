@@ -35,7 +35,7 @@ export async function pollPhoneOrders(till: Till) {
   if (waiting.length > 0) changesInvalidate(till, 'phone')
   for (const order of waiting) {
     try {
-      injectPhoneOrder(till, order)
+      await injectPhoneOrder(till, order)
       // Also for one that was written before: then only this message was lost.
       await till.cloud.request({
         method: 'POST',
@@ -47,9 +47,9 @@ export async function pollPhoneOrders(till: Till) {
   }
 }
 
-function injectPhoneOrder(till: Till, order: Fields) {
+async function injectPhoneOrder(till: Till, order: Fields) {
   const pairingId = textOrNull(order.device_id)
-  writePhoneOrder(till, {
+  await writePhoneOrder(till, {
     once: textOf(order.id),
     table_id: textOrNull(order.table_id),
     customer_name: textOrNull(order.customer_name),
