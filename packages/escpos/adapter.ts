@@ -1,9 +1,9 @@
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
+import type { Logo } from './logo'
 import type { PrinterMonitor } from './monitor'
 import type { Programs } from './program'
-import type { Logo } from './ticket'
 
 /** One printer, whatever it speaks. It never throws: a printer that fails answers why. */
 export interface PrinterAdapter {

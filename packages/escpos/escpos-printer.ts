@@ -14,13 +14,14 @@ export const escposPrinter: PrinterFamily<EscPosConfig> = (config, tools) => {
   const { address } = config
   const isOnNetwork = config.interface === 'tcp'
 
-  async function print(bytes: () => Uint8Array): Promise<PrintAnswer> {
+  async function print(job: () => Uint8Array | Promise<Uint8Array>): Promise<PrintAnswer> {
     try {
+      const bytes = await job()
       if (!isOnNetwork) {
-        await writeToPort(config, bytes(), tools)
+        await writeToPort(config, bytes, tools)
         return { ok: true }
       }
-      const result = await network.sendTicket(address, bytes())
+      const result = await network.sendTicket(address, bytes)
       if (!result.ok) return { ok: false, reason: result.reason }
       if (result.nearEnd) log.warn('[printer] rouleau presque terminé')
       return { ok: true }

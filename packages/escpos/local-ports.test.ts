@@ -12,7 +12,7 @@ const printerAt = (config: EscPosConfig, programs: Partial<Programs> = {}) =>
   escposPrinter(config, {
     clock: systemClock,
     programs: { ...systemPrograms, platform: 'linux', ...programs },
-    logo: () => null,
+    logo: async () => null,
   } as unknown as PrinterTools)
 
 test('a printer on a cable gets the bytes of its ticket; one that isn’t there is no printed ticket', async () => {

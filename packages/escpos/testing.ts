@@ -42,7 +42,7 @@ export async function connectPrinter({
     log,
     network,
     programs: systemPrograms,
-    logo: () => null,
+    logo: async () => null,
   })
   onTestFinished(async () => {
     network.stop()

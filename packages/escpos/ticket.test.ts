@@ -9,7 +9,8 @@ import { ticketBytes } from './ticket'
 const CUT = '1b6404 1b6404 1d5600 1b40'
 const PAGE = '1b7412'
 const hex = (text: string) => Buffer.from(text, 'latin1').toString('hex')
-const bytesOf = (lines: TicketLine[], paper = {}) => ticketBytes(lines, paper, () => null).toString('hex')
+const bytesOf = async (lines: TicketLine[], paper = {}) =>
+  (await ticketBytes(lines, paper, async () => null)).toString('hex')
 
 test.each<[string, TicketLine, string, object?]>([
   ['plain text', { kind: 'text', text: 'Tè' }, `1b6100 1b2100 1b7410 ${hex('Tè')} 0a`],
@@ -36,6 +37,12 @@ test.each<[string, TicketLine, string, object?]>([
     { width: 14 },
   ],
   [
+    'large words kept whole too',
+    { kind: 'text', text: 'Al ragù', size: 'xlarge' },
+    `1b6100 1b2130 ${hex('Al')} 0a 1b7410 ${hex('ragù')} 0a 1b2100`,
+    { width: 10 },
+  ],
+  [
     'a QR code',
     { kind: 'qrcode', data: 'é' },
     '1b6101 1d286b0400314132 00 1d286b030031 4306 1d286b03003145 31 1d286b0500315030 c3a9 1d286b0300315130',
@@ -43,30 +50,30 @@ test.each<[string, TicketLine, string, object?]>([
   ['a barcode', { kind: 'barcode', data: 'A{1' }, `1b6101 1d4800 1d7703 1d68a2 1d6b4906 ${hex('{BA{{1')}`],
   ['no barcode that would turn into commands', { kind: 'barcode', data: 'A\u001b@' }, ''],
   ['no barcode on a printer without any', { kind: 'barcode', data: '1' }, '', { model: 'TANCA' }],
-])('%s', (_name, line, bytes, paper) => {
-  expect(bytesOf([line], paper)).toBe(`${PAGE}${bytes}${CUT}`.replaceAll(' ', ''))
+])('%s', async (_name, line, bytes, paper) => {
+  expect(await bytesOf([line], paper)).toBe(`${PAGE}${bytes}${CUT}`.replaceAll(' ', ''))
 })
 
-test('a ticket is cut once at the end, and speaks the same code page after a cut', () => {
+test('a ticket is cut once at the end, and speaks the same code page after a cut', async () => {
   const text: TicketLine = { kind: 'text', text: 'é' }
   const cut: TicketLine = { kind: 'cut' }
   const printed = '1b6100 1b2100'
-  expect(bytesOf([text, cut, text, cut])).toBe(
+  expect(await bytesOf([text, cut, text, cut])).toBe(
     `${PAGE} ${printed} 82 0a ${CUT} ${printed} ${PAGE} 82 0a ${CUT}`.replaceAll(' ', ''),
   )
 })
 
-test('a logo is drawn in black dots; one that can’t be read costs no ticket', () => {
+test('a logo is drawn in black dots; one that can’t be read costs no ticket', async () => {
   const log = memoryLog()
   const picture = new PNG({ width: 2, height: 1 })
   picture.data.set([0, 0, 0, 255, 0, 0, 0, 0])
   const logo = logoMaker(log)
-  const raster = logo(`data:image/png;base64,${PNG.sync.write(picture).toString('base64')}`, 16)
+  const raster = await logo(`data:image/png;base64,${PNG.sync.write(picture).toString('base64')}`, 16)
   expect(Buffer.from(raster!).toString('hex')).toBe(`1d76300002000800${'ff00'.repeat(8)}`)
   const photo = encode({ width: 1, height: 1, data: Buffer.from([0, 0, 0, 255]) }).data
-  expect(Buffer.from(logo(photo.toString('base64'), 8)!).toString('hex')).toBe(
+  expect(Buffer.from((await logo(photo.toString('base64'), 8))!).toString('hex')).toBe(
     `1d76300001000800${'ff'.repeat(8)}`,
   )
-  expect([logo('AAAA', 16), logo('', 16)]).toEqual([null, null])
+  expect([await logo('AAAA', 16), await logo('', 16)]).toEqual([null, null])
   expect(log.lines).toEqual(Array(2).fill('[printer] logo: format image non décodable'))
 })

@@ -2,10 +2,8 @@ import type { EscPosConfig } from '@zoltpos/till/printer'
 import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
 import { encode, type Page, pageOf } from './code-pages'
 import { commandsOf } from './commands'
+import type { Logo } from './logo'
 import { DEFAULT_WIDTH, escposSafe, twoColumnLines, wrap } from './text-layout'
-
-/** Makes the raster of a logo; null when the picture can't be read. */
-export type Logo = (base64: string, widthDots: number) => Uint8Array | null
 
 const LF = 0x0a
 const QR_CELL = 6
@@ -18,7 +16,7 @@ const LONGEST_BARCODE = 200
 type Paper = Pick<EscPosConfig, 'model' | 'width' | 'codepage'>
 
 /** Everything that a ticket sends to the printer, in one piece. */
-export function ticketBytes(lines: readonly TicketLine[], paper: Paper, logo: Logo): Buffer {
+export async function ticketBytes(lines: readonly TicketLine[], paper: Paper, logo: Logo): Promise<Buffer> {
   const job = startJob(paper)
   const { commands, width } = job
   for (const line of lines) {
@@ -32,7 +30,7 @@ export function ticketBytes(lines: readonly TicketLine[], paper: Paper, logo: Lo
     else if (line.kind === 'cut') job.cut()
     else if (line.kind === 'image') {
       const dots = width <= NARROW_PAPER.columns ? NARROW_PAPER.dots : WIDE_PAPER_DOTS
-      const raster = commands.raster && logo(line.base64, Math.round(dots * LOGO_SHARE))
+      const raster = commands.raster && (await logo(line.base64, Math.round(dots * LOGO_SHARE)))
       if (raster) job.add([...commands.align.C, ...raster, LF, ...commands.align.L])
     } else if (line.kind === 'qrcode') {
       const cell = line.size || QR_CELL
@@ -75,8 +73,8 @@ function startJob({ model, width: columns, codepage }: Paper) {
     commands,
     width,
     add,
-    print(text: string) {
-      for (const line of wrap(text, width)) {
+    print(text: string, columns = width) {
+      for (const line of wrap(text, columns)) {
         for (const run of encode(line, first, commands.pages)) {
           turnTo(run.page ?? page ?? first)
           add(run.bytes)
@@ -93,14 +91,15 @@ function startJob({ model, width: columns, codepage }: Paper) {
   }
 }
 
-function printText({ commands, add, print }: ReturnType<typeof startJob>, line: TextLine) {
+function printText({ commands, width, add, print }: ReturnType<typeof startJob>, line: TextLine) {
   const { align = 'L', size = 'normal', bold, underline, invert } = line
   // The size comes first: choosing one takes bold and underline back.
   add([...(commands.align[align] ?? commands.align.L), ...(commands.size[size] ?? commands.size.normal)])
   if (bold) add(commands.bold(true))
   if (underline) add(commands.underline(true))
   if (invert) add(commands.invert(true))
-  print(escposSafe(line.text))
+  // A dish whose name breaks within a word is hard to read across a kitchen.
+  print(escposSafe(line.text), size === 'xlarge' ? Math.floor(width / 2) : width)
   if (bold) add(commands.bold(false))
   if (underline) add(commands.underline(false))
   if (invert) add(commands.invert(false))
