@@ -1,5 +1,5 @@
 import { createPrivateKey, type KeyObject, X509Certificate } from 'node:crypto'
-import type { ClientTls } from './http-post'
+import type { ClientTls } from '@zoltpos/runtime/http-post'
 
 /** The module's certificate files as the till keeps them. */
 export interface StoredPems {

@@ -8,9 +8,9 @@ import {
 } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Clock } from '@zoltpos/runtime/clock'
+import type { DeviceLog } from '@zoltpos/runtime/device-log'
+import { type ClientTls, httpPost } from '@zoltpos/runtime/http-post'
 import type { EventInput, FdmClient, FdmStatus, Language, SignResult } from './event'
-import { type ClientTls, httpPost } from './http-post'
-import type { FdmLog } from './log'
 import { type Operation, operationName, rulesOf } from './operations'
 
 export type FdmAuth =
@@ -44,7 +44,7 @@ export function signQuery(operation: Operation): string {
 export class GraphqlFdmClient implements FdmClient {
   constructor(
     private readonly config: ClientConfig,
-    private readonly log: FdmLog,
+    private readonly log: DeviceLog,
     private readonly clock: Clock,
   ) {}
 

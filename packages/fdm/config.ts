@@ -8,11 +8,11 @@ import {
   isValidInsz,
   isValidPosId,
 } from '@zoltpos/pos-core/fiscal-belgium/identifiers'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import { buildClientTls, type StoredPems } from './certificates'
 import { type ClientConfig, type FdmAuth, GraphqlFdmClient } from './client'
 import type { Drawer, FdmClient, Language } from './event'
-import { fdmLog } from './log'
 import { FakeFdmClient } from './simulator'
 import type { FdmTill } from './till'
 
@@ -172,8 +172,8 @@ export function employeeIdFor(
 
 /** The simulator counts on as long as the till runs. */
 const simulatorOf = perTill(
-  (till: Pick<FdmTill, 'db' | 'log' | 'clock'>) => new FakeFdmClient(fdmLog(till), till.clock.now),
+  (till: Pick<FdmTill, 'db' | 'log' | 'clock'>) => new FakeFdmClient(deviceLog('fdm', till), till.clock.now),
 )
 
 export const clientFor = (till: FdmTill, config: ClientConfig, simulated: boolean): FdmClient =>
-  simulated ? simulatorOf(till) : new GraphqlFdmClient(config, fdmLog(till), till.clock)
+  simulated ? simulatorOf(till) : new GraphqlFdmClient(config, deviceLog('fdm', till), till.clock)

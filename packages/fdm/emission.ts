@@ -1,11 +1,11 @@
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import { refundWaits } from '@zoltpos/sale-flow/signed-changes'
 import { keptSales } from '@zoltpos/sale-flow/signed-sales'
 import { clientFor, employeeIdFor, type FdmConfig } from './config'
 import type { EventBody, EventInput, Header, SignResult, TicketMedium } from './event'
 import { type EventRow, eventRow, type Journalled, journal } from './journal'
-import { fdmLog } from './log'
 import type { Operation } from './operations'
 import {
   type Belongings,
@@ -121,7 +121,11 @@ async function send({ till, config }: Turn, pending: Pending): Promise<Journalle
   memory.unwritten = { input, result }
   const signed = till.db.write((tx) => journal(tx, till, pending, result))
   memory.unwritten = null
-  fdmLog(till).info('journal', { operation: pending.op, no: pending.no, total: result.fdmRef.totalCounter })
+  deviceLog('fdm', till).info('journal', {
+    operation: pending.op,
+    no: pending.no,
+    total: result.fdmRef.totalCounter,
+  })
   publishMessages(till, result, pending.input.bookingDate)
   return signed
 }
@@ -171,7 +175,7 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
     return { answer, replayed: answer }
   }
   const replayed = await send(turn, pending)
-  fdmLog(till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
+  deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
   return { answer: await settleSales(turn, asked, key), replayed }
 }
 
@@ -222,7 +226,7 @@ const waitsForItsReceipt = ({ db }: FdmTill, eventId: string) =>
 
 /** Takes back a sale that was signed for nobody. */
 async function reverse(turn: Turn, sale: EventRow) {
-  const log = fdmLog(turn.till)
+  const log = deviceLog('fdm', turn.till)
   // Sealed on another machine: signed with an empty number, it would be nobody's.
   if (!sale.input.employeeId) return log.error('annulation impossible : INSZ illisible', { eventId: sale.id })
   try {

@@ -1,9 +1,9 @@
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import { emit, type Turn } from './emission'
 import type { Journalled } from './journal'
-import { fdmLog } from './log'
 import type { Operation } from './operations'
 import { ticketNoAfter } from './pending'
 import {
@@ -133,6 +133,6 @@ export async function closeStalePeriod(turn: Turn): Promise<void> {
     till.db.write((tx) => closePeriod(tx, open.bookingDate))
     return
   }
-  fdmLog(till).warn('Z automatique (jour sans clôture)', { bookingDate: open.bookingDate })
+  deviceLog('fdm', till).warn('Z automatique (jour sans clôture)', { bookingDate: open.bookingDate })
   await reportOpenPeriod(turn, 'z', { employeeId: ROBOT })
 }

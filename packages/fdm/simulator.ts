@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import type { EventInput, FdmClient, FdmStatus, SignResult, TransactionLine, VatCalc } from './event'
-import type { FdmLog } from './log'
 import { type Operation, rulesOf } from './operations'
 import { worthOf } from './transaction'
 import { rateOfLabel } from './vat-label'
@@ -16,7 +16,7 @@ export class FakeFdmClient implements FdmClient {
   private readonly eventCounters = new Map<string, number>()
 
   constructor(
-    private readonly log: FdmLog,
+    private readonly log: DeviceLog,
     private readonly now: () => number = Date.now,
     { startCounter = 0 } = {},
   ) {

@@ -1,7 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import { settle, type Turn } from './emission'
-import { fdmLog } from './log'
 import { businessDate, isAnyUuid, isDate, openPeriod } from './periods'
 import { unreportedTerminalEvents, zExistsFor } from './report-entries'
 import { emitReportPair, ROBOT } from './report-pair'
@@ -43,10 +43,13 @@ export async function signPendingTerminalDays(turn: Turn): Promise<TerminalDayRe
     const period = { id: periodIdOf(till, bookingDate), bookingDate }
     const { entries, lastRow } = unreportedTerminalEvents(till, period)
     if (entries.length === 0) continue
-    fdmLog(till).warn(supplementary ? 'rapport Z supplémentaire (AM art. 25)' : "Z d'un jour des terminaux", {
-      bookingDate,
-      events: entries.length,
-    })
+    deviceLog('fdm', till).warn(
+      supplementary ? 'rapport Z supplémentaire (AM art. 25)' : "Z d'un jour des terminaux",
+      {
+        bookingDate,
+        events: entries.length,
+      },
+    )
     const report = await emitReportPair(turn, {
       kind: 'z',
       period,

@@ -1,6 +1,6 @@
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient } from './client'
-import { rtLog } from './log'
 
 const NO_DRIVER =
   'OPOS/UPOS : requiert le driver UPOS du fabricant (Epson UPOS, RCH, Custom...) + service object Windows'
@@ -10,7 +10,7 @@ export function oposRtClient(
   { deviceName = 'FiscalPrinter' }: { deviceName?: string },
   till: Pick<Till, 'clock' | 'log'>,
 ): RtClient {
-  const log = rtLog(till)
+  const log = deviceLog('rt', till)
   const refused = { ok: false, message: NO_DRIVER }
   const unsigned = { ok: false, raw: NO_DRIVER }
   return {

@@ -4,9 +4,9 @@ import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtOutcome } from '@zoltpos/till/fiscal'
 import type { RtPayment, RtSignResult } from './client'
-import { rtLog } from './log'
 import { rtPaymentsFromLines } from './payments'
 import { checkSaleConsistency, inconsistent, saleGuardMessage, tooMuchDiscount } from './sale-guard'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
@@ -31,7 +31,7 @@ export async function rtSignSaleIfEnabled(till: RtTill, sale: SaleRequest): Prom
   const { items, complete } = rtLinesWithDiscounts(lines, total)
   if (!complete) throw tooMuchDiscount(lineSumCents - chargedCents)
   if (chargedCents > lineSumCents) {
-    rtLog(till).error(
+    deviceLog('rt', till).error(
       `INCOHÉRENCE: total payé ${chargedCents} > somme lignes ${lineSumCents} — le document déclarerait moins que l'encaissé`,
     )
   }

@@ -1,11 +1,11 @@
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSale, RtSignResult } from './client'
 import { type ItConfig, type RtProtocol, readItConfig } from './config'
 import { epsonClient } from './epson/client'
 import { k3fClient } from './k3f/client'
-import { rtLog } from './log'
 import { oposRtClient } from './opos'
 import { fakeRtClient } from './simulator'
 
@@ -34,7 +34,7 @@ export function itService(till: RtTill) {
   const { rtEnabled, mode, host, port } = config
   const protocol = !rtEnabled || mode === 'simulator' ? 'simulator' : config.protocol
   const client: RtClient = CLIENTS[protocol](config, till)
-  const log = rtLog(till)
+  const log = deviceLog('rt', till)
   log.info('ItalianFiscalService init', { rtEnabled, mode, protocol, host, port })
 
   function signed(name: string, result: RtSignResult): Signed {

@@ -1,7 +1,7 @@
 import { localDateISO, localStamp } from '@zoltpos/pos-core/time'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient } from './client'
-import { rtLog } from './log'
 
 const SERIAL = 'STMRT99999999'
 const RAW = '<response success="true" sw="fake-rt-1.0.0" />'
@@ -11,7 +11,7 @@ export function fakeRtClient(
   till: Pick<Till, 'clock' | 'log'>,
   { startReceiptNumber = 0, startZRepNumber = 1 } = {},
 ): Required<RtClient> {
-  const log = rtLog(till)
+  const log = deviceLog('rt', till)
   let receipts = startReceiptNumber
   let closures = startZRepNumber
   const signed = (receiptType: string) => ({

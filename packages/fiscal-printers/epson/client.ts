@@ -1,10 +1,10 @@
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { deviceLog } from '@zoltpos/runtime/device-log'
+import { type HttpAnswer, httpPost } from '@zoltpos/runtime/http-post'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSale, RtSignResult } from '../client'
-import { rtLog } from '../log'
-import { rtErrorFromResponse } from './errors'
-import { postXml } from './post'
+import { rtErrorFromResponse, rtNetworkError, rtTimeoutError } from './errors'
 import { type EpsonReply, parseRtResponse } from './reply'
 import { fiscalReceipt, openDrawer, statusQuery, xReport, zReport } from './requests'
 
@@ -32,18 +32,18 @@ export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>)
     'Content-Type': 'text/xml; charset=utf-8',
     ...(authorization && { Authorization: authorization }),
   }
-  const log = rtLog(till)
+  const log = deviceLog('rt', till)
 
   async function post(body: string, label: string, onSent = () => {}): Promise<EpsonReply> {
     log.info(`→ ${label}`, { endpoint, length: body.length })
-    const answer = await postXml(endpoint, { body, headers, timeoutMs, onSent }, till.clock).catch(
-      (error) => {
-        log.error(`✗ ${label} ${error.code === 'TIMEOUT' ? 'timeout' : 'network error'}`)
-        throw error
-      },
-    )
+    const terms = { clock: till.clock, timeoutMs, onSent }
+    const answer = await httpPost(endpoint, body, headers, terms).catch((error) => {
+      const isLate = error.name === 'TimeoutError'
+      log.error(`✗ ${label} ${isLate ? 'timeout' : 'network error'}`)
+      throw isLate ? rtTimeoutError(timeoutMs) : rtNetworkError(error)
+    })
     if (answer.status < 200 || answer.status > 299) throw httpFailure(label, answer)
-    const reply = parseRtResponse(answer.body)
+    const reply = parseRtResponse(answer.text)
     const { code, status, fiscalReceiptNumber, zRepNumber } = reply
     if (!reply.success) {
       log.error(`✗ ${label} fiscal error`, { code, status })
@@ -53,7 +53,7 @@ export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>)
     return reply
   }
 
-  function httpFailure(label: string, { status, body: raw }: { status: number; body: string }): RtError {
+  function httpFailure(label: string, { status, text: raw }: HttpAnswer): RtError {
     log.error(`✗ ${label} HTTP ${status}`, { body: raw.slice(0, 500) })
     const isRefused = status === 401 || status === 403
     return new RtError(`RT returned HTTP ${status}`, {

@@ -1,8 +1,8 @@
 import { type K3fAddress, k3fLink } from '@zoltpos/escpos/k3f/link'
 import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSignResult } from '../client'
-import { rtLog } from '../log'
 import { type K3fPrinter, printDocument } from './document'
 import { testLink } from './test-link'
 
@@ -25,7 +25,7 @@ export function k3fClient(
   till: Pick<Till, 'db' | 'clock' | 'log'>,
 ): RtClient {
   const link = k3fLink(address, till)
-  const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: rtLog(till) }
+  const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: deviceLog('rt', till) }
   // A closure also prints, and may talk to the tax office.
   const report = async (command: string, receiptType: string): Promise<RtSignResult> => {
     await link.session((exec) => exec(command, 6 * link.timeoutMs))

@@ -2,10 +2,10 @@ import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { RtSale, RtSignResult } from '../client'
-import type { RtLog } from '../log'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
@@ -16,7 +16,7 @@ export interface K3fPrinter {
   link: K3fLink
   descCols: number
   till: Pick<Till, 'db' | 'clock'>
-  log: RtLog
+  log: DeviceLog
 }
 
 /** The document as far as it is known before anybody talks to the printer. */
@@ -165,7 +165,7 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
 const nobodyAnswers = () =>
   new RtError('K3F timeout waiting reply to 1017', { code: 'REPLY_TIMEOUT', kind: 'fiscal', retryable: true })
 
-async function send(exec: Exec, run: DocumentRun, document: Prepared, plans: ItemPlan[], log: RtLog) {
+async function send(exec: Exec, run: DocumentRun, document: Prepared, plans: ItemPlan[], log: DeviceLog) {
   run.phase = 'open'
   if (document.opening) await openTakingBack(exec, run, document)
   if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, log)
@@ -196,7 +196,7 @@ async function openTakingBack(exec: Exec, run: DocumentRun, { type, opening }: P
 const hasCode = (error: unknown, beginning: string) =>
   error instanceof RtError && error.code.startsWith(beginning)
 
-async function sendLotteryCode(exec: Exec, code: string, log: RtLog) {
+async function sendLotteryCode(exec: Exec, code: string, log: DeviceLog) {
   try {
     await exec(`3019${lun(k3fSanitize(code, 22))}`)
   } catch (error) {

@@ -1,6 +1,6 @@
 import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
 import { localStamp } from '@zoltpos/pos-core/time'
-import type { RtLog } from '../log'
+import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import { line3301 } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
 
@@ -26,7 +26,7 @@ export type Settled =
   | { state: 'unknown'; detail: string }
 
 /** Asks the printer over a new connection, and voids what it still holds open. */
-export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: RtLog): Promise<Settled> =>
+export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceLog): Promise<Settled> =>
   link.rawSession(async (exec, renew) => {
     const isOpen = await fiscalDocOpen(exec)
     if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile' }
@@ -50,7 +50,11 @@ async function fiscalDocOpen(exec: Exec): Promise<boolean | null> {
   return digit === undefined ? null : digit === '1'
 }
 
-async function cancelOpenDocument(exec: Exec, renew: () => Promise<boolean>, log: RtLog): Promise<boolean> {
+async function cancelOpenDocument(
+  exec: Exec,
+  renew: () => Promise<boolean>,
+  log: DeviceLog,
+): Promise<boolean> {
   const held = await exec('1003').catch(() => '')
   await renew()
   const [, amount = '000000000'] = /^1003\d{36}[+-](\d{9})/.exec(held) ?? []
@@ -75,7 +79,7 @@ const isNew = (last: LastDocument, { baseline, startedAt }: DocumentRun): boolea
     : // With nothing to compare, an earlier document of the same amount must not pass for this one.
       printedAt(last) >= localStamp(startedAt).slice(0, 16)
 
-function isThisDocument(last: LastDocument, run: DocumentRun, log: RtLog): boolean {
+function isThisDocument(last: LastDocument, run: DocumentRun, log: DeviceLog): boolean {
   if (last.isCancelled || !isNew(last, run)) return false
   const { baseline, docCents, tolCents } = run
   const gap = Math.abs(last.totalCents - docCents)

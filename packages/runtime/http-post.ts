@@ -1,9 +1,9 @@
 import { request as httpRequest } from 'node:http'
 import { request as httpsRequest } from 'node:https'
 import { text } from 'node:stream/consumers'
-import type { Clock } from '@zoltpos/runtime/clock'
+import type { Clock } from './clock'
 
-/** What the till shows the module, and whom it trusts. */
+/** What the till shows a device, and whom it trusts. */
 export interface ClientTls {
   cert?: string
   key?: string
@@ -16,12 +16,20 @@ export interface HttpAnswer {
   text: string
 }
 
+interface Terms {
+  clock: Clock
+  timeoutMs: number
+  tls?: ClientTls
+  /** From here on the device may do what it was told, whether it answers or not. */
+  onSent?(): void
+}
+
 /** Posts once. Throws when there is no whole answer in time; the time counts for all of it, not for each byte. */
 export function httpPost(
   url: string,
   body: string,
   headers: Record<string, string>,
-  { clock, timeoutMs, tls }: { clock: Clock; timeoutMs: number; tls?: ClientTls },
+  { clock, timeoutMs, tls, onSent = () => {} }: Terms,
 ): Promise<HttpAnswer> {
   const target = new URL(url)
   const secure = target.protocol === 'https:'
@@ -30,7 +38,7 @@ export function httpPost(
     const options = {
       method: 'POST',
       headers: { ...headers, 'Content-Length': String(Buffer.byteLength(body)) },
-      // A kept line may be closed by the module just as the till writes on it; nobody would know if it signed.
+      // A kept line may be closed by the device just as the till writes on it; nobody would know if it signed.
       agent: false,
       ...(secure && { ...tls, minVersion: 'TLSv1.2' as const, rejectUnauthorized: true }),
     }
@@ -45,6 +53,7 @@ export function httpPost(
       settle()
     }
     const fail = (error: unknown) => end(() => failed(error))
+    request.on('socket', (socket) => socket.on('connect', onSent))
     request.on('error', fail)
     request.end(body)
   })

@@ -1,16 +1,16 @@
 import { isoStamp } from '@zoltpos/pos-core/time'
-import type { Clock } from '@zoltpos/runtime/clock'
-import type { Log } from '@zoltpos/runtime/log'
+import type { Clock } from './clock'
+import type { Log } from './log'
 
 const SECRET = new Set(['token', 'authorization', 'bearer', 'password', 'secret'])
 
-export type FdmLog = Record<'info' | 'warn' | 'error', (message: string, detail?: object) => void>
+export type DeviceLog = Record<'info' | 'warn' | 'error', (message: string, detail?: object) => void>
 
-/** The module's own lines in the till's log. No secret and no whole signature ever gets there. */
-export function fdmLog({ log, clock }: { log: Log; clock: Clock }): FdmLog {
-  const write = (level: keyof FdmLog) => (message: string, detail?: object) =>
+/** A fiscal device's own lines in the till's log. No secret and no whole signature ever gets there. */
+export function deviceLog(area: 'fdm' | 'rt', { log, clock }: { log: Log; clock: Clock }): DeviceLog {
+  const write = (level: keyof DeviceLog) => (message: string, detail?: object) =>
     log[level](
-      `[fdm] ${isoStamp(clock.now())} ${message}`,
+      `[${area}] ${isoStamp(clock.now())} ${message}`,
       ...(detail ? [JSON.stringify(redact(detail))] : []),
     )
   return { info: write('info'), warn: write('warn'), error: write('error') }
