@@ -38,7 +38,8 @@ export function SaleButtons({ compact, keypadButton }: SaleButtonsProps) {
     )
   return (
     <div className="flex flex-col gap-1.5">
-      <div className="grid auto-cols-fr grid-flow-col gap-1.5">
+      {/* The longer text gets the more room. */}
+      <div className="flex gap-1.5 *:flex-auto">
         {kitchenOn && <KitchenButton />}
         <PrecontoButton />
       </div>
@@ -50,7 +51,7 @@ export function SaleButtons({ compact, keypadButton }: SaleButtonsProps) {
   )
 }
 
-const SECOND = 'h-12 min-w-0 gap-2 whitespace-normal px-2 text-sm leading-tight'
+const SECOND = 'h-12 min-w-min shrink gap-2 whitespace-normal px-2 text-sm leading-tight'
 
 function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
   const { t } = useTranslation()
