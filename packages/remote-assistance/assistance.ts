@@ -87,7 +87,7 @@ export function createAssistance(
   function setHostStatus(status: HostStatus, detail: string | null = null) {
     if (status === hostStatus.status && detail === hostStatus.detail) return
     hostStatus = { status, detail }
-    if (status === 'error') log.warn('[zoltrdp] partage d’écran :', detail)
+    if (status === 'error') log.warn("[zoltrdp] partage d'écran :", detail)
     tellScreens()
   }
 

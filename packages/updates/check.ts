@@ -38,7 +38,7 @@ export async function checkForUpdate(updates: Updates): Promise<UpdateCheck | nu
 
   const version = textOf(fieldsOf(data.latest).version)
   if (version && !isNews(updates, version)) {
-    log.info(`[update] réponse ignorée : ${version} n’est pas plus récente que ${reportedVersion(updates)}`)
+    log.info(`[update] réponse ignorée : ${version} n'est pas plus récente que ${reportedVersion(updates)}`)
     return { ...found, update_available: false, reason: 'already_current' }
   }
   if (version) settings.set('update.last_known_version', version)

@@ -37,7 +37,7 @@ export async function install(updates: Updates, version: string, countdown = 10)
     return { ok: true }
   } catch (error) {
     const message = messageOf(error) || 'install_failed'
-    log.error('[update] lancement de l’installeur échoué :', message)
+    log.error("[update] lancement de l'installeur échoué :", message)
     recordInstallFailure(updates, version)
     news.tell({ phase: 'error', version, message })
     return { ok: false, message }

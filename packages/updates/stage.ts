@@ -116,6 +116,6 @@ export function takePeerInstaller(updates: Updates, offer: PeerInstallerOffer): 
   if (known) clearStaged(updates)
   markStaged(updates, { version, file, size, sha256, signed })
   news.tell({ phase: 'ready', version, percent: 100, received: size, total: size })
-  log.info(`[update] installeur ${version} reçu d’une caisse-pont`)
+  log.info(`[update] installeur ${version} reçu d'une caisse-pont`)
   return true
 }

@@ -115,7 +115,7 @@ function takeJustInstalled(updates: Updates): UpdateProgress | null {
   settings.remove('update.just_installed')
   if ([reportedVersion(updates), platform.appVersion].includes(version)) return { phase: 'done', version }
   if (stagedUpdate(updates)?.version !== version) return null
-  log.warn(`[update] l’installeur de ${version} s’est terminé sans remplacer ${platform.appVersion}`)
+  log.warn(`[update] l'installeur de ${version} s'est terminé sans remplacer ${platform.appVersion}`)
   if (recordInstallFailure(updates, version))
     settings.set('update.last_abandoned', { version, at: clock.now() })
   return { phase: 'error', version, message: 'install_failed' }
