@@ -40,7 +40,7 @@ const clockGuard = createClockGuard({
     return answer.headers.get('date')
   },
 })
-const version = env.ZOLTPOS_APP_VERSION ?? '1.0.0'
+const version = env.ZOLTPOS_APP_VERSION ?? '1.1.0'
 const packaged = env.ZOLT_DEV !== '1'
 
 // Nobody may lose a sale because some background work forgot to catch its failure.
