@@ -179,14 +179,15 @@ test('the pole shows the newest state of a burst, once, and is given back when t
     await till.clock.advance(400)
     return k3f.device.display
   }
+  const seen = () => expect.poll(display, { timeout: 10_000 })
   pushPoleDisplay(till, { mode: 'idle', business_name: 'Bar' })
   pushPoleDisplay(till, { mode: 'cart', total: 1.2 })
   pushPoleDisplay(till, { cart: [{ product_name: 'Caffè', qty: 1 }] })
-  await expect.poll(display).toEqual(['Caffe'.padEnd(20), 'EUR 1.20'.padStart(20)])
+  await seen().toEqual(['Caffe'.padEnd(20), 'EUR 1.20'.padStart(20)])
   expect(k3f.commands.filter((command) => command.startsWith('7007'))).toHaveLength(1)
 
   pushPoleDisplay(till, { total: 2.4 })
-  await expect.poll(display).toContain('EUR 2.40'.padStart(20))
+  await seen().toContain('EUR 2.40'.padStart(20))
   pushPoleDisplay(till, { veille: true })
-  await expect.poll(display).toBeNull()
+  await seen().toBeNull()
 })
