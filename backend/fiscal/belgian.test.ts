@@ -1,3 +1,4 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { expect, test } from 'vitest'
@@ -129,4 +130,139 @@ test('an order whose answer was lost is not signed again with the next dish', as
   await syncOrder('o1', CASHIER.id)
   await syncOrder('o1', CASHIER.id)
   expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 4'])
+})
+
+test('what can be sold adds up to the cent, whatever was taken off it', async () => {
+  const { till, order, pay, run, fdm } = await openBelgianShop()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'kg' WHERE id = 'bag'")
+  run(
+    "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Happy hour', 'percent', 50, 'product', 'beer')",
+  )
+  run("UPDATE combo_items SET menu_price = 9 WHERE id = 'lunch-1'")
+  run("UPDATE combo_items SET menu_price = 3 WHERE id = 'lunch-2'")
+  order(
+    'o1',
+    [
+      { product_id: 'bag', product_name: 'Olives', qty: 0.237, unit_price: 12.5, vat_rate: 6 },
+      { product_id: 'bag', product_name: 'Olives', qty: 0.237, unit_price: 12.5, vat_rate: 6 },
+      { product_id: 'beer', product_name: 'Beer', qty: 1, unit_price: 3.33, vat_rate: 21 },
+      { qty: 3, unit_price: 9.99, discount_type: 'percent', discount_value: 15 },
+      { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 },
+    ],
+    { discount_type: 'percent', discount_value: 7, prepaid_total: 5 },
+  )
+  const { total } = computeBillTotals(till.db, 'o1', till.clock.now())
+  written(await pay('o1', total, by))
+  const { transaction, financials } = fdm.log[0]!.input
+  expect(transaction?.transactionTotal).toBe(total)
+  expect(financials).toMatchObject([{ type: 'CASH', amount: total }])
+  const [olives, , beer, , lunch] = transaction!.transactionLines
+  expect(olives).toMatchObject({
+    mainProduct: { quantityType: 'KILOGRAM', quantity: 0.237, unitPrice: 12.5 },
+  })
+  expect(beer?.mainProduct.vats[0]?.priceChanges).toMatchObject([
+    { name: 'Remise addition 7%', scope: 'EVENT' },
+    { name: 'Happy hour', scope: 'LINE', amount: -1.67 },
+    { name: 'Coupon', scope: 'EVENT' },
+  ])
+  expect(lunch?.subProducts?.map(({ productName }) => productName)).toEqual(['Pizza', 'Beer'])
+})
+
+test('the parts of a split bill are signed as what they are', async () => {
+  const { order, pay, signed, fdm, row } = await openBelgianShop()
+  order('o1', [{ qty: 2 }, { product_id: 'beer', product_name: 'Beer', unit_price: 4, vat_rate: 21 }], {
+    table_id: 't4',
+  })
+  const part = (id: string, qty: number, unit_price: number) => ({ order_item_id: id, qty, unit_price })
+  written(
+    await pay('o1', 14, {
+      ...by,
+      split_mode: 'items',
+      split_lines: [part('o1-1', 1, 10), part('o1-2', 1, 4)],
+    }),
+  )
+  written(await pay('o1', 10, { ...by, split_mode: 'items', split_lines: [part('o1-1', 1, 10)] }))
+  expect(signed()).toEqual(['1 ORDER 24', '2 SALE 14', '3 SALE 10'])
+  const sold = fdm.log[1]!.input.transaction!.transactionLines
+  expect(sold.map(({ mainProduct }) => [mainProduct.productName, mainProduct.quantity])).toEqual([
+    ['Pizza', 1],
+    ['Beer', 1],
+  ])
+  expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
+})
+
+test('change is not money that the shop kept, a rounded bill has its rounding, and a tip stands apart', async () => {
+  const { order, pay, fdm } = await openBelgianShop()
+  order('o1', [{ unit_price: 9.98 }])
+  const cash = [
+    { media: 'cash', amount: 10 },
+    { media: 'cash', amount: 40, is_change: true },
+  ]
+  written(
+    await pay('o1', 10, {
+      ...by,
+      payments: cash,
+      tip: 2,
+      split_lines: [{ order_item_id: 'o1-1', qty: 1, unit_price: 10 }],
+      split_reason: 'rounding',
+    }),
+  )
+  expect(fdm.log[0]?.input.financials).toMatchObject([
+    { type: 'CASH', amount: 9.98, amountType: 'PAYMENT', drawer: { id: '1' } },
+    { type: 'CASH', amount: 0.02, amountType: 'ROUNDING' },
+    { type: 'CASH', amount: 2, amountType: 'TIP' },
+  ])
+})
+
+test('a refund gives back what was signed; only a whole one names the sale', async () => {
+  const { order, pay, receipts, fdm, signed, till } = await openBelgianShop()
+  order('o1', [{ qty: 3, discount_type: 'percent', discount_value: 10 }])
+  written(await pay('o1', 27, by))
+  const refund = (qty: number) =>
+    receipts['db:receipts:refund']({
+      number: 1,
+      method: 'cash',
+      staffId: CASHIER.id,
+      items: [{ order_item_id: 'o1-1', qty }],
+    })
+  const first = await refund(1)
+  expect(first).toMatchObject({ ok: true, total: -9 })
+  expect(fdm.log[1]?.input).toMatchObject({
+    transaction: {
+      transactionLines: [{ mainProduct: { quantity: -1, negQuantityReason: 'REFUND' }, lineTotal: -9 }],
+    },
+    financials: [{ amount: -9 }],
+  })
+  expect(fdm.log[1]?.input.fdmRef).toBeUndefined()
+  const paper = onPaper(renderReceiptTicket(till, (first as { id: string }).id)!.lines)
+  expect(paper).toEqual(expect.arrayContaining(['REMBOURSEMENT', "Informations FDM d'origine :"]))
+
+  order('o2', [{ qty: 1 }])
+  written(await pay('o2', 10, by))
+  await receipts['db:receipts:refund']({
+    number: 3,
+    method: 'card',
+    staffId: CASHIER.id,
+    items: [{ order_item_id: 'o2-1', qty: 1 }],
+  })
+  expect(fdm.log[3]?.input.fdmRef).toMatchObject({ totalCounter: 3 })
+  expect(signed()).toEqual(['1 SALE 27', '2 SALE -9', '3 SALE 10', '4 SALE -10'])
+})
+
+test('one article comes back at what the whole bill’s promotion left of it', async () => {
+  const { order, pay, run, receipts, signed } = await openBelgianShop()
+  run(
+    "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 50, 'product', 'beer')",
+  )
+  order('o1', [{}, { product_id: 'beer', product_name: 'Beer', unit_price: 10, vat_rate: 21 }])
+  written(await pay('o1', 15, by))
+  expect(
+    await receipts['db:receipts:refund']({
+      number: 1,
+      method: 'cash',
+      staffId: CASHIER.id,
+      items: [{ order_item_id: 'o1-1', qty: 1 }],
+    }),
+  ).toMatchObject({ ok: true, total: -7.5 })
+  expect(signed()).toEqual(['1 SALE 15', '2 SALE -7.5'])
 })

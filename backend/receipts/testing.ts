@@ -7,6 +7,7 @@ interface SoldLine {
   id?: string
   parent_item_id?: string
   product_id?: string | null
+  combo_id?: string
   product_name?: string
   qty?: number
   unit_price?: number

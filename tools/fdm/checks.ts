@@ -8,6 +8,7 @@ interface Vat {
   priceChanges?: { amount: number }[]
 }
 interface Part {
+  productName: string
   quantity: number
   negQuantityReason?: string
   vats: Vat[]
@@ -63,7 +64,9 @@ export function flawOf(operation: Operation, input: Input): string | null {
   for (const each of transactions) if (each && transactionFlaw(each)) return transactionFlaw(each)
   if (transfer && sum(transactions, (each) => cents(each?.transactionTotal ?? 0)) !== 0) return 'transfer'
   if (operation !== 'SALE') return null
-  const paid = sum(financials ?? [], ({ amount, amountType }) => (amountType === 'TIP' ? 0 : cents(amount)))
+  const paid = sum(financials ?? [], ({ amount, amountType }) =>
+    amountType === 'PAYMENT' ? cents(amount) : 0,
+  )
   return paid === cents(transaction?.transactionTotal ?? 0) ? null : 'financials'
 }
 

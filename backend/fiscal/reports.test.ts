@@ -1,0 +1,108 @@
+import { onPaper } from '@zoltpos/receipt/testing'
+import { expect, test } from 'vitest'
+import { closureChannels } from '../closures/channels'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+const HOUR = 3_600_000
+const by = { staff_id: CASHIER.id }
+
+async function openDay() {
+  const shop = await openBelgianShop()
+  const { till, order, pay, fdm } = shop
+  const closures = closureChannels(till, () => {})
+  let sold = 0
+  return {
+    ...shop,
+    close: (type: 'x' | 'z') => closures['closure:do']({ type, staffId: CASHIER.id, manual: true }),
+    sell: async () => written(await pay(order(`o${++sold}`), 10, by)),
+    /** What the module signed: operation and day. */
+    days: () => fdm.log.map(({ operation, input }) => `${operation} ${input.bookingDate}`),
+  }
+}
+
+test('an X reads the day, a Z closes it, and a second Z signs nothing', async () => {
+  const { till, close, sell, days, fdm } = await openDay()
+  await till.fiscal.belgian.signWork(CASHIER.id, 'IN')
+  await sell()
+  await sell()
+  expect(await close('x')).toMatchObject({ ok: true, fdm: { reportNo: null } })
+  const z = await close('z')
+  expect(z).toMatchObject({ ok: true, fdm: { reportNo: 1, bookingDate: '2027-01-04' } })
+  expect(await close('z')).toMatchObject({ ok: false, reason: 'FDM Z: journée déjà clôturée' })
+  expect(fdm.log).toHaveLength(7)
+  expect(days().at(-1)).toBe('REPORT_USER_Z 2027-01-04')
+
+  const { turnoverEventId, userEventId } = (z as { fdm: { turnoverEventId: string; userEventId: string } })
+    .fdm
+  const paper = onPaper(till.fiscal.belgian.reportLines(turnoverEventId, userEventId))
+  expect(paper).toEqual(
+    expect.arrayContaining([
+      "Z CHIFFRE D'AFFAIRES",
+      'Event N (2) | 20,00',
+      '12,00% B    17,86    2,14   20,00',
+      '  Food | 20,00',
+      '  Espèces | 20,00',
+      'Tickets de formation | 0 / 0,00',
+      `Ada - NISS ${CASHIER.insz}`,
+      '  Présence IN 04.01.2027 10:00',
+    ]),
+  )
+
+  await sell()
+  expect(days().at(-1)).toBe('SALE 2027-01-05')
+})
+
+test('a day that nobody closed gets its Z before the first sale of the next', async () => {
+  const { till, sell, days } = await openDay()
+  await sell()
+  // 04:59 on the next morning is still the same day.
+  await till.clock.advance(19 * HOUR - 60_000)
+  await sell()
+  await till.clock.advance(60_000)
+  await sell()
+  expect(days()).toEqual([
+    'SALE 2027-01-04',
+    'SALE 2027-01-04',
+    'REPORT_TURNOVER_Z 2027-01-04',
+    'REPORT_USER_Z 2027-01-04',
+    'SALE 2027-01-05',
+  ])
+})
+
+test('a Z whose second half got lost is whole when somebody asks again, and is not made twice', async () => {
+  const { sell, close, days, fdm } = await openDay()
+  await sell()
+  fdm.fault({ operation: 'SignReportUserZ', reply: 'hang up', times: 1 })
+  expect(await close('z')).toMatchObject({ ok: false, fiscal_error: true })
+  expect(await close('z')).toMatchObject({ ok: true, fdm: { reportNo: 1 } })
+  expect(days()).toHaveLength(3)
+})
+
+test('the automatic Z closes what is open up to its day, once', async () => {
+  const { till, sell, days, run } = await openDay()
+  const { signAutoZ } = till.fiscal.belgian
+  await sell()
+  expect(await signAutoZ('2027-01-04')).toMatchObject({ reportNo: 1, bookingDate: '2027-01-04' })
+  expect(await signAutoZ('2027-01-04')).toBe('already')
+  expect(days()).toHaveLength(3)
+  run("INSERT INTO settings (key, value) VALUES ('fdm.training', '1')")
+  expect(await signAutoZ('2027-01-05')).toBeNull()
+})
+
+test('training is signed as training, and counts in no turnover', async () => {
+  const { till, channels, sell, close, row, fdm } = await openDay()
+  channels['fdm:config:set']({ be: { training: true } })
+  const receipt = await sell()
+  expect(receipt).toMatchObject({ fdm: { training: true } })
+  expect(row('SELECT training, cloud_status FROM receipts')).toEqual({
+    training: 1,
+    cloud_status: 'disabled',
+  })
+  expect(fdm.log[0]?.answer).toMatchObject({ fdmRef: { eventLabel: 'T' } })
+  channels['fdm:config:set']({ be: { training: false } })
+  await sell()
+  const { fdm: z } = (await close('z')) as { fdm: { turnoverEventId: string; userEventId: string } }
+  const paper = onPaper(till.fiscal.belgian.reportLines(z.turnoverEventId, z.userEventId))
+  expect(paper).toEqual(expect.arrayContaining(['Event N (1) | 10,00', 'Tickets de formation | 1 / 10,00']))
+})
