@@ -10,10 +10,14 @@ interface MoreTills {
   /** That of the first one, with a number behind it. */
   token: string
   env: NodeJS.ProcessEnv
+  /** Each time that one of them has started. */
+  connected?(invoke: Invoke): Promise<unknown>
 }
 
+type Invoke = ReturnType<typeof createBridge>['invoke']
+
 /** Further tills of the demo shop, each with its own data and its own window. They end with this process. */
-export function startMoreTills({ count, dataDir, token, env }: MoreTills) {
+export function startMoreTills({ count, dataDir, token, env, connected }: MoreTills) {
   const running = new Map<number, ChildProcess>()
 
   function start(number: number) {
@@ -27,14 +31,15 @@ export function startMoreTills({ count, dataDir, token, env }: MoreTills) {
     running.set(number, child)
     child.on('message', async (message: { base: string; token: string } | { relaunch: true }) => {
       if ('relaunch' in message) return child.once('exit', () => start(number))
-      if (!isNew) return
       const { invoke } = createBridge(message)
+      if (!isNew) return connected?.(invoke)
       const set = (key: string, value: string) => invoke('db:settings:set', [key, value])
       await set('device.api_url', env.ZOLTPOS_API_URL ?? '')
       await set('pos_token', `${token}-${number}`)
       await set('register_number', String(number))
       await set('register_name', `Till ${number}`)
       await invoke('cloud:sync-now', [])
+      await connected?.(invoke)
     })
   }
 

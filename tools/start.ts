@@ -177,7 +177,8 @@ let phone: Awaited<ReturnType<typeof startPhone>> | undefined
 /** Who else is on the shop's network: other tills, a waiter's phone, guests. */
 async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke']) {
   const tillUrl = async () => ((await invoke('net:info', [])) as { serverBaseUrl: string }).serverBaseUrl
-  if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env })
+  const connected = belgium?.connect
+  if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env, connected })
   await phone?.close()
   phone = await startPhone(tillUrl)
   console.log(`A waiter's phone: ${phone.url}\nGuests book at ${await tillUrl()}/book\n`)

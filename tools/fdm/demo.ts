@@ -25,6 +25,7 @@ export async function startBelgium(dataDir: string, office: BackOffice) {
       restaurant_street_number: '12',
       restaurant_zip: '1000',
       restaurant_city: 'Bruxelles',
+      restaurant_country: 'BE',
     })
   })
   const fdm = await startFdm({
@@ -41,12 +42,13 @@ export async function startBelgium(dataDir: string, office: BackOffice) {
         url: fdm.url,
         vatNo: 'BE0123456749',
         estNo: '2123456791',
-        posId: 'CZLT001DEMO001',
         employeeId: '00000000097',
         legalName: 'Mezzaluna SRL',
         sceEnabled: true,
       }
       await invoke('fdm:config:set', [{ be }])
+      // POS id and terminal id, and whether the till reports for the others.
+      await invoke('fdm:profile:claim', [])
       console.log(
         `The fiscal data module signs at ${fdm.url}; what it signed stands in ${dataDir}/fdm.jsonl\n`,
       )
