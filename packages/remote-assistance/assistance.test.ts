@@ -18,7 +18,7 @@ const session = (change = {}) => ({
 const request = { id: 'r1', technician_name: 'Marc', expires_in: 60 }
 
 /** A till that agreed to be helped, and a back office that answers what a test wants. */
-async function agreed() {
+async function agreed(platform: NodeJS.Platform = 'linux') {
   const asked: CloudRequest[] = []
   const office = {
     pending: { ok: true } as Record<string, unknown>,
@@ -46,12 +46,16 @@ async function agreed() {
     takesInput: () => true,
     missingPermissions: () => [],
   }
-  const assistance = createAssistance(till, { platform: 'linux', host })
-  assistance.start()
+  const restart = (platform: NodeJS.Platform) => {
+    const assistance = createAssistance(till, { platform, host })
+    assistance.start()
+    return assistance
+  }
+  const assistance = restart(platform)
   await till.clock.advance(0)
   const polls = () => asked.filter(({ method }) => method !== 'POST').length
   const posts = () => asked.filter(({ method }) => method === 'POST').map(({ path, body }) => [path, body])
-  return { ...till, assistance, office, did, polls, posts }
+  return { ...till, assistance, restart, office, did, polls, posts }
 }
 
 test('a technician asks, is accepted, sees the screen, and is cut off for good', async () => {
@@ -80,6 +84,29 @@ test('a technician asks, is accepted, sees the screen, and is cut off for good',
   expect(did.at(-1)).toBe('start other sesame')
   // The password is for the host alone.
   expect(JSON.stringify(events.sent)).not.toContain('sesame')
+})
+
+test('what somebody ended stays ended when the till starts again before the back office has heard of it', async () => {
+  const { assistance, restart, office, did, clock } = await agreed()
+  office.pending = { ok: true, session: session() }
+  await clock.advance(5 * SECOND)
+  office.down = true
+  await assistance.endSession()
+  assistance.stop()
+  office.down = false
+  restart('linux')
+  await clock.advance(5 * SECOND)
+  expect(did).toEqual(['start room sesame', 'stop'])
+})
+
+test("a tablet's interface that wasn't there yet is told again to share the screen", async () => {
+  const { assistance, office, did, clock } = await agreed('android')
+  office.pending = { ok: true, session: session() }
+  await clock.advance(10 * SECOND)
+  expect(did).toHaveLength(2)
+  assistance.nativeStatus({ status: 'starting' })
+  await clock.advance(10 * SECOND)
+  expect(did).toHaveLength(2)
 })
 
 test('without the back office a session ends with the third failure, and questions become rarer', async () => {

@@ -4,7 +4,6 @@ import { dismissRdpConsentNotice, isRdpConsentNoticePending, isRdpEnabled, setRd
 import {
   grantOf,
   isRdpDecision,
-  isSameRoom,
   parsePendingResponse,
   planHostAction,
   pollIntervalMs,
@@ -45,6 +44,8 @@ type Parts = Pick<Till, 'settings' | 'cloud' | 'clock' | 'events' | 'log'>
 export type Assistance = ReturnType<typeof createAssistance>
 
 const STOP_AFTER_FAILURES = 3
+/** What somebody here ended, also before a restart: the back office may not know it yet. */
+const ENDED = 'rdp.ended_session'
 
 /** Asks the back office for technicians' requests, and shares the screen for as long as the shop agrees. */
 export function createAssistance(
@@ -53,14 +54,14 @@ export function createAssistance(
 ) {
   let pending: Pick<RdpPending, 'requests' | 'grant'> = { requests: [], grant: grantOf({}) }
   let held: RdpSession | null = null
-  /** Ended by somebody here: the back office may not know it yet. */
-  let ended: { session: RdpSession; staffName: string | null } | null = null
   let hostStatus: { status: HostStatus; detail: string | null } = { status: 'idle', detail: null }
   let online = false
   let failures = 0
   let polling = false
   let acts = 0
   let starts = 0
+  /** The tablet's host has said something since its start. */
+  let heard = false
   let stopTimer = () => {}
   const enabled = () => isRdpEnabled(settings)
 
@@ -94,6 +95,7 @@ export function createAssistance(
   function startHost(session: RdpSession) {
     held = session
     const start = ++starts
+    heard = false
     setHostStatus('starting')
     // A window that closes late must not speak for the one that has taken its place.
     host.start(session, (status, detail) => start === starts && setHostStatus(status, detail))
@@ -150,12 +152,15 @@ export function createAssistance(
   }
 
   function follow(listed: RdpSession | null) {
-    const wasEnded = listed && ended && isSameRoom(listed, ended.session)
-    if (wasEnded) void reportEnd(listed.request_id, ended!.staffName)
+    const ended = fieldsOf(listed && settings.json(ENDED))
+    const wasEnded = listed?.request_id === ended.request_id && listed?.room === ended.room
+    if (listed && wasEnded) void reportEnd(listed.request_id, textOrNull(ended.staff_name))
     const polled = wasEnded ? null : listed
     const action = planHostAction(held, polled, enabled())
     if (action === 'stop') stopHost()
     else if (polled && action !== 'none') startHost(polled)
+    // A command that came before the tablet's interface was there has reached nobody.
+    else if (polled && platform === 'android' && !heard) startHost(polled)
     else if (polled) held = polled
   }
 
@@ -173,7 +178,8 @@ export function createAssistance(
   function endHere(staffName: string | null) {
     const session = held
     acts++
-    if (session) ended = { session, staffName }
+    if (session)
+      settings.set(ENDED, { request_id: session.request_id, room: session.room, staff_name: staffName })
     stopHost()
     return session
   }
@@ -239,6 +245,7 @@ export function createAssistance(
     /** The tablet's own host tells how it gets on. */
     nativeStatus(news: { status: string; detail?: string | null }) {
       const { status, detail } = fieldsOf(news)
+      heard = true
       if (isHostStatus(status)) setHostStatus(status, textOrNull(detail))
       return { ok: true } as const
     },

@@ -103,7 +103,7 @@ export type RdpDecision = (typeof DECISIONS)[number]
 export const isRdpDecision = (value: unknown): value is RdpDecision =>
   DECISIONS.some((decision) => decision === value)
 
-export const isSameRoom = (a: RdpSession, b: RdpSession) =>
+const isSameRoom = (a: RdpSession, b: RdpSession) =>
   a.request_id === b.request_id && a.room === b.room && a.password === b.password
 
 /** What has to happen to the screen's sharing now. */
