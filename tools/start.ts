@@ -134,7 +134,7 @@ function startTill(): ChildProcess {
 /** The shop lives as long as the till's data, and whoever sits at this terminal speaks for it. */
 async function startDemoOffice() {
   const office = await startBackOffice({
-    file: `${dataDir}/back-office.json`,
+    file: `${dataDir}/back-office.db`,
     onKeyAsked: (code, device) =>
       console.log(`\n${device} asks for the key of its database. Type its code to approve it: ${code}\n`),
   })

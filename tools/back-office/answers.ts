@@ -29,11 +29,16 @@ export interface Answer {
 /** The database's own form of a time, in UTC. */
 export const stamp = () => utcStamp(Date.now())
 
+const GROWING = new Set(['receipts', 'received', 'papers'])
+
 /** Nobody notes when something is changed: what differs from the last look has changed since. */
 export function createHistory(shop: Shop): Ask['changedAt'] {
   const opened = '2024-01-01 00:00:00'
   const known = new Map<string, { text: string; at: string }>()
-  for (const [name, part] of Object.entries(shop)) known.set(name, { text: JSON.stringify(part), at: opened })
+  for (const [name, part] of Object.entries(shop)) {
+    // Nobody asks since when these are as they are, and they are long.
+    if (!GROWING.has(name)) known.set(name, { text: JSON.stringify(part), at: opened })
+  }
   return (name) => {
     const text = JSON.stringify(shop[name])
     const last = known.get(name)

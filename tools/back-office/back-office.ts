@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { createServer as createSecureServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
@@ -10,6 +9,7 @@ import { throwAwayAuthority } from '../certificates'
 import { type Answer, createHistory } from './answers'
 import { OPEN_PATHS, PATHS } from './routes'
 import { DEMO_STAFF, demoShop, type Shop } from './shop'
+import { openShopFile } from './shop-file'
 
 export const DEMO_TOKEN = 'demo-till'
 
@@ -71,13 +71,12 @@ export interface BackOfficeOptions {
 
 const LOCAL = '127.0.0.1'
 const MOST_KEPT = 5000
+const LONG_BODY = 10_000
 
 export async function startBackOffice(options: BackOfficeOptions = {}): Promise<BackOffice> {
   const { token = DEMO_TOKEN, file } = options
-  const shop: Shop = {
-    ...demoShop(),
-    ...(file && existsSync(file) && JSON.parse(readFileSync(file, 'utf8'))),
-  }
+  const kept = file ? openShopFile(file, demoShop()) : null
+  const shop = kept?.shop ?? demoShop()
   const escrow = createEscrowService(shop.keys, options.onKeyAsked)
   const desk = createDesk()
   const requests: ReceivedRequest[] = []
@@ -89,7 +88,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   const isTill = (given = '') =>
     given === token || (given.startsWith(`${token}-`) && !Number.isNaN(Number(given.slice(token.length + 1))))
 
-  const revision = () =>
+  const revisionNow = () =>
     sha256(
       JSON.stringify([
         shop.categories,
@@ -106,11 +105,16 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       ]),
     ).slice(0, 12)
 
+  // Asked every few seconds, and for each page of a large catalogue.
+  let revision = { seq: 0, text: '' }
+  const revisionOf = () => {
+    if (revision.seq !== seq) revision = { seq, text: revisionNow() }
+    return revision.text
+  }
+
   function save() {
     seq++
-    if (!file) return
-    writeFileSync(`${file}.new`, JSON.stringify(shop))
-    renameSync(`${file}.new`, file)
+    kept?.save()
   }
 
   async function serve(request: IncomingMessage, response: ServerResponse) {
@@ -139,6 +143,8 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
     options.onRequest?.(received)
     if (method !== 'GET' && received.status < 300) save()
     send(response, answer, fault?.line)
+    // A day's tickets with their logos would fill the memory of a demo that runs for weeks.
+    if (kept && bytes.length > LONG_BODY) received.body = null
   }
 
   function carryOut(received: ReceivedRequest, bytes: Buffer): Answer {
@@ -157,7 +163,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       body: (body ?? {}) as Record<string, unknown>,
       shop,
       get rev() {
-        return revision()
+        return revisionOf()
       },
       changedAt,
       base: `http://${LOCAL}:${port}`,
@@ -221,6 +227,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
           return closed
         }),
       )
+      kept?.close()
     },
   }
 }

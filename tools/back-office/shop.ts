@@ -46,7 +46,9 @@ export interface Shop {
   /** Orders from outside, by queue: "selforder", "online", "kiosk", "delivery", "phone". */
   orders: Record<string, Item[]>
   peers: PeerBoard
-  receipts: Record<string, Item & { token: string }>
+  receipts: Record<string, Item & { token: string; voided?: unknown }>
+  /** The receipts as PDF in base64, by their id. */
+  papers: Record<string, string>
   /** What else the tills sent, by path and key. */
   received: Record<string, unknown>
   giftCards: GiftCard[]
@@ -210,6 +212,7 @@ export function demoShop(): Shop {
       { id: 'store-2', platform: 'ubereats', name: 'Mezzaluna', state: 'online', prep_minutes: null },
     ],
     offMenu: {},
+    papers: {},
     bookings: {},
     received: {},
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],

@@ -20,9 +20,8 @@ const waitingAfter = (db: Db, { total_counter, id }: Pick<WaitingEvent, 'total_c
       `SELECT id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
          booking_period_id, fdm_id, fdm_date_time, event_counter, total_counter, amount, training, receipt_id,
          input, result
-       FROM fdm_events e
-       WHERE simulated = 0 AND (total_counter, id) > (?, ?)
-         AND NOT EXISTS (SELECT 1 FROM fdm_events_cloud c WHERE c.event_id = e.id)
+       FROM fdm_events_waiting w JOIN fdm_events e ON e.id = w.event_id
+       WHERE (total_counter, id) > (?, ?)
        ORDER BY total_counter, id LIMIT ?`,
     )
     .all(total_counter, id, BATCH)

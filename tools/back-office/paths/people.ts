@@ -18,12 +18,8 @@ export const peoplePaths: Paths = {
     remove(shop.customers, id)
     return { json: done }
   },
-  'POST /api/pos/loyalty/adjust': ({ shop, body }) =>
-    once(shop, `loyalty:${body.op_id}`, () => {
-      const found = shop.customers.find(({ id }) => id === body.customer_id)
-      if (found) found.loyalty_points = Number(found.loyalty_points) + Number(body.delta)
-      return done
-    }),
+  // A till sends the customer's new balance first: counted here again, the points would move twice.
+  'POST /api/pos/loyalty/adjust': ({ shop, body }) => once(shop, `loyalty:${body.op_id}`, () => done),
   'POST /api/pos/notifications/read': ({ shop, body }) => {
     const now = new Date().toISOString()
     for (const notice of shop.notices) {

@@ -6,29 +6,37 @@ const receipt = ({ shop, body, base }: Ask): Answer => {
   const id = body.local_receipt_id
   if (typeof id !== 'string' || !id) return refuse(400, 'missing_id')
   const known = shop.receipts[id]
-  if (!known) moveStock(shop, body)
+  const { pdf_base64, ...sent } = body
+  if (typeof pdf_base64 === 'string') shop.papers[id] = pdf_base64
+  // The first upload of a receipt may come after its void.
+  const voided = sent.voided === true || known?.voided === true || Object.hasOwn(shop.received, `void:${id}`)
+  if (!known && !voided) moveStock(shop, sent, -1)
+  if (known && !known.voided && voided) moveStock(shop, known, 1)
   const token = known?.token ?? randomUUID()
-  shop.receipts[id] = { ...known, ...body, id, token }
+  shop.receipts[id] = { ...known, ...sent, voided, id, token }
   return { json: { ok: true, token, url: `${base}/r/${token}` } }
 }
 
 /** The back office counts the same stock as the tills, so that a pull doesn't bring back what was sold. */
-function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown>) {
+function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown>, sign: 1 | -1) {
   for (const { product_id, qty } of (items as Item[]) ?? []) {
     const level = stock.find((each) => each.product_id === product_id)
-    if (level) level.qty += Math.abs(Number(qty)) * (is_refund ? 1 : -1)
+    if (level) level.qty += Math.abs(Number(qty)) * (is_refund ? -sign : sign)
   }
 }
 
 export const salesPaths: Paths = {
   'GET /r/:token': ({ shop, params: [token] }) => {
     const found = Object.values(shop.receipts).find((each) => each.token === token)
-    return found ? { json: found } : refuse(404, 'not_found')
+    return found ? { json: { ...found, pdf_base64: shop.papers[found.id] } } : refuse(404, 'not_found')
   },
   'POST /api/pos/receipts/upload': receipt,
   'POST /api/pos/receipts/void': ({ shop, body }) => {
-    const found = shop.receipts[String(body.local_receipt_id)]
-    if (found) Object.assign(found, { voided: true, void_reason: body.reason })
+    const id = String(body.local_receipt_id)
+    const found = shop.receipts[id]
+    if (found && !found.voided) moveStock(shop, found, 1)
+    if (found) shop.receipts[id] = { ...found, voided: true, void_reason: body.reason }
+    else shop.received[`void:${id}`] = body
     return { json: { ok: true, found: !!found } }
   },
   'POST /api/pos/receipts/payment-correction': keep('correction', ({ correction_id }) => correction_id),

@@ -74,6 +74,10 @@ function pushTicket(tickets: Item[], body: Record<string, unknown>) {
     items,
     local_ref,
   })
+  for (const { id } of tickets.filter(({ status }) => isOver(status)).slice(0, -MOST_OVER))
+    remove(tickets, id)
 }
+
+const MOST_OVER = 200
 
 const isOver = (status: unknown) => status === 'served' || status === 'cancelled'

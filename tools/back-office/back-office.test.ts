@@ -1,0 +1,77 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
+import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { expect, test } from 'vitest'
+import { orderChannels } from '../../backend/orders/channels'
+import { receiptChannels } from '../../backend/receipts/channels'
+import { startBackOffice } from './back-office'
+import { startConnected } from './testing'
+
+test('after a sale, a refund and a void the back office counts as the till does', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const [orders, receipts] = [orderChannels(till), receiptChannels(till)]
+  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
+  await orders['db:orders:update'](order_id, { customer_id: 'customer-1' })
+  const line = { product_id: 'tiramisu', product_name: 'Tiramisù', qty: 3, unit_price: 10, vat_rate: 10 }
+  const { id: order_item_id } = (await orders['db:order-items:add']({ order_id, ...line })) as { id: string }
+
+  const counts = async () => {
+    await flushOutbound(till, true)
+    const own = till.db.prepare(
+      `SELECT loyalty_points AS points, (SELECT qty FROM inventory WHERE product_id = 'tiramisu') AS stock
+       FROM customers WHERE id = 'customer-1'`,
+    )
+    const { loyalty_points } = office.shop.customers.find(({ id }) => id === 'customer-1')!
+    const { qty } = office.shop.stock.find(({ product_id }) => product_id === 'tiramisu')!
+    expect({ points: loyalty_points, stock: qty }).toEqual(own.get())
+    return [loyalty_points, qty]
+  }
+  expect(await counts()).toEqual([120, 14])
+  const sale = await receipts['db:receipts:create']({
+    order_id,
+    total: 30,
+    payments: [{ media: 'cash', amount: 30 }],
+  })
+  expect(await counts()).toEqual([150, 11])
+  const refund = await receipts['db:receipts:refund']({
+    number: 1,
+    method: 'cash',
+    items: [{ order_item_id, qty: 1 }],
+  })
+  expect(await counts()).toEqual([140, 12])
+  receipts['db:receipts:void']((refund as { id: string }).id)
+  expect(await counts()).toEqual([150, 11])
+  receipts['db:receipts:void']((sale as { id: string }).id)
+  expect(await counts()).toEqual([120, 14])
+})
+
+test('a shop is there again after a restart, and a void that came before its receipt holds', async () => {
+  const file = join(mkdtempSync(join(tmpdir(), 'back-office-')), 'shop.db')
+  let office = await startBackOffice({ file })
+  const post = async (path: string, body: object) => {
+    const answer = await fetch(`${office.url}/api/pos/receipts/${path}`, {
+      method: 'POST',
+      headers: { 'X-POS-Token': office.token },
+      body: JSON.stringify(body),
+    })
+    return answer.json()
+  }
+  const sold = { local_receipt_id: 'r1', voided: false, items: [{ product_id: 'cannolo', qty: 2 }] }
+  expect(await post('void', { local_receipt_id: 'r1' })).toEqual({ ok: true, found: false })
+  const { url } = await post('upload', sold)
+  await post('upload', { ...sold, pdf_base64: 'JVBERi0=' })
+  office.change(({ settings }) => {
+    settings.greeting = 'Ciao'
+  })
+  await office.close()
+
+  office = await startBackOffice({ file })
+  expect(office.shop.settings).toEqual({ greeting: 'Ciao' })
+  expect(office.shop.stock.find(({ product_id }) => product_id === 'cannolo')?.qty).toBe(3)
+  const published = await fetch(url.replace(/^http:\/\/[^/]+/, office.url))
+  expect(await published.json()).toMatchObject({ voided: true, pdf_base64: 'JVBERi0=' })
+  await office.close()
+})
