@@ -4,14 +4,24 @@ import { getDbInfo } from '@zoltpos/local-db/database'
 import { build } from 'esbuild'
 import { startTill, type TillProcess } from '../../tests/till'
 import { buildMain, buildScreens, mainProcess } from '../build'
+import { longestHolds, watchHolds } from './holds'
 import { loginScriptKb } from './login-script'
 import { median, peakMb } from './measure'
+import { longestLineWhilePulling } from './pull'
 import { makeShop, openShop } from './shop'
 import { framesAfterTap } from './tap'
 
 /** Each row: the till against the least that the same machine needs for the same, in the same run. */
 await Promise.all([buildMain(), buildScreens()])
-await build({ ...mainProcess, entryPoints: { bare: 'tools/bench/bare.ts' }, outdir: 'dist/bench' })
+await build({
+  ...mainProcess,
+  entryPoints: {
+    bare: 'tools/bench/bare.ts',
+    pings: 'tools/bench/pings.ts',
+    office: 'tools/bench/office.ts',
+  },
+  outdir: 'dist/bench',
+})
 
 const dir = makeShop()
 const shop = openShop(dir)
@@ -95,13 +105,28 @@ const bareReceiptMs = await median(RUNS, (run) =>
 )
 report('writing a receipt, documents included', receiptMs, bareReceiptMs, 3)
 
-const listMs = await median(15, () => open.call('db:products:list'))
+// A list that hasn't changed costs nothing, so one price changes before each.
+const listMs = await median(
+  15,
+  () => open.call('db:products:list'),
+  () => open.call('db:products:update', 'p1', { price: Math.random() }),
+)
 report('listing 20,000 products', listMs, await median(15, () => ask('products')), 1.3)
 
 // The bare minimum is the frame that follows the tap.
 report('an article in the cart after the tap', await framesAfterTap(open), 1, 1, 'fr')
 
+const holds = await watchHolds(open)
+const [longest] = await longestHolds(open, holds)
+holds.end()
+limit(`longest hold: ${longest!.name}`, longest!.ms, 50, 'ms')
+
 limit('most memory that the main process took', await peakMb(open), 250, 'MB')
 limit('script of the login page, compressed', await loginScriptKb(open), 300, 'KB')
+
+// One till at a time has the shop's folder.
+server.kill()
+await open.kill()
+limit('an order line while 5,000 articles change', await longestLineWhilePulling(dir), 50, 'ms')
 
 process.exit(0)

@@ -29,11 +29,15 @@ interface Table {
 
 function table(name: string, list: string): Table {
   const columns = list.split(' ')
+  // Without the id: writing it, even the same one, searches every line ever sold for those that name it.
+  const changed = columns
+    .filter((column) => column !== 'id')
+    .map((column) => `${column} = excluded.${column}`)
   return {
     columns,
     find: `SELECT * FROM ${name} WHERE id = ?`,
     upsert: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
-      ON CONFLICT(id) DO UPDATE SET ${columns.map((column) => `${column} = excluded.${column}`).join(', ')}`,
+      ON CONFLICT(id) DO UPDATE SET ${changed.join(', ')}`,
   }
 }
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { done, type Paths, refuse, stamp } from '../answers'
+import { done, type Paths, refuse, remove, stamp } from '../answers'
 import type { Item } from '../shop'
 
 export const servicePaths: Paths = {
