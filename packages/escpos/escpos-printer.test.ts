@@ -37,6 +37,16 @@ test('nothing of a ticket reaches a printer that can’t print, so none comes ou
   ])
 })
 
+test('two tickets at once come out one after the other', async () => {
+  const { device, printer } = await connectPrinter()
+  let most = 0
+  device.onChange(() => {
+    most = Math.max(most, device.lines.size)
+  })
+  const answers = await Promise.all([ticket, ticket].map(printer.printReceipt))
+  expect([answers, device.tickets.length, most]).toEqual([[{ ok: true }, { ok: true }], 2, 1])
+})
+
 test('a printer that nobody can reach is no printed ticket', async () => {
   const { device, printer, watch, shown } = await connectPrinter()
   watch()

@@ -1,4 +1,5 @@
 import type { Clock, Stop } from '@zoltpos/runtime/clock'
+import { inTurn } from '@zoltpos/runtime/memory'
 import { within } from '@zoltpos/runtime/within'
 import type { PrinterConfig, PrinterHealth, PrinterStation } from '@zoltpos/till/printer'
 import { keyOf, parseTcpTarget, printerKey, type Source, sourceCandidates, type Target } from './address'
@@ -90,7 +91,9 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
   let checking: Promise<void> | null = null
   let emitted = '[]'
   /** Printers whose last ticket broke off: they stand in the middle of a line. */
-  const brokenOff = new Set<string | null>()
+  const brokenOff = new Set<string>()
+  /** Most printers take one caller at a time: a second ticket waits for the first. */
+  const own = { db: brokenOff }
 
   const list = () =>
     [...watched.values()].map(({ health }) => health).sort((a, b) => a.key.localeCompare(b.key))
@@ -234,20 +237,23 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
     list,
     statusOf: (address) => at(address)?.health,
     isDedicated: (address) => Boolean(at(address)?.link),
-    async sendTicket(address, bytes) {
-      const key = printerKey(address)
-      const job = brokenOff.has(key) ? Buffer.concat([START_ANEW, bytes]) : bytes
-      const link = at(address)?.link
-      const result = await (link ? link.sendTicket(job) : whileSending(() => sendOnOwnLine(address, job)))
-      if (result.ok) brokenOff.delete(key)
-      else if (result.begun && result.reason === 'offline') brokenOff.add(key)
-      return result
+    sendTicket(address, bytes) {
+      const key = printerKey(address) ?? ''
+      return inTurn(own, key, async () => {
+        const job = brokenOff.has(key) ? Buffer.concat([START_ANEW, bytes]) : bytes
+        const link = at(address)?.link
+        const result = await (link ? link.sendTicket(job) : whileSending(() => sendOnOwnLine(address, job)))
+        if (result.ok) brokenOff.delete(key)
+        else if (result.begun && result.reason === 'offline') brokenOff.add(key)
+        return result
+      })
     },
-    async sendRaw(address, bytes) {
-      const link = at(address)?.link
-      if (!link) return whileSending(() => sendEscPosTcp(address, bytes, { sources }))
-      if (!(await link.sendRaw(bytes))) throw new Error('offline')
-    },
+    sendRaw: (address, bytes) =>
+      inTurn(own, printerKey(address) ?? '', async () => {
+        const link = at(address)?.link
+        if (!link) return whileSending(() => sendEscPosTcp(address, bytes, { sources }))
+        if (!(await link.sendRaw(bytes))) throw new Error('offline')
+      }),
     checkNow,
     stop() {
       stopped = true
