@@ -1,3 +1,4 @@
+import { pullPrinterConfig } from '@zoltpos/cloud-sync/shop/printer-config'
 import { portOr, RAW_PORT } from '@zoltpos/escpos/address'
 import { scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -14,6 +15,14 @@ export function changePrinter(till: Till, config: PrinterConfig): { ok: true } {
 export function changeStations(till: Till, stations: PrinterStation[]): { ok: true } {
   savePrinterStations(till.settings, Array.isArray(stations) ? stations : [])
   return takeUp(till)
+}
+
+/** The back office may have changed the till's printer, and the exchange of settings its stations. */
+export async function followBackOffice(till: Till) {
+  const changed = await pullPrinterConfig(till)
+  till.printer.reload()
+  const config = JSON.stringify(till.printer.config())
+  if (changed) till.log.info('[print] printer config applied from backoffice:', config)
 }
 
 function takeUp(till: Till): { ok: true } {

@@ -3,7 +3,9 @@ import { closedPrinter, type PrintAnswer } from '@zoltpos/till/printer'
 import { beforeEach, expect, test } from 'vitest'
 import type { BackOffice } from '../../tools/back-office/back-office'
 import { startConnected } from '../../tools/back-office/testing'
+import { followBackOffice } from './devices'
 import { pollRemotePrintJobs } from './remote-jobs'
+import { createPrinterService } from './service'
 
 let office: BackOffice
 let till: Awaited<ReturnType<typeof startConnected>>['till']
@@ -51,6 +53,18 @@ test('a job that was cut short is not printed again, not even weeks later', asyn
   await till.clock.advance(30 * 24 * 3600_000)
   await pollRemotePrintJobs(till)
   expect(results()).toEqual([['j1', { ok: false, error: 'interrupted' }]])
+})
+
+test('the back office chooses the till’s printer', async () => {
+  till.printer = createPrinterService(till)
+  const config = { type: 'escpos', escpos: { interface: 'usb', address: '/dev/usb/lp0' } }
+  office.change((shop) => {
+    shop.printerConfig = config
+  })
+  await followBackOffice(till)
+  await followBackOffice(till)
+  expect(till.printer.config()).toEqual(config)
+  expect(till.log.lines.filter((line) => line.includes('from backoffice'))).toHaveLength(1)
 })
 
 test.each<[string, object, PrintAnswer, string]>([

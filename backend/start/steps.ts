@@ -36,6 +36,7 @@ import { answerPrinterScans } from '../device/printers'
 import { answerFiscalRequests } from '../fiscal/remote-requests'
 import { kdsService } from '../kds/service'
 import { startListeners } from '../opos/listeners'
+import { followBackOffice } from '../printing/devices'
 import { pollRemotePrintJobs } from '../printing/remote-jobs'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
@@ -142,6 +143,7 @@ export const steps: Step[] = [
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   loop('remote print jobs', 'remotePrintJobs', 6 * SECOND, 6 * SECOND, pollRemotePrintJobs),
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
+  loop('printer settings', 'posSettingsSync', 0, 45 * SECOND, followBackOffice),
   later('shared settings', 'posSettingsSync'),
   loop('fiscal profile', 'posSettingsSync', 0, 45 * SECOND, ({ fdm }) => autoClaimPosProfile(fdm)),
   loop('fiscal terminals', 'fdmTerminals', MINUTE, MINUTE, async (till) =>

@@ -35,6 +35,8 @@ export interface Shop {
   customers: Item[]
   /** Receipts that a till is asked to print. */
   printJobs: Item[]
+  /** The tills' printer, where the back office chooses it. */
+  printerConfig: object | null
   floor: { rooms: Item[]; tables: Item[]; updated_at: string }
   deliveryStores: Item[]
   /** Articles that the delivery platforms don't offer today. */
@@ -203,6 +205,7 @@ export function demoShop(): Shop {
     floor: { ...floorPlan(), updated_at: '2024-01-01 00:00:00' },
     notices: [],
     printJobs: [],
+    printerConfig: null,
     tickets: [],
     orders: { selforder: [], online: [], kiosk: [], delivery: [], phone: [] },
     peers: { key: randomBytes(32).toString('hex'), events: [], states: {} },

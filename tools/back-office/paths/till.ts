@@ -10,6 +10,7 @@ export const tillPaths: Paths = {
     json: { ok: true, critical_version: shop.criticalVersion },
   }),
   'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
+  'GET /api/pos/printer-config': ({ shop }) => ({ json: { ok: true, config: shop.printerConfig } }),
   'GET /api/pos/print-jobs/pending': ({ shop }) => ({ json: { ok: true, jobs: shop.printJobs } }),
   'POST /api/pos/print-jobs/:id/resolve': ({ shop, params: [id] }) => {
     shop.printJobs = shop.printJobs.filter((job) => job.id !== id)
