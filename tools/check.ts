@@ -48,7 +48,15 @@ const FLOORS = [
   ['www/settings'],
   ['www/frame', 'www/login', 'www/customer-display'],
   ['www/register'],
-  ['www/tables', 'www/kitchen', 'www/takeaway', 'www/remote-orders', 'www/reservations', 'www/time-clock'],
+  [
+    'www/tables',
+    'www/kitchen',
+    'www/takeaway',
+    'www/remote-orders',
+    'www/reservations',
+    'www/time-clock',
+    'www/onboarding',
+  ],
   ['www/app'],
   ['www'],
 ]

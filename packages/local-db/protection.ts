@@ -53,6 +53,8 @@ export function storageStatus({ db, vault }: { db: Store; vault: Vault }, token:
       encrypted: info?.encrypted ?? false,
       protection: info?.protection ?? null,
       escrowed: isEscrowed(db, info?.keyId ?? null, token),
+      /** Whether the till belongs to a shop, whose back office could keep a copy of the key. */
+      connected: Boolean(token),
     },
   }
 }

@@ -1,7 +1,6 @@
 import type { ComponentType } from 'react'
 import { isOpen, type OfModule } from '../state/config'
 import { lazyPage } from '../ui/lazy-page'
-import { NotBuilt } from '../ui/not-built'
 
 export interface Page extends OfModule {
   path: string
@@ -52,6 +51,6 @@ export async function preparePages(flags: ReadonlySet<string>) {
   for (const page of PAGES) if (isOpen(page, flags)) await page.Screen.load?.().catch(() => {})
 }
 
-export const Onboarding = () => <NotBuilt name="first set-up" />
+export const Onboarding = lazyPage(() => import('../onboarding/onboarding-page'))
 export const Kds = lazyPage(() => import('../kitchen/kds-page'))
 export const CustomerDisplay = lazyPage(() => import('../customer-display/customer-display'))

@@ -1,6 +1,5 @@
 import { Suspense, useEffect, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
-import { PosSettingsModal } from '../settings/pos-settings'
 import { isAndroid } from '../shell/android'
 import { api } from '../shell/api'
 import { pushCustomerDisplay } from '../shell/customer-display'
@@ -15,6 +14,7 @@ import { useStatusBarStore } from '../state/status-bar'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { TIME_CLOCK_BLOCKED_PAGES, useTimeClockGate } from '../state/time-clock-gate'
 import { Layer } from '../ui/layer'
+import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useCloudState } from './cloud-state'
 import { useCollapsed } from './collapsed'
@@ -23,6 +23,8 @@ import { watchPendingOrders } from './pending-orders'
 import { Sidebar } from './sidebar'
 import { StatusBar } from './status-bar'
 import { TimeClockBlockPanel } from './time-clock-block-panel'
+
+const PosSettings = lazyPage(() => import('../settings/pos-settings'))
 
 /** The frame around every page behind the login. */
 export function AppLayout() {
@@ -82,7 +84,7 @@ export function AppLayout() {
       {open === 'network' && <NetworkInfoDialog online={cloud.online} onClose={() => setOpen(null)} />}
       {open === 'settings' && (
         <Suspense fallback={null}>
-          <PosSettingsModal onClose={() => setOpen(null)} />
+          <PosSettings onClose={() => setOpen(null)} />
         </Suspense>
       )}
     </div>

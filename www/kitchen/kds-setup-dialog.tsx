@@ -3,6 +3,7 @@ import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
 import { Check, CircleAlert, CircleCheck } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { PrinterSettingsSection } from '../settings/printers/printer-settings-section'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { SUPPORTED_LANGUAGES } from '../shell/i18n/languages'
@@ -13,8 +14,10 @@ import { uiConfirm } from '../state/dialogs'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { FlagIcon } from '../ui/flag-icon'
+import { Notice } from '../ui/notice'
 import { Segmented } from '../ui/segmented'
 import { Switch } from '../ui/switch'
+import { VolumeSlider } from '../ui/volume-slider'
 
 type StationChoice = Station | 'both'
 
@@ -91,8 +94,6 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
     <Dialog
       width="lg"
       title={t('kds.setup.title')}
-      onClose={onClose}
-      closeLabel={t('common.close')}
       footer={
         <>
           <span role="status" className="flex items-center gap-2 self-center text-sm">
@@ -132,10 +133,9 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
           hint={t('kds.setup.auto_print_hint')}
           onChange={(autoPrint) => change({ autoPrint })}
         />
+        <PrinterSettingsSection variant="kds" />
         {form.autoPrint && config && !config.printer && (
-          <p className="rounded-lg bg-warning-soft px-4 py-3 text-warning-ink">
-            {t('kds.setup.auto_print_no_printer')}
-          </p>
+          <Notice tone="warning">{t('kds.setup.auto_print_no_printer')}</Notice>
         )}
       </Section>
       <Section title={t('kds.setup.sound_title')}>
@@ -144,19 +144,13 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
           label={t('kds.setup.sound_enabled')}
           onChange={(sound) => change({ sound })}
         />
-        <label className="flex min-h-touch items-center gap-4 has-disabled:opacity-50">
-          <span className="text-sm font-medium">{t('kds.setup.volume')}</span>
-          <input
-            type="range"
-            min={0}
-            max={100}
-            step={5}
+        <div className="flex items-center gap-4">
+          <VolumeSlider
+            label={t('kds.setup.volume')}
             value={form.volume}
             disabled={!form.sound}
-            onChange={({ target }) => change({ volume: Number(target.value) })}
-            className="h-touch min-w-0 flex-1 accent-primary"
+            onChange={(volume) => change({ volume })}
           />
-          <span className="w-10 text-right tabular-nums">{form.volume}</span>
           <Button
             variant="outline"
             className="h-touch"
@@ -165,7 +159,7 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
           >
             {t('kds.setup.sound_test')}
           </Button>
-        </label>
+        </div>
       </Section>
       <Section title={t('setup.lang_title')}>
         <div className="grid grid-cols-2 gap-2">

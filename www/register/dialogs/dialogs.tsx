@@ -54,9 +54,7 @@ export const DIALOGS = {
   labels: lazyPage(() => import('../labels/plu-label-dialog')),
   special: later('special functions'),
   language: lazyPage(() => import('./language-picker')),
-  settings: lazyPage<DialogLife>(() =>
-    import('../../settings/pos-settings').then(({ PosSettingsModal }) => ({ default: PosSettingsModal })),
-  ),
+  settings: lazyPage(() => import('../../settings/pos-settings')),
 }
 
 function later<Data extends object = object>(name: string) {

@@ -6,19 +6,15 @@ const elements = new Map<string, HTMLAudioElement>()
 
 export const isSoundEnabled = () => read('sound_enabled') !== '0'
 
+export const setSoundEnabled = (on: boolean) => write('sound_enabled', on ? '1' : '0')
+
 /** The user's volume, 0 to 100. */
 export function getSoundVolume(): number {
   const volume = Number.parseInt(read('sound_volume') ?? '', 10)
   return Number.isFinite(volume) ? percent(volume) : 100
 }
 
-export function setSoundVolume(volume: number) {
-  try {
-    localStorage.setItem('sound_volume', String(percent(Math.round(volume))))
-  } catch {
-    // A volume that cannot be kept is no reason to stop anybody.
-  }
-}
+export const setSoundVolume = (volume: number) => write('sound_volume', String(percent(Math.round(volume))))
 
 export function playClickSound() {
   if (read('click_sound') !== '0') playSound(click, 0.45)
@@ -61,5 +57,13 @@ function read(key: string) {
     return localStorage.getItem(key)
   } catch {
     return null
+  }
+}
+
+function write(key: string, value: string) {
+  try {
+    localStorage.setItem(key, value)
+  } catch {
+    // A sound that cannot be kept is no reason to stop anybody.
   }
 }

@@ -1,0 +1,37 @@
+/** What a till sends to its back office, as the reset names it. */
+export const PENDING_KINDS = [
+  'receipts',
+  'voids',
+  'catalog',
+  'customers',
+  'timeclock',
+  'cancellations',
+  'emails',
+  'activity',
+  'combos',
+  'closures',
+  'loyalty',
+  'floor',
+  'paymentCorrections',
+  'fdmJournal',
+  'giftCards',
+] as const
+
+interface PendingKind {
+  kind: (typeof PENDING_KINDS)[number] | 'other'
+  count: number
+}
+
+/** One line for each kind that still waits; what has no name of its own is added up in the last. */
+export function pendingKinds(record: Record<string, unknown> | null | undefined): PendingKind[] {
+  const lines: PendingKind[] = []
+  let other = 0
+  for (const [name, value] of Object.entries(record ?? {})) {
+    const count = Number(value)
+    if (name === 'total' || !(count > 0)) continue
+    const kind = PENDING_KINDS.find((known) => known === name)
+    if (kind) lines.push({ kind, count })
+    else other += count
+  }
+  return other > 0 ? [...lines, { kind: 'other', count: other }] : lines
+}
