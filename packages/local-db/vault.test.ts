@@ -81,6 +81,6 @@ test('numbers that an old release left in the clear are sealed as soon as the sy
   expect(storageStatus({ db, vault: open }, null)).toEqual({
     level: 'strong',
     backend: null,
-    database: { encrypted: false, protection: null, escrowed: false },
+    database: { encrypted: false, protection: null, escrowed: false, connected: false },
   })
 })
