@@ -57,7 +57,9 @@ export class GraphqlFdmClient implements FdmClient {
     const name = operationName(operation)
     const data = await this.post(signQuery(operation), name, { data: input, isTraining })
     const result = data[rulesOf(operation).field]
-    if (!result) throw new FdmError(`FDM returned no result for ${name}`, { code: 'INTERNAL_ERROR' })
+    // Without its place in the module's count an event can't be filed.
+    if (!fieldsOf(result).fdmRef)
+      throw new FdmError(`FDM returned no result for ${name}`, { code: 'INTERNAL_ERROR' })
     return result as SignResult
   }
 

@@ -85,7 +85,8 @@ function followMainZ({ db }: Pick<FdmTill, 'db'>) {
   const open = openPeriod(db)
   const closes = open !== null && open.bookingDate <= mainZ
   if (!closes && lastZ >= mainZ) return
-  db.write((tx) => (closes ? closePeriod(tx, mainZ) : writeSetting(tx, 'fdm.last_z_booking_date', mainZ)))
+  const latest = [lastZ, mainZ].sort().at(-1)!
+  db.write((tx) => (closes ? closePeriod(tx, latest) : writeSetting(tx, 'fdm.last_z_booking_date', latest)))
 }
 
 export const hasEvents = (db: Db, periodId: string): boolean =>

@@ -1,5 +1,6 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
-import { inTurn } from '@zoltpos/runtime/memory'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import { assertConfigured, readConfig } from './config'
 import { type Draft, emit, settle, type Turn } from './emission'
 import type { Journalled } from './journal'
@@ -7,14 +8,30 @@ import { closeStalePeriod } from './report-pair'
 import { rememberRole } from './role'
 import type { FdmTill } from './till'
 
+interface Silence {
+  at: number
+  error: FdmError
+}
+const silenceOf = perTill<{ last: Silence | null }>(() => ({ last: null }))
+
 /** Runs one act after the other, for numbers, periods and unknown outcomes allow no second one. Null: the module is off. */
 export async function inModuleTurn<T>(till: FdmTill, work: (turn: Turn) => Promise<T>): Promise<T | null> {
   if (!beSceActive(till.db)) return null
   const config = readConfig(till)
-  return inTurn(till, 'fdm', () => {
+  const { clock } = till
+  const askedAt = clock.now()
+  return inTurn(till, 'fdm', async () => {
     assertConfigured(config)
     rememberRole(till)
-    return work({ till, config })
+    const silence = silenceOf(till)
+    // Who waited behind an event that got no answer would wait for its own just as long, and the next one longer still.
+    if (silence.last && silence.last.at > askedAt) throw silence.last.error
+    try {
+      return await work({ till, config })
+    } catch (error) {
+      if (error instanceof FdmError && error.kind === 'timeout') silence.last = { at: clock.now(), error }
+      throw error
+    }
   })
 }
 

@@ -97,41 +97,6 @@ test('a reversal whose answer is lost is neither taken back nor forgotten', asyn
   expect(signed()).toEqual(['1 SALE 10', '2 SALE -10', '3 SALE 30', '4 SALE 10'])
 })
 
-test('a table’s order is signed as it changes, and its sale does not sign it again', async () => {
-  const { till, order, pay, run, row, signed, fdm } = await openBelgianShop()
-  const { syncOrder } = till.fiscal.belgian
-  order('o1', [{ qty: 3 }], { table_id: 't4' })
-  await Promise.all([syncOrder('o1', CASHIER.id), syncOrder('o1', CASHIER.id)])
-  run("UPDATE order_items SET qty = 2, discount_type = 'percent', discount_value = 10 WHERE order_id = 'o1'")
-  await syncOrder('o1', CASHIER.id)
-  expect(signed()).toEqual(['1 ORDER 30', '2 ORDER -12'])
-  const lines = fdm.log[1]?.input.transaction?.transactionLines
-  expect(
-    lines?.map(({ mainProduct: { quantity, negQuantityReason } }) => [quantity, negQuantityReason]),
-  ).toEqual([
-    [-2, 'PRICE_CHANGE'],
-    [2, undefined],
-    [-1, 'CORRECTION'],
-  ])
-  written(await pay('o1', 18, by))
-  expect(signed().slice(2)).toEqual(['3 SALE 18'])
-  expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
-})
-
-test('an order whose answer was lost is not signed again with the next dish', async () => {
-  const { till, fdm, order, run, signed } = await openBelgianShop()
-  const { syncOrder } = till.fiscal.belgian
-  order('o1', [{}], { table_id: 't4' })
-  fdm.fault({ reply: 'hang up', times: 1 })
-  await expect(syncOrder('o1', CASHIER.id)).rejects.toThrow('Network error')
-  run(
-    "INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate) VALUES ('b', 'o1', 'beer', 'Beer', 1, 4, 21)",
-  )
-  await syncOrder('o1', CASHIER.id)
-  await syncOrder('o1', CASHIER.id)
-  expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 4'])
-})
-
 test('what can be sold adds up to the cent, whatever was taken off it', async () => {
   const { till, order, pay, run, fdm } = await openBelgianShop()
   run("UPDATE products SET sold_by_weight = 1, weight_unit = 'kg' WHERE id = 'bag'")
@@ -265,4 +230,16 @@ test('one article comes back at what the whole bill’s promotion left of it', a
     }),
   ).toMatchObject({ ok: true, total: -7.5 })
   expect(signed()).toEqual(['1 SALE 15', '2 SALE -7.5'])
+})
+
+test('when the module hangs, nobody who waits behind the first waits longer', async () => {
+  const { till, fdm, order, pay, waitInVain, signed } = await openBelgianShop()
+  const restore = fdm.fault({ deaf: true })
+  const asked = ['o1', 'o2', 'o3'].map((id) => pay(order(id), 10, by))
+  expect(await waitInVain(Promise.all(asked))).toMatchObject([{ ok: false }, { ok: false }, { ok: false }])
+  expect(fdm.state.heard).toBe(1)
+  restore()
+  await till.clock.advance(1000)
+  written(await pay('o2', 10, by))
+  expect(signed()).toEqual(['1 SALE 10'])
 })

@@ -1,0 +1,127 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { exportFdmData } from '@zoltpos/fdm/export'
+import { renderTicket } from '@zoltpos/receipt/template'
+import { onPaper } from '@zoltpos/receipt/testing'
+import { expect, onTestFinished, test } from 'vitest'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+const by = { staff_id: CASHIER.id }
+
+test('a table’s order is signed as it changes, and its sale does not sign it again', async () => {
+  const { till, order, pay, run, row, signed, fdm } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  order('o1', [{ qty: 3 }], { table_id: 't4' })
+  await Promise.all([syncOrder('o1', CASHIER.id), syncOrder('o1', CASHIER.id)])
+  run("UPDATE order_items SET qty = 2, discount_type = 'percent', discount_value = 10 WHERE order_id = 'o1'")
+  await syncOrder('o1', CASHIER.id)
+  expect(signed()).toEqual(['1 ORDER 30', '2 ORDER -12'])
+  const lines = fdm.log[1]?.input.transaction?.transactionLines
+  expect(
+    lines?.map(({ mainProduct: { quantity, negQuantityReason } }) => [quantity, negQuantityReason]),
+  ).toEqual([
+    [-2, 'PRICE_CHANGE'],
+    [2, undefined],
+    [-1, 'CORRECTION'],
+  ])
+  written(await pay('o1', 18, by))
+  expect(signed().slice(2)).toEqual(['3 SALE 18'])
+  expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
+})
+
+test('an order whose answer was lost is not signed again with the next dish', async () => {
+  const { till, fdm, order, run, signed } = await openBelgianShop()
+  const { syncOrder } = till.fiscal.belgian
+  order('o1', [{}], { table_id: 't4' })
+  fdm.fault({ reply: 'hang up', times: 1 })
+  await expect(syncOrder('o1', CASHIER.id)).rejects.toThrow('Network error')
+  run(
+    "INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate) VALUES ('b', 'o1', 'beer', 'Beer', 1, 4, 21)",
+  )
+  await syncOrder('o1', CASHIER.id)
+  await syncOrder('o1', CASHIER.id)
+  expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 4'])
+})
+
+test('parties that join another table are signed there, and a cancelled order takes everything back', async () => {
+  const { till, order, fdm, signed, row } = await openBelgianShop()
+  const { signTableMove, cancelOrder } = till.fiscal.belgian
+  order('o1', [{}], { table_id: 't4' })
+  order('o2', [{ qty: 2 }], { table_id: 't5' })
+  const move = { srcOrderIds: ['o1'], targetTableId: 't5', tgtOrderId: 'o2', staffId: CASHIER.id }
+  // The answer is lost: asked again, nothing is signed twice.
+  fdm.fault({ operation: 'SignCostCenterChange', reply: 'hang up', times: 1 })
+  await expect(signTableMove(move)).rejects.toThrow('Network error')
+  await signTableMove(move)
+  expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 20', '3 COST_CENTER_CHANGE'])
+  expect(fdm.log[2]?.input.transfer).toMatchObject({
+    from: [{ costCenter: { id: '4', reference: 'o1' }, transaction: { transactionTotal: -10 } }],
+    to: [{ costCenter: { id: '5', reference: 'o2' }, transaction: { transactionTotal: 10 } }],
+  })
+  expect(row('SELECT order_id, qty FROM fdm_order_lines')).toEqual({ order_id: 'o2', qty: 3 })
+
+  await cancelOrder('o2', CASHIER.id)
+  await cancelOrder('o2', CASHIER.id)
+  expect(signed().slice(3)).toEqual(['4 ORDER -30'])
+})
+
+test('a bill before payment and a copy say that they are no receipts', async () => {
+  const { till, order, pay, fdm, signed } = await openBelgianShop()
+  const { signPreBill, signCopy, eventLayout, receiptLayout } = till.fiscal.belgian
+  order('o1', [{}], { table_id: 't4' })
+  const bill = await signPreBill('o1', CASHIER.id)
+  const blocks = (layout: ReturnType<typeof eventLayout>) =>
+    onPaper(layout!('', (template) => renderTicket(template, {})))
+  const paper = blocks(eventLayout(bill!.eventId!))
+  expect(paper.slice(0, 2)).toEqual(['PRO FORMA', 'ADDITION PROVISOIRE'])
+  expect(paper.at(-3)).toBe("CECI N'EST PAS UN TICKET DE CAISSE T.V.A. VALABLE")
+  expect(paper.join()).not.toContain('Mode de paiement')
+
+  const { id } = written(await pay('o1', 10, by))
+  const copy = await signCopy(id, CASHIER.id)
+  expect(signed()).toEqual(['1 ORDER 10', '2 PRE_BILL 10', '3 SALE 10', '4 COPY'])
+  expect(fdm.log[3]?.input.fdmRef).toMatchObject({ totalCounter: 3 })
+  expect(blocks(receiptLayout(id, copy!.eventId!))).toEqual(expect.arrayContaining(['COPIE', 'TICKET COPIE']))
+})
+
+test('lines taken off an order are listed once, whether the module knows of them or not', async () => {
+  const { till, order, run, channels } = await openBelgianShop()
+  const removed = channels['fdm:order-removed']
+  const logged = (orderId: string, qty: number) =>
+    run(
+      "INSERT INTO order_removed_items (id, order_id, product_name, qty, unit_price) VALUES (?, ?, 'Pizza', ?, 10)",
+      `${orderId}-${qty}`,
+      orderId,
+      qty,
+    )
+  order('o1', [{ qty: 5 }], { table_id: 't4' })
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  run("UPDATE order_items SET qty = 4 WHERE order_id = 'o1'")
+  logged('o1', 1)
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  run("UPDATE order_items SET qty = 2 WHERE order_id = 'o1'")
+  logged('o1', 2)
+  expect(removed('o1')).toEqual([{ name: 'Pizza', qty: -3, amount: -30 }])
+  expect(removed('')).toEqual([])
+})
+
+test('an inspector gets every event, every report and every receipt', async () => {
+  const { order, pay, belgian, till } = await openBelgianShop()
+  const { id } = written(await pay(order('o1'), 10, by))
+  await till.fiscal.belgian.signReports('z', { staffId: CASHIER.id })
+  const folder = mkdtempSync(join(tmpdir(), 'zolt-export-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  const { dir, ...counts } = await exportFdmData(belgian, folder)
+  expect(counts).toEqual({ events: 3, reports: 2 })
+  const read = (name: string) => JSON.parse(readFileSync(join(dir, name), 'utf8'))
+  const [sale] = read('fdm_events.json')
+  expect(sale).toMatchObject({ employee_id: CASHIER.insz, input: { employeeId: CASHIER.insz } })
+  expect(read('receipts.json')).toMatchObject([{ id, fdm_event_id: sale.id }])
+  expect(readdirSync(join(dir, 'reports'))).toEqual([
+    '2027-01-04_REPORT_TURNOVER_Z_2.json',
+    '2027-01-04_REPORT_USER_Z_3.json',
+  ])
+  expect(readFileSync(join(dir, 'zoltpos.db')).subarray(0, 15).toString()).toBe('SQLite format 3')
+})
