@@ -33,7 +33,13 @@ async function openCounter(route: string) {
     const { items } = await till.call('db:orders:get', order_id)
     return items.map(({ qty, product_name, status }) => `${qty} ${product_name} ${status}`)
   }
-  return { page, faults, lines, tap: (name: string) => page.getByRole('button', { name }).first().click() }
+  return {
+    till,
+    page,
+    faults,
+    lines,
+    tap: (name: string) => page.getByRole('button', { name }).first().click(),
+  }
 }
 
 test('what the kitchen has comes off the bill with a reason, and the cashier sees what is gone', async () => {
@@ -62,6 +68,16 @@ test('what a barcode reader types presses neither the article that was tapped no
   await page.keyboard.press('Enter')
   await tap('Soup')
   await page.getByText('4 items').waitFor()
+})
+
+test('a price that is typed replaces the old one', async () => {
+  const { page, till } = await openCounter('/pos')
+  await page.getByText('2 items').waitFor()
+  await page.getByRole('button', { name: 'Soup' }).first().click({ delay: 900 })
+  const dialog = page.getByRole('dialog')
+  for (const digits of ['6', '00']) await dialog.getByRole('button', { name: digits, exact: true }).click()
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await expect.poll(async () => (await till.call('db:products:list')).map(({ price }) => price)).toEqual([6])
 })
 
 test('a reload goes on with the same order, also with what it catches before it is written', async () => {

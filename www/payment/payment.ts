@@ -222,7 +222,10 @@ export const createPayment = (payable: Payable) =>
 
       open() {
         api.printerHealthCheck().catch(() => {})
-        void card.recall().then(keepCharge)
+        // Not while a card is paying: its receipt may be on its way.
+        void card.recall().then(async () => {
+          if (!get().card && getCardAuth(orderId)) await during(keepCharge)
+        })
         if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
         presetTaken = true
         const ends = [payable.watch(showCash), store.subscribe(showCash)]

@@ -18,6 +18,7 @@ import { closeDialog, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { finishSale } from './leaving'
 import { watchReceipts } from './lost-answer'
+import { tell } from './message'
 import { handBackSurplus } from './money-taken'
 import { isAvoirLine, staff } from './sale'
 import { saleRequest } from './sale-request'
@@ -72,7 +73,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   }
   const back = paidTooMuch(bill) ? await handBackSurplus(orderId, bill.promo) : 0
   if (back > 0) void openDrawer()
-  if (!order.items.length) return endEmpty(orderId)
+  if (!order.items.length) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
     close,
@@ -128,9 +129,10 @@ const closeOrder = (orderId: string) =>
 const paidTooMuch = ({ due }: Bill) => sumPayments(screen.getState().prepaidLines) > due + 0.005
 
 /** Everything was taken off the bill, and what had been paid for it is back with the customer. */
-async function endEmpty(orderId: string) {
+async function endEmpty(orderId: string, back: number) {
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'))
+  if (back > 0) tell('ok', `${t('pos.change')}: ${formatMoney(back)}`, 8000)
   closeDialog('payment')
   finishSale()
   return true
@@ -146,7 +148,7 @@ async function endWithout(orderId: string) {
 }
 
 /** The receipt exists, although this payment was told otherwise. */
-function endWritten(orderId: string, reason: string, change: number) {
+export function endWritten(orderId: string, reason: string, change: number) {
   const text = t('pos.receipt_written_despite_error', { reason })
   void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
   return endWithout(orderId)

@@ -19,11 +19,11 @@ const screen = usePosScreenStore
  * written: then it isn't paid yet, and the cashier has to know.
  */
 export async function addPrepaidLine(line: PaymentLine): Promise<void> {
-  const answer = await addToOrder({ id: newUuid(), ...line })
+  const answer = await addToOrder(useCartStore.getState().orderId, { id: newUuid(), ...line })
   if (!answer.ok) throw new Error(translator.t('tables.paid_elsewhere'))
 }
 
-/** A card was charged, but no ticket closed with it. False: the order can't take it, or its receipt has it. */
+/** A card was charged, but no ticket closed with it, as far as this register knows. */
 export async function keepCharge({ orderId, at, cents, media, label, byHand }: PendingCardAuth) {
   const line: PaymentLine = {
     id: `${orderId}:${at}`,
@@ -33,15 +33,15 @@ export async function keepCharge({ orderId, at, cents, media, label, byHand }: P
     ...(label && { label }),
     ...(!byHand && { automatic: true }),
   }
-  const { ok } = await addToOrder(line)
-  if (ok) void api.invoke('payterm:settled', orderId, true).catch(() => {})
-  return ok
+  const answer = await addToOrder(orderId, line)
+  if (!answer.ok) return answer.on_receipt ? 'on receipt' : 'refused'
+  void api.invoke('payterm:settled', orderId, true).catch(() => {})
+  return 'on order'
 }
 
-const addToOrder = (line: PaymentLine) =>
+const addToOrder = (orderId: string | null, line: PaymentLine) =>
   // Between the reads of the order, or an older answer would drop the line.
   afterSaves(async () => {
-    const { orderId } = useCartStore.getState()
     const add = () => (orderId ? api.invoke('db:orders:add-payment', orderId, line) : null)
     // The second call waits for a main process that is just starting again; the payment still counts once.
     const answer = await Promise.resolve(add()).catch(add)

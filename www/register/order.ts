@@ -1,5 +1,6 @@
 import { vatRateUpdates } from '@zoltpos/pos-core/cart-lines'
 import { formatMoney } from '../format/money'
+import { forgetCardAuth, getCardAuth } from '../payment/card-auths'
 import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { currentBill, parsePrepaidLines } from './bill'
@@ -8,7 +9,7 @@ import { openCounterOrder } from './counter-order'
 import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { tell } from './message'
-import { toHandBack } from './money-taken'
+import { keepCharge, toHandBack } from './money-taken'
 import { afterSaves, persistAllNewItems, writeCart } from './saving'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 
@@ -34,7 +35,8 @@ export async function openOrder(again = true): Promise<void> {
     writeCart().catch((error) => console.error('[pos] save failed:', error)),
   )
   if (cart().orderId !== orderId) return
-  if (!order || hasEnded(order)) {
+  if (!order || hasEnded(order) || (await closedAsPaid(order))) {
+    if (order) void forgetPaidCard(order.id)
     if (!again || (!order && cart().items.length)) return
     cart().clearOrder()
     return openOrder(false)
@@ -58,6 +60,20 @@ export async function openOrder(again = true): Promise<void> {
     },
   }))
 }
+
+/** A page that was loaded anew may still remember the card that the order's receipt has. */
+async function forgetPaidCard(orderId: string) {
+  const card = getCardAuth(orderId)
+  if (card && (await keepCharge(card).catch(() => null)) === 'on receipt') forgetCardAuth(orderId)
+}
+
+/** Its receipts may cover it although nobody closed it: only the main process can tell. */
+const closedAsPaid = async ({ id, paid_amount }: Order): Promise<boolean> =>
+  paid_amount > 0 &&
+  (await api.updateOrder(id, { status: 'closed' }).then(
+    ({ ok }) => ok,
+    () => false,
+  ))
 
 /** Its receipt is written, or it was cancelled: nobody may pay it a second time. */
 export const hasEnded = ({ status }: Pick<Order, 'status'>) =>

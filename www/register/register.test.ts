@@ -295,6 +295,21 @@ describe('opening the register', () => {
     await vi.waitFor(() => expect(cart().orderId).not.toBe(order))
   })
 
+  test('an order that was paid, and closed by nobody, is closed now', async () => {
+    const order = shop.openTable('t4')
+    await tap('pizza')
+    await settled()
+    shop.run(
+      `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, vat_breakdown)
+       VALUES ('r', ?, 1, 'cash', 10, '{}')`,
+      order,
+    )
+    shop.run('UPDATE orders SET paid_amount = 10')
+    await visit()
+    await vi.waitFor(() => expect([cart().orderId === order, shop.cart()]).toEqual([false, []]))
+    expect(shop.row('SELECT status FROM orders WHERE id = ?', order)).toEqual({ status: 'closed' })
+  })
+
   test('a delivery takes its price list, and the order remembers it', async () => {
     shop = await openRegister({ modules: ['pricelists'] })
     const { id } = shop.orders['db:orders:create']({ type: 'delivery', price_list: 0 })

@@ -81,6 +81,27 @@ test('a card that was charged for another bill pays what it paid, and is not cha
   ])
 })
 
+test('a receipt whose answer got lost ends the sale, and the card is not charged again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { now, settled, end } = await pay()
+  const count = shell.answers['db:receipts:count-for-order']!
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  shell.answers['db:receipts:create'] = async (sale: object) => {
+    await create(sale)
+    shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('gone'))
+    throw new Error('gone')
+  }
+  now().validate()
+  await vi.waitFor(() => expect(now().card?.step).toBe('manual'))
+  now().cardAccepted()
+  await settled()
+  end()
+  shell.answers['db:receipts:count-for-order'] = count
+  expect([getCardAuth(order), openDialogs(), useCartStore.getState().orderId]).toEqual([null, [], null])
+  expect(shop.row('SELECT COUNT(*) AS n, SUM(total) AS total FROM receipts')).toEqual({ n: 1, total: 10 })
+  vi.restoreAllMocks()
+})
+
 test('a card whose payment the order never heard of, because the page was loaded anew, pays for it', async () => {
   rememberCardAuth(order, 1000)
   const { payable, now, settled } = await pay()

@@ -4,10 +4,11 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from '../../payment/payable'
+import { translator } from '../../shell/i18n/translator'
 import { currentBill, type RegisterBill } from '../bill'
 import { type CartLine, useCartStore } from '../cart'
 import { lastAnswer } from '../catalogue'
-import { closeTicket } from '../close-ticket'
+import { closeTicket, endWritten } from '../close-ticket'
 import { registerFlags } from '../flags'
 import { lineName } from '../line-name'
 import { addPrepaidLine, keepCharge } from '../money-taken'
@@ -69,7 +70,12 @@ export function registerPayable(presetMediaLabel?: string): Payable {
     onClose: unlessClosing(() => closeDialog('payment')),
     onPaid: closeTicket,
     onPrepaidLine: addPrepaidLine,
-    onCardCharged: keepCharge,
+    async onCardCharged(card) {
+      const place = await keepCharge(card)
+      // Only the answer was lost.
+      if (place === 'on receipt') await endWritten(card.orderId, translator.t('common.error'), 0)
+      return place !== 'refused'
+    },
     onSplit: registerFlags().tablesOn
       ? unlessClosing(() => {
           closeDialog('payment')

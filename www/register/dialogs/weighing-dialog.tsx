@@ -85,7 +85,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
             disabled={!thousandths}
             onClick={confirm}
           >
-            {t('common.add')}
+            {t(line ? 'common.save' : 'common.add')}
             {total > 0 && ` · ${formatMoney(total)}`}
           </Button>
         </>
