@@ -98,12 +98,19 @@ export function startLink(options: Options): PrinterLink {
     failures = 0
     socket.setNoDelay(true)
     socket.setKeepAlive(true, 10_000)
+    let isDoubtful = false
     const reader = statusReader({
       clock,
       useFrames: true,
       send: (query) => void write(socket, query),
-      changed: () => {
-        if (!job) show({ fault: faultOf(reader.state), nearEnd: paperNearEnd(reader.state) })
+      changed: (by) => {
+        if (job || (by === 'answers' && reader.frames > 0)) return
+        const fault = faultOf(reader.state)
+        // An answer that came late looks like the next one's, and an alarm about nothing helps nobody.
+        isDoubtful = by === 'answers' && fault !== null && fault !== state.fault && !isDoubtful
+        if (!isDoubtful) return show({ fault, nearEnd: paperNearEnd(reader.state) })
+        reader.state = {}
+        reader.ask(...QUERIES)
       },
     })
     connection = { socket, reader }

@@ -2,7 +2,7 @@ import type { Socket } from 'node:net'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import { type CheckedResult, type JobTimes, runChecked } from './checked-job'
-import { QUERIES, type Status } from './status'
+import { faultOf, QUERIES, type Status } from './status'
 import { type StatusReader, statusReader } from './status-reader'
 
 /** Prints one job on a connection of its own, which ends with it. */
@@ -28,12 +28,15 @@ export async function readStatusOnce(
   { clock, waitMs }: { clock: Clock; waitMs: number },
 ): Promise<{ state: Status; answered: number }> {
   const reader = readerOn(socket, clock)
-  reader.ask(...QUERIES)
   const closed = new Promise<void>((done) => socket.once('close', done))
-  const answered = (async () => {
+  const askAll = async () => {
+    reader.state = {}
+    reader.ask(...QUERIES)
     while (!reader.idle()) await new Promise<void>((done) => clock.after(50, done))
-  })()
-  await within(clock, waitMs, Promise.race([answered, closed]))
+  }
+  await within(clock, waitMs, Promise.race([askAll(), closed]))
+  // A single reading of a fault may be an answer that came late.
+  if (faultOf(reader.state)) await within(clock, waitMs, Promise.race([askAll(), closed]))
   reader.stop()
   socket.destroy()
   return { state: reader.state, answered: reader.answered }

@@ -27,7 +27,8 @@ interface Options {
   send(bytes: Uint8Array): void
   /** Whether frames that the printer sends by itself count; they are always recognised. */
   useFrames?: boolean
-  changed?(): void
+  /** After each frame, and once the answers to all questions are in. */
+  changed?(by: 'frame' | 'answers'): void
 }
 
 /** Asks a printer for its status, one question at a time, and finds the answers in what it sends. */
@@ -36,6 +37,7 @@ export function statusReader({ clock, send, useFrames = false, changed }: Option
   const misses = new Map<Query, number>()
   let asked: Query | null = null
   let stopTimer: Stop = () => {}
+  let hasNews = false
   let frame: number[] = []
   let id: number[] = []
 
@@ -43,7 +45,12 @@ export function statusReader({ clock, send, useFrames = false, changed }: Option
 
   function next() {
     asked = queue.shift() ?? null
-    if (!asked) return
+    if (!asked) {
+      const isTold = !hasNews
+      hasNews = false
+      if (!isTold) changed?.('answers')
+      return
+    }
     const query = asked
     const missed = () => {
       misses.set(query, (misses.get(query) ?? 0) + 1)
@@ -61,16 +68,16 @@ export function statusReader({ clock, send, useFrames = false, changed }: Option
     for (const [query, count] of misses) if (count >= MISSES_UNTIL_MUTE) misses.set(query, 1)
   }
 
-  function readFrame(byte: number): boolean {
+  function readFrame(byte: number) {
     frame.push(byte)
-    if (frame.length < 4) return false
+    if (frame.length < 4) return
     const bytes = frame
     frame = []
     alive()
-    if (!useFrames) return false
+    if (!useFrames) return
     reader.state = stateFromAsb(bytes)
     reader.frames++
-    return true
+    changed?.('frame')
   }
 
   function readId(byte: number) {
@@ -90,6 +97,7 @@ export function statusReader({ clock, send, useFrames = false, changed }: Option
     misses.delete(query)
     reader.state = { ...reader.state, [`s${query}`]: byte }
     reader.answered++
+    hasNews = true
     next()
   }
 
@@ -105,17 +113,12 @@ export function statusReader({ clock, send, useFrames = false, changed }: Option
     idle: () => !asked && queue.length === 0,
     firstAnswering: () => QUERIES.find((query) => !isMute(query)),
     feed(bytes) {
-      let news = false
       for (const byte of bytes) {
-        if (frame.length > 0) news = readFrame(byte) || news
+        if (frame.length > 0) readFrame(byte)
         else if (id.length > 0 || byte === 0x37) readId(byte)
         else if ((byte & 0x93) === 0x10) frame.push(byte)
-        else if ((byte & 0x93) === 0x12 && asked) {
-          readAnswer(asked, byte)
-          news = true
-        }
+        else if ((byte & 0x93) === 0x12 && asked) readAnswer(asked, byte)
       }
-      if (news) changed?.()
     },
     stop() {
       stopTimer()
