@@ -2,6 +2,7 @@ import type { Room } from '@zoltpos/pos-services/tables/rooms'
 import type { DeletedTable, ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { usePeerTablesStore } from '../state/peer-tables'
 import { usePhoneEventsStore } from '../state/phone-events'
 import { followBookings } from './booking-link'
 
@@ -99,6 +100,10 @@ export function followFloor(withBookings: boolean): () => void {
   const timer = setInterval(loadFloor, RELOAD_MS)
   const stops = [
     usePhoneEventsStore.subscribe(() => void loadFloor()),
+    // A bill that another till has cashed is closed here too.
+    usePeerTablesStore.subscribe(({ endedOrders }, before) => {
+      if (endedOrders !== before.endedOrders) void loadFloor()
+    }),
     withBookings ? followBookings(loadFloor) : () => {},
   ]
   return () => {

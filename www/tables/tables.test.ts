@@ -1,5 +1,6 @@
+import { closePeerEndedOrders, endedOrdersFromEvents } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { fiscalChannels } from '../../backend/fiscal/channels'
 import { openShop } from '../../backend/orders/testing'
 import { tableChannels } from '../../backend/tables/channels'
@@ -10,7 +11,7 @@ import { useConfigStore } from '../state/config'
 import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { syncBookingMarks, useBookingStore } from './booking-link'
-import { loadFloor, tableNow, useFloorStore } from './floor'
+import { followFloor, loadFloor, tableNow, useFloorStore } from './floor'
 import { openFreeTable, tapTable } from './opening'
 import { changeTable, deleteTable } from './plan-edits'
 
@@ -50,6 +51,18 @@ test('a table that was opened meanwhile gets no second bill', async () => {
   await openFreeTable(go, table('t4'), 2)
   expect(useCartStore.getState().orderId).toBe(id)
   expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 1 })
+})
+
+test('a table is free at once when another till has cashed its bill', async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  await shop.orders['db:order-items:add']({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  const stop = followFloor(false)
+  await vi.waitFor(() => expect(table('t4').order).not.toBeNull())
+  const events = [{ event_type: 'order.ended', payload: { order_id: id, status: 'closed' } }]
+  closePeerEndedOrders(shop.till, endedOrdersFromEvents(events))
+  usePeerTablesStore.getState().applyFromPeer({ events })
+  await vi.waitFor(() => expect(table('t4').order).toBeNull())
+  stop()
 })
 
 test("another till's table is taken over with its bill; with a second bill of our own somebody is warned", async () => {

@@ -39,7 +39,8 @@ function bookingPage({ settings }: Till, ask: WebAsk): WebAnswer {
   const headersOf = (lang: Language) => ({ 'Content-Language': lang, Vary: 'Accept-Language' })
   try {
     const lang = pickBookingLang(accepted, settings.get('app_language'))
-    const title = settings.text('restaurant_name') || BOOKING_TEXTS[lang].default_title
+    const shop = settings.text('restaurant_name') || settings.text('cloud.company_name')
+    const title = shop || BOOKING_TEXTS[lang].default_title
     const body = renderBookingPage(title, lang)
     return { type: 'text/html; charset=utf-8', headers: headersOf(lang), body }
   } catch {

@@ -100,7 +100,8 @@ const tableStates = (state: Fields): PeerState[] =>
     entity_id: textOf(table.id),
     payload: {
       occupied: true,
-      by: textOf(state.pos_name) || 'autre caisse',
+      // The shop's name is the same on all of its tills.
+      by: textOf(state.register_name) || textOf(state.pos_name) || 'autre caisse',
       register_number: numberOr(state.register_number, null),
       table_name: table.name,
       ...Object.fromEntries(SHOWN.map((field) => [field, table[field]])),
