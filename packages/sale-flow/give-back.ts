@@ -23,6 +23,8 @@ interface Ask {
   staff_id?: string | null
   /** What promotions take off the bill, where the sale has its own figure. */
   promo_total?: number
+  /** The order is given up: nothing of it has to be paid. */
+  all?: boolean
 }
 
 /**
@@ -34,7 +36,8 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const { db, clock, settings } = till
     const order = orderById(db, orderId)
     if (!order || hasEnded(order.status)) return { ok: true, cash: 0, payments: [] }
-    const surplus = surplusOf(order, stillDue(db, orderId, clock.now(), ask.promo_total))
+    const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
+    const surplus = surplusOf(order, due)
     const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))
     if (amount > 0) {
       const movement = { type: 'out', amount, reason: reasonText(till), staffId: ask.staff_id } as const

@@ -5,7 +5,7 @@ import { translator } from '../shell/i18n/translator'
 import { newUuid } from '../state/uuid'
 import { currentBill } from './bill'
 import { useCartStore } from './cart'
-import { staff } from './sale'
+import { sale, staff } from './sale'
 import { afterSaves } from './saving'
 import { usePosScreenStore } from './screen'
 
@@ -61,4 +61,19 @@ export async function handBackSurplus(orderId: string, promo_total: number): Pro
   if (!answer.ok) throw new Error(answer.message || answer.reason)
   screen.setState({ prepaidLines: answer.payments })
   return answer.cash
+}
+
+/** The sale is given up: everything that was paid for it goes back. Answers what to hand over now. */
+export async function handBackAll(orderId: string): Promise<number> {
+  const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, all: true })
+  if (!answer.ok) throw new Error(answer.message || answer.reason)
+  screen.setState({ prepaidLines: answer.payments })
+  return answer.cash
+}
+
+/** Vouchers whose money was taken at once; what is only reserved goes back with its order. */
+export function giveVouchersBack() {
+  const ids = [...sale.voucherRedeemIds]
+  if (ids.length) void api.invoke('gift_cards:refund-queue', ids).catch(() => {})
+  sale.voucherRedeemIds.clear()
 }

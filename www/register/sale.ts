@@ -26,4 +26,8 @@ export const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_i
 export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id' | 'product_id' | 'unit_price'>) =>
   isIn(sale.avoirIds, line) || (line.unit_price < 0 && Boolean(line.product_id))
 
+/** A redeemed deposit voucher: the back office has no way to make it good again. */
+export const isDepositVoucher = (line: CartLine) =>
+  line.product_name === 'VIDANGE' && !line.product_id && (isIn(sale.voucherIds, line) || line.qty === 1)
+
 export const staff = () => useAuthStore.getState().currentStaff

@@ -180,6 +180,9 @@ export interface HeldLine {
   discount_type?: string | null
   variant_id?: string | null
   variant_name?: string | null
+  combo_id?: string | null
+  /** The gift card that is being sold. */
+  gift_card_code?: string | null
 }
 
 export interface NewHold {

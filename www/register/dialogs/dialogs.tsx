@@ -45,6 +45,8 @@ export const DIALOGS = {
   giftCardPayment: later<{ code?: string }>('gift card payment'),
   receipt: lazyPage(() => import('./receipt-actions-dialog')),
   pastTickets: later('past tickets'),
+  refund: later('refund'),
+  reprint: later<{ withDate: boolean }>('reprint by number'),
 
   // Catalogue and till
   categories: lazyPage(() => import('./category-list')),
@@ -52,7 +54,12 @@ export const DIALOGS = {
   category: lazyPage(() => import('../catalogue-editor/category-editor')),
   trash: lazyPage(() => import('../catalogue-editor/product-trash')),
   labels: lazyPage(() => import('../labels/plu-label-dialog')),
-  special: later('special functions'),
+  special: lazyPage(() => import('../special/special-functions')),
+  customerSearch: later('forgotten loyalty card'),
+  cash: later('cash management'),
+  establishmentReport: later<{ date?: string }>('establishment report'),
+  missingTerminals: later('missing terminals'),
+  phonePairing: later('phone pairing'),
   language: lazyPage(() => import('./language-picker')),
   settings: lazyPage(() => import('../../settings/pos-settings')),
 }

@@ -24,10 +24,11 @@ import { addProduct, listPrice } from '../adding'
 import { useCartStore } from '../cart'
 import { useGridWindow } from '../catalogue-panel/grid-window'
 import { openDialog } from '../dialogs/open'
-import { report } from '../message'
+import { report, tell } from '../message'
 import { type Category, type Product, usePosField } from '../screen'
+import { type RegisterNow, useRegisterNow } from '../special/now'
+import { retailTiles, runFunction, tilesOf } from '../special/run'
 import { articlesOf, askDepartmentPrice, topCategories } from './departments'
-import { SPECIAL_ACTIONS } from './special-actions'
 import { tilePage } from './tile-pages'
 
 type View = { type: 'menu' } | { type: 'category'; catId: string } | { type: 'rayon' } | { type: 'special' }
@@ -124,8 +125,12 @@ interface SpecialProps {
   onBack: () => void
 }
 
+const isModeOn = (id: string, { refundMode, vidangeMode }: RegisterNow) =>
+  (id === 'avoir' && refundMode) || (id === 'vidange' && vidangeMode)
+
 function Special({ page, onPage, onBack }: SpecialProps) {
   const { t } = useTranslation()
+  const now = useRegisterNow()
   const tiles: Tile[] = [
     {
       key: 'back',
@@ -133,18 +138,23 @@ function Special({ page, onPage, onBack }: SpecialProps) {
       onClick: onBack,
       content: <Labelled icon={<ArrowLeft />}>{t('retail.back')}</Labelled>,
     },
-    ...SPECIAL_ACTIONS.map(
-      ({ id, label, icon: Icon, danger, disabled, onClick }): Tile => ({
+    ...retailTiles(tilesOf(now, t)).map(
+      ({ id, label, icon: Icon, danger, disabled, of }): Tile => ({
         key: id,
-        look: danger ? 'danger' : undefined,
+        look: danger || isModeOn(id, now) ? 'danger' : undefined,
         disabled,
         onClick: () => {
           onBack()
-          onClick()
+          void runFunction(of).then((told) => told && tell(told.ok ? 'ok' : 'err', told.text, 4000))
         },
-        content: <Labelled icon={<Icon />}>{t(label)}</Labelled>,
+        content: <Labelled icon={<Icon />}>{label}</Labelled>,
       }),
     ),
+    {
+      key: 'all',
+      onClick: () => openDialog('special'),
+      content: <Labelled icon={<Sparkles />}>{t('pos.special_functions')}</Labelled>,
+    },
   ]
   return <TileGrid tiles={tiles} page={page} onPage={onPage} />
 }

@@ -1,0 +1,174 @@
+import { isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { HeldLine } from '@zoltpos/pos-services/orders/answers'
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { uiAlert } from '../../state/dialogs'
+import { printerFaultText, reportFiscalError } from '../../state/fiscal-texts'
+import { requireSupervisorAlways } from '../../state/supervisor'
+import { addLine } from '../adding'
+import { currentBill } from '../bill'
+import { type NewCartLine, useCartStore } from '../cart'
+import { resetSaleState, startFreshSale } from '../leaving'
+import { tell } from '../message'
+import { giveVouchersBack } from '../money-taken'
+import { isDepositVoucher, sale, staff } from '../sale'
+import { persistAllNewItems } from '../saving'
+import { STICKER } from '../scan-codes'
+import { usePosScreenStore } from '../screen'
+
+const screen = usePosScreenStore
+
+/** Parks the sale under a code, which is printed. Its gift cards and vouchers stay usable. */
+export async function holdTicket(): Promise<void> {
+  const { t } = translator
+  if (!useCartStore.getState().items.length) return tell('err', t('hold.empty'), 2000)
+  if (hasMoneyOfItsOwn()) return tell('err', t('hold.has_order_money'), 4000)
+  if (screen.getState().holding || !(await requireSupervisorAlways('hold_ticket'))) return
+  screen.setState({ holding: true })
+  try {
+    await hold()
+  } finally {
+    screen.setState({ holding: false })
+  }
+}
+
+/** Whoever takes the sale up again would not find it. A redeemed deposit voucher can't be given back either. */
+function hasMoneyOfItsOwn() {
+  const { orderMeta, prepaidLines } = screen.getState()
+  const { discount_value, prepaid_total, paid_amount, coupon_code } = orderMeta
+  return (
+    discount_value > 0 ||
+    prepaid_total > 0 ||
+    paid_amount > 0 ||
+    coupon_code !== null ||
+    prepaidLines.some(({ media }) => media !== 'gift_card') ||
+    useCartStore.getState().items.some(isDepositVoucher)
+  )
+}
+
+async function hold() {
+  const { t } = translator
+  // The old order is cancelled with everything that it has.
+  await persistAllNewItems()
+  const { items, orderId } = useCartStore.getState()
+  const { prepaidLines } = screen.getState()
+  const kept = items.filter((line) => !isVidangeLine(line, sale.voucherIds))
+  if (!kept.length) return tell('err', t('hold.empty'), 2000)
+  const vouchers = items.filter((line) => !kept.includes(line))
+  const released = vouchers.length + prepaidLines.length > 0
+  const total = r2(
+    vouchers.reduce((sum, { qty, unit_price }) => sum - qty * unit_price, currentBill().billTotal),
+  )
+  const created = await api.invoke('hold:create', {
+    items: kept.map((line) => ({
+      product_id: line.product_id ?? null,
+      product_name: line.product_name,
+      qty: line.qty,
+      unit_price: line.unit_price,
+      vat_rate: line.vat_rate,
+      notes: line.notes,
+      course: line.course ?? undefined,
+      discount_value: line.discount_value ?? null,
+      discount_type: line.discount_type ?? null,
+      variant_id: line.variant_id ?? null,
+      variant_name: line.variant_name ?? null,
+      combo_id: line.combo_id ?? null,
+      gift_card_code: line.gift_card_code ?? null,
+    })),
+    total,
+    staffId: staff()?.id,
+    staffName: staff()?.name,
+  })
+  if (!created?.ok) {
+    const reason = created?.reason ?? '?'
+    const text = reason === 'empty_cart' ? t('hold.empty') : t('pos.receipt.unknown_error', { reason })
+    return tell('err', text, 2500)
+  }
+
+  const { code } = created
+  // It gives back what it holds of gift cards, vouchers and stock. A refusal leaves the sale where it is.
+  const ended = orderId ? await api.deleteOrder(orderId, staff()?.id) : null
+  if (ended && !ended.ok) {
+    await api.invoke('hold:consume', code)
+    if (!(await reportFiscalError(ended)))
+      tell('err', t('pos.receipt.unknown_error', { reason: ended.reason }), 4000)
+    return
+  }
+  giveVouchersBack()
+  const printed = await api
+    .invoke('print:hold', {
+      code,
+      items: kept.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
+      total,
+      staffId: staff()?.id,
+      labels: { title: t('hold.ticket_title'), hint: t('hold.hint') },
+    })
+    .catch(() => ({ ok: false as const, reason: 'print_failed' }))
+  const done = [t('hold.created', { code }), ...(released ? [t('hold.gift_released')] : [])]
+  if (printed.ok) tell('ok', done.join(' — '), 3500)
+  else void uiAlert(`${printerFaultText(t, printed.reason)}\n\n${done.join('\n')}`)
+
+  useCartStore.getState().clearOrder()
+  resetSaleState()
+  await startFreshSale()
+}
+
+type Resumed = { ok: true; n: number } | { ok: false; reason: string }
+
+let resuming = false
+
+/** Brings a parked sale back into the cart. */
+export async function resumeHold(typed: string): Promise<Resumed> {
+  const code = typed.trim().toUpperCase()
+  if (!code) return { ok: false, reason: 'empty' }
+  if (resuming) return { ok: false, reason: 'busy' }
+  resuming = true
+  try {
+    return await resume(code)
+  } finally {
+    resuming = false
+  }
+}
+
+const REFUSALS = { already_used: 'hold.already_used', offline: 'hold.offline' } as const
+
+async function resume(code: string): Promise<Resumed> {
+  const found = await api.invoke('hold:lookup', code).catch(() => null)
+  if (!found?.ok) {
+    const reason = found?.reason ?? 'not_found'
+    tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
+    return { ok: false, reason }
+  }
+  for (const line of found.items.map(lineOfHold)) {
+    addLine(line)
+    if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
+  }
+  // A till that is killed now must find the lines in the order or the code still open.
+  await persistAllNewItems().catch(() => {})
+  void api.invoke('hold:consume', found.code).catch(() => {})
+  const n = found.items.length
+  tell('ok', translator.t('hold.imported', { n }), 2500)
+  return { ok: true, n }
+}
+
+const DISCOUNTS = ['percent', 'amount', STICKER]
+
+function lineOfHold(line: HeldLine): NewCartLine {
+  const value = Number(line.discount_value) || 0
+  const isDiscount = value > 0 && DISCOUNTS.includes(line.discount_type ?? '')
+  return {
+    product_id: line.product_id,
+    product_name: String(line.product_name ?? '?'),
+    qty: line.qty ?? 1,
+    unit_price: line.unit_price ?? 0,
+    vat_rate: line.vat_rate ?? 10,
+    notes: line.notes,
+    course: line.course ?? screen.getState().defaultCourse,
+    ...(isDiscount && { discount_value: value, discount_type: line.discount_type }),
+    variant_id: line.variant_id,
+    variant_name: line.variant_name,
+    combo_id: line.combo_id,
+    gift_card_code: line.gift_card_code,
+  }
+}

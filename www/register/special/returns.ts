@@ -1,0 +1,72 @@
+import { r2 } from '@zoltpos/pos-core/money'
+import { formatMoney } from '../../format/money'
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { requireSupervisor } from '../../state/supervisor'
+import { promoFor } from '../bill'
+import { useCartStore } from '../cart'
+import { tell } from '../message'
+import { isAvoirLine, sale, staff } from '../sale'
+import { saveSoon } from '../saving'
+import { usePosScreenStore } from '../screen'
+import { askCloud } from './ask-cloud'
+
+const screen = usePosScreenStore
+
+/** Scanned goods give their deposit back. */
+export async function toggleVidange() {
+  const on = !screen.getState().vidangeMode
+  if (on && !(await requireSupervisor('vidange'))) return
+  screen.setState({ vidangeMode: on })
+}
+
+let issuing = false
+
+/** Goods that are rung up come back. At the end the customer gets a voucher for them. */
+export async function toggleRefund() {
+  if (!screen.getState().refundMode) {
+    if (await requireSupervisor('refund_voucher')) screen.setState({ refundMode: true })
+    return
+  }
+  if (issuing) return
+  issuing = true
+  try {
+    await issueCreditNote()
+  } finally {
+    issuing = false
+  }
+}
+
+async function issueCreditNote() {
+  const { t } = translator
+  const returned = useCartStore.getState().items.filter(isAvoirLine)
+  const lines = returned.map((line) => ({ ...line, unit_price: Math.abs(line.unit_price) }))
+  const gross = lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)
+  const amount = Math.max(0, r2(gross - promoFor(lines).total))
+  if (amount === 0) return endReturn(returned)
+
+  const voucher = await askCloud(api.invoke('avoir:issue', amount))
+  if (!voucher?.ok) return tell('err', t('pos.avoir.issue_failed'), 3000)
+  const title = t('pos.avoir.bon_title')
+  const { code } = voucher
+  const printed = await api
+    .invoke('print:credit-note', {
+      code,
+      items: lines.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
+      total: amount,
+      staffId: staff()?.id,
+      labels: { title, hint: t('pos.avoir.bon_hint') },
+    })
+    .catch(() => null)
+  endReturn(returned)
+  if (printed?.ok) tell('ok', `${title} ${code} — ${formatMoney(amount)}`, 3000)
+  else tell('err', `${t('pos.receipt.printer_unavailable')}  ${t('pos.avoir.code_is', { code })}`, 4000)
+}
+
+/** No line of a return stays on the bill of the next customer. */
+function endReturn(returned: readonly { id: string }[]) {
+  for (const { id } of returned) useCartStore.getState().takeOff(id)
+  saveSoon()
+  sale.avoirIds.clear()
+  screen.setState({ refundMode: false })
+}
