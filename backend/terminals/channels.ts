@@ -1,5 +1,11 @@
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
-import { chargeFor, closeOpenCharge, openCharge, settleCharges } from '@zoltpos/terminals/open-charge'
+import {
+  chargeFor,
+  closeOpenCharge,
+  isCharging,
+  openCharge,
+  settleCharges,
+} from '@zoltpos/terminals/open-charge'
 import { vivaTerminal } from '@zoltpos/terminals/viva'
 import type { Till } from '@zoltpos/till/till'
 
@@ -9,10 +15,15 @@ export const terminalChannels = (till: Till) => {
     'payterm:pay': (cents: number, kind?: 'debit' | 'refund', orderId?: string | null) =>
       payByCaisseAp(till, cents, kind ?? 'debit', orderId),
     /** What a card paid, or may have paid, for an order that doesn't hold it yet. */
-    'payterm:open': (orderId: string) => openCharge(till.db, orderId),
+    'payterm:open': (orderId: string) => {
+      const charge = openCharge(till.db, orderId)
+      return charge && { ...charge, running: isCharging(till, orderId) }
+    },
     /** `paid`: the order holds the payment. Otherwise nothing was charged, as far as the cashier can see. */
-    'payterm:settled': (orderId: string, paid: boolean) =>
-      till.db.write((tx) => (paid ? settleCharges : closeOpenCharge)(tx, orderId)),
+    'payterm:settled'(orderId: string, paid: boolean) {
+      if (!paid && isCharging(till, orderId)) return
+      till.db.write((tx) => (paid ? settleCharges : closeOpenCharge)(tx, orderId))
+    },
     'viva:pay': (cents: number, orderId: string | null) => viva.pay(cents, orderId),
     'viva:abort': () => viva.abort(),
     'viva:config:get': () => viva.config(),

@@ -2,6 +2,7 @@ import { readSetting, type Settings, writeSetting } from '@zoltpos/local-db/sett
 import type { Db, Store, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { perTill } from '@zoltpos/runtime/memory'
 
 /** What a card pays for an order, until a receipt or the order itself says so. */
 export interface OpenCharge {
@@ -45,6 +46,11 @@ interface Answer {
   cardType?: string
 }
 
+const runningFor = perTill(() => new Set<string>())
+
+/** A terminal is still at work on it, also when the page that asked for it is gone. */
+export const isCharging = (till: { db: Store }, orderId: string) => runningFor(till).has(orderId)
+
 /** The terminal itself says that no money was taken. */
 const NOTHING_TAKEN = ['NOT_CONFIGURED', 'CANCELLED', 'DECLINED', 'BUSY', 'TERMINAL_ERROR']
 
@@ -58,9 +64,17 @@ export async function chargeFor<A extends Answer>(
   if (!orderId) return charge()
   const open: OpenCharge = { orderId, cents, at: clock.now(), approved: false }
   keep(settings, open)
-  const answer = await charge()
-  const { ok, code, cardLabel, cardType } = answer
-  if (ok) keep(settings, { ...open, approved: true, cardLabel, cardType })
-  else if (code && NOTHING_TAKEN.includes(code)) db.write((tx) => closeOpenCharge(tx, orderId))
-  return answer
+  const running = runningFor({ db })
+  running.add(orderId)
+  try {
+    const answer = await charge()
+    const { ok, code, cardLabel, cardType } = answer
+    // Gone when the cashier saw on the terminal that it paid, and the order holds that already.
+    const isOpen = openCharge(db, orderId) !== null
+    if (ok && isOpen) keep(settings, { ...open, approved: true, cardLabel, cardType })
+    else if (code && NOTHING_TAKEN.includes(code)) db.write((tx) => closeOpenCharge(tx, orderId))
+    return answer
+  } finally {
+    running.delete(orderId)
+  }
 }

@@ -119,6 +119,18 @@ test('a session that nobody heard of is kept, until the order holds the payment'
   expect([pending(), open()]).toEqual([null, null])
 })
 
+test('what the cashier has settled by hand isn’t paid once more when the terminal answers late', async () => {
+  const { till, terminal, open, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale({ amount: 500 }),
+  ])
+  const payment = terminal.pay(500, 'o1')
+  await till.clock.advance(0)
+  till.db.write((tx) => settleCharges(tx, 'o1'))
+  expect(await after(payment)).toMatchObject({ ok: true })
+  expect(open()).toBeNull()
+})
+
 test('one card at a time', async () => {
   const { terminal, after } = desk((call) => [
     200,

@@ -159,6 +159,19 @@ test('a till that stopped knows what the card had paid', async () => {
   expect(shell.called('viva:pay')).toEqual([])
 })
 
+test('a page that was loaded again takes what the terminal said meanwhile', async () => {
+  const open = { orderId: 'o1', cents: 2500, at: Date.now(), approved: false, running: true }
+  shell.answers['payterm:open'] = () => open
+  now().validate()
+  await next('manual')
+  expect(now().card?.refused).toBe(true)
+  now().leaveCard()
+  Object.assign(open, { approved: true, running: false })
+  now().validate()
+  await vi.waitFor(() => expect(closed).toHaveLength(1))
+  expect(shell.called('viva:pay')).toEqual([])
+})
+
 test('a till that stopped while the terminal was busy asks what became of it', async () => {
   shell.answers['payterm:open'] = () => ({ orderId: 'o1', cents: 2500, at: Date.now(), approved: false })
   open()

@@ -4,7 +4,13 @@ import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiAlert } from '../state/dialogs'
 import { cardAuthDetails, forgetCardAuth, getCardAuth, matchCardAuth, rememberCardAuth } from './card-auths'
-import { type CardDetails, chargeOnTerminal, hasTerminal, stopTerminal } from './card-terminal'
+import {
+  type CardAnswer,
+  type CardDetails,
+  chargeOnTerminal,
+  hasTerminal,
+  stopTerminal,
+} from './card-terminal'
 import type { Payable } from './payable'
 
 /** An amount that a card has to pay now. */
@@ -47,11 +53,22 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
     if (orderId) await api.invoke('payterm:settled', orderId, paid).catch(() => {})
   }
 
+  const openCharge = () => (orderId ? api.invoke('payterm:open', orderId).catch(() => null) : null)
+
+  /** A page that was loaded again asked for this already, and its answer came when nobody was there. */
+  async function earlierAnswer(cents: number): Promise<CardAnswer | null> {
+    const open = await openCharge()
+    if (open?.running) return { step: 'manual', fault: translator.t('pos.viva_busy'), refused: true }
+    return open?.approved && open.cents === cents
+      ? { step: 'approved', details: cardAuthDetails(open) }
+      : null
+  }
+
   async function charge({ kind, cents }: Amount) {
     if (!hasTerminal()) return show({ kind, cents, step: 'manual' })
     if (card()?.step === 'waiting') return
     show({ kind, cents, step: 'waiting' })
-    const answer = await chargeOnTerminal(cents, orderId)
+    const answer = (await earlierAnswer(cents)) ?? (await chargeOnTerminal(cents, orderId))
     if (answer.step !== 'approved') return show({ kind, cents, ...answer })
     const approved = answer.details
     show({ kind, cents, step: 'manual', approved })
@@ -101,9 +118,8 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
     },
     /** What a till that stopped had charged, or may have. */
     async recall() {
-      if (!orderId || getCardAuth(orderId)) return
-      const open = await api.invoke('payterm:open', orderId).catch(() => null)
-      if (!open || card() || getCardAuth(orderId)) return
+      const open = await openCharge()
+      if (!open || open.running || card() || getCardAuth(orderId)) return
       const { cents, at, approved } = open
       const isHeld = payable
         .bill()
