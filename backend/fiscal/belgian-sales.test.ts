@@ -1,6 +1,8 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
+import { createVault } from '@zoltpos/local-db/vault'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { onPaper } from '@zoltpos/receipt/testing'
+import { memoryLog } from '@zoltpos/runtime/log'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { written } from '../receipts/testing'
@@ -242,4 +244,65 @@ test('when the module hangs, nobody who waits behind the first waits longer', as
   await till.clock.advance(1000)
   written(await pay('o2', 10, by))
   expect(signed()).toEqual(['1 SALE 10'])
+})
+
+test('a sale that was signed while the disk was full is written later, and the module isn’t asked again', async () => {
+  const { fdm, order, pay, run, signed, numbers } = await openBelgianShop()
+  run("CREATE TRIGGER full BEFORE INSERT ON fdm_events BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  expect(await pay(order('o1'), 10, by)).toMatchObject({ ok: false, message: 'disk full' })
+  run('DROP TRIGGER full')
+  written(await pay('o1', 10, by))
+  expect([signed(), numbers(), fdm.state.heard]).toEqual([['1 SALE 10'], [1], 1])
+})
+
+test('a reversal that the module refuses stays owed, and the shop goes on selling', async () => {
+  const { fdm, order, pay, signed } = await openBelgianShop()
+  fdm.fault({ reply: 'hang up', times: 1 })
+  await pay(order('o1'), 10, by)
+  fdm.fault({ times: 1 })
+  fdm.fault({ refuse: { code: 'INVALID_REQUEST' }, times: 1 })
+  written(await pay(order('o2', [{ qty: 2 }]), 20, by))
+  written(await pay(order('o3', [{ qty: 3 }]), 30, by))
+  expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE -10', '4 SALE 30'])
+})
+
+test('no national number lies on the disk in the clear, and none that can’t be read is replaced by nothing', async () => {
+  let machine = 'this'
+  const storage = {
+    isEncryptionAvailable: () => true,
+    encryptString: (text: string) => Buffer.from(`${machine}:${Buffer.from(text).toString('hex')}`),
+    decryptString(sealed: Buffer) {
+      const [by, text = ''] = sealed.toString().split(':')
+      if (by !== machine) throw new Error('sealed elsewhere')
+      return Buffer.from(text, 'hex').toString()
+    },
+  }
+  const vault = createVault(storage, { platform: 'linux', log: memoryLog() })
+  const { till, fdm, order, pay, signed } = await openBelgianShop({ vault })
+  fdm.fault({ reply: 'hang up', times: 1 })
+  await pay(order('o1'), 10, by)
+  const pending = till.settings.get('fdm.pending')
+  expect(pending).toContain('"employeeId":"ss:')
+  expect(pending).not.toContain(CASHIER.insz)
+  machine = 'another'
+  expect(await pay('o1', 10, { staff_id: null })).toMatchObject({ ok: false, fiscal_error: true })
+  expect(till.settings.get('fdm.pending')).toBe(pending)
+  machine = 'this'
+  written(await pay('o1', 10, by))
+  expect(signed()).toEqual(['1 SALE 10'])
+  expect(JSON.stringify(till.db.prepare('SELECT * FROM fdm_events').all())).not.toContain(CASHIER.insz)
+})
+
+test('what the law wants the cashier to see is shown once a day', async () => {
+  const { till, fdm, order, pay } = await openBelgianShop()
+  fdm.fault({ warning: { code: 'BUFFER_NEAR_FULL', message: 'Nearly full' } })
+  expect(await pay(order('o1'), 10, by)).toMatchObject({ fdm: { messages: ['Nearly full'] } })
+  await pay(order('o2'), 10, by)
+  const shown = () =>
+    till.events.sent.filter(({ name }) => name === 'fdm:messages').map(({ args }) => args[0])
+  const notice = [{ code: 'BUFFER_NEAR_FULL', message: 'Nearly full', level: 'warning' }]
+  expect(shown()).toEqual([notice])
+  await till.clock.advance(24 * 3_600_000)
+  await pay(order('o3'), 10, by)
+  expect(shown()).toEqual([notice, notice])
 })

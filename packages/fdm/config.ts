@@ -33,20 +33,21 @@ export interface FdmConfig extends ClientConfig {
   drawer: Drawer
 }
 
-type ConfigTill = Pick<FdmTill, 'db' | 'settings' | 'app'>
+type ConfigTill = Pick<FdmTill, 'db' | 'settings' | 'vault' | 'app'>
 
 const compact = (text: string) => text.replace(/[\s.]/g, '')
 export const insz = (text: string) => text.replace(/[\s.-]/g, '')
 
 /** Read for each operation, so that a change counts from the next one on. */
-export function readConfig({ db, settings, app }: ConfigTill): FdmConfig {
+export function readConfig(till: ConfigTill): FdmConfig {
+  const { db, settings, app } = till
   const text = (key: string) => settings.text(`fdm.${key}`)
   return {
     sceEnabled: beSceActive(db),
     mode: beSimulates({ settings, app }) ? 'simulator' : 'production',
     fdmUrl: text('url').trim(),
-    auth: authFrom(settings),
-    tls: buildClientTls(storedPems(settings)),
+    auth: authFrom(till),
+    tls: buildClientTls(storedPems(till)),
     timeoutMs: Math.max(2000, settings.number('fdm.timeout_ms', 0) || 8000),
     training: settings.flag('fdm.training'),
     sdkAllowed: settings.get('cloud.app_env') === 'dev',
@@ -93,20 +94,26 @@ function drawerOf(settings: Settings): Drawer {
   return { id, name: printable(settings.text('fdm.drawer_name'), 40) || `Drawer ${id}` }
 }
 
-export const storedPems = (settings: Settings): StoredPems => ({
+type SecretTill = Pick<FdmTill, 'settings' | 'vault'>
+
+const secretOf = ({ settings, vault }: SecretTill, name: string) =>
+  vault.decryptSecret(settings.get(`fdm.${name}`)) ?? ''
+
+export const storedPems = ({ settings, vault }: SecretTill): StoredPems => ({
   cert: settings.text('fdm.client_cert'),
-  key: settings.secret('fdm.client_key') ?? '',
+  key: secretOf({ settings, vault }, 'client_key'),
   ca: settings.text('fdm.ca_cert'),
 })
 
-export function authFrom(settings: Settings): FdmAuth {
+export function authFrom(till: SecretTill): FdmAuth {
+  const { settings } = till
   const username = settings.text('fdm.username')
-  const token = settings.secret('fdm.token')
+  const token = secretOf(till, 'token')
   switch (settings.get('fdm.auth') || (username ? 'basic' : 'bearer')) {
     case 'basic':
-      return { kind: 'basic', username, password: settings.secret('fdm.password') ?? '' }
+      return { kind: 'basic', username, password: secretOf(till, 'password') }
     case 'fdm':
-      return { kind: 'fdm', sharedSecret: settings.secret('fdm.shared_secret') ?? '' }
+      return { kind: 'fdm', sharedSecret: secretOf(till, 'shared_secret') }
     case 'bearer':
       return token ? { kind: 'bearer', token } : { kind: 'none' }
     default:

@@ -23,7 +23,7 @@ export interface ReportEntry {
   vatCalc: VatCalc[]
 }
 
-interface EntryRow {
+export interface EntryRow {
   operation: string
   event_label: string
   pos_id: string
@@ -42,7 +42,7 @@ interface EntryRow {
 const COLUMNS = `operation, event_label, pos_id, terminal_id, pos_date_time, employee_id, fdm_id, fdm_date_time,
   total_counter, amount, training, input, result`
 
-function entryOf(row: EntryRow, vault: FdmTill['vault']): ReportEntry {
+export function entryOf(row: EntryRow, vault: FdmTill['vault']): ReportEntry {
   const { vatCalc } = fieldsOf(JSON.parse(row.result))
   return {
     operation: row.operation,

@@ -23,7 +23,7 @@ export function beConfigSnapshot(till: SettingsTill) {
   const text = (name: string) => settings.text(`fdm.${name}`)
   const isDev = settings.get('cloud.app_env') === 'dev'
   const servers = isDev ? settings.json('cloud.fdm_sdk_servers') : []
-  const pems = storedPems(settings)
+  const pems = storedPems(till)
   const { sceEnabled, mode } = readConfig(till)
   return {
     sceEnabled,
@@ -33,7 +33,7 @@ export function beConfigSnapshot(till: SettingsTill) {
     appEnv: isDev ? 'dev' : 'prod',
     sdkServers: Array.isArray(servers) ? servers.filter((server) => typeof server === 'string') : [],
     url: text('url'),
-    auth: authFrom(settings).kind,
+    auth: authFrom(till).kind,
     username: text('username'),
     hasPassword: Boolean(text('password')),
     hasSharedSecret: Boolean(text('shared_secret')),
@@ -120,11 +120,12 @@ export function applyBeConfig(till: SettingsTill, input: unknown): Field[] {
 }
 
 /** Takes the files that the module's maker sent, as far as they fit together. */
-export function importBeCerts({ db, settings, vault, clock }: SettingsTill, files: unknown) {
+export function importBeCerts(till: SettingsTill, files: unknown) {
+  const { db, vault, clock } = till
   const texts = (Array.isArray(files) ? files : []).filter((file) => typeof file === 'string')
   let imported: CertificateImport
   try {
-    imported = importFdmPems(texts, storedPems(settings), clock.now())
+    imported = importFdmPems(texts, storedPems(till), clock.now())
   } catch {
     return { ok: false, error: 'bad_cert' } as const
   }

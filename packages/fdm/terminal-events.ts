@@ -4,7 +4,9 @@ import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { isAnyUuid, isDate } from './periods'
+import { type EntryRow, entryOf } from './report-entries'
 import type { TerminalStatus } from './report-notes'
+import { turnoverOf, usersOf } from './report-totals'
 import { isMainPos, posIdOf } from './role'
 import { fetchMainLastZ, type TerminalPage, type TerminalSource, terminalSources } from './terminal-sources'
 import type { FdmTill } from './till'
@@ -78,11 +80,12 @@ const ownTerminalId = ({ settings }: Pick<FdmTill, 'settings'>) =>
 /** Keeps what another till of this POS id signed, once; answers how many were new. */
 export function storeTerminalEvents(
   tx: Tx,
-  { vault, settings }: Pick<FdmTill, 'vault' | 'settings'>,
+  till: Pick<FdmTill, 'vault' | 'settings' | 'log'>,
   posId: string,
   events: readonly unknown[],
   source: TerminalSource['name'],
 ): number {
+  const { vault } = till
   const insert = tx.prepare(
     `INSERT INTO fdm_terminal_events
        (id, operation, event_label, pos_id, terminal_id, pos_date_time, booking_date, booking_period_id, employee_id,
@@ -90,35 +93,65 @@ export function storeTerminalEvents(
      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
   )
   const isOwn = tx.prepare('SELECT 1 FROM fdm_events WHERE id = ?')
-  const own = ownTerminalId({ settings })
+  const own = ownTerminalId(till)
   let added = 0
   for (const event of events) {
     if (!isRecord(event)) continue
     const { id, input, result, booking_date } = event
-    const terminalId = textOf(event.terminal_id).trim()
+    const terminal_id = textOf(event.terminal_id).trim()
     if (!isAnyUuid(id) || !isDate(booking_date) || !isRecord(input) || !isRecord(result)) continue
-    if (textOf(event.pos_id).trim().toUpperCase() !== posId || terminalId === own || isOwn.get(id)) continue
+    if (textOf(event.pos_id).trim().toUpperCase() !== posId || terminal_id === own || isOwn.get(id)) continue
+    const row: EntryRow = {
+      operation: textOf(event.operation),
+      event_label: textOf(event.event_label),
+      pos_id: posId,
+      terminal_id,
+      pos_date_time: textOf(event.pos_date_time),
+      employee_id: vault.sealValue(textOf(input.employeeId)) ?? '',
+      fdm_id: textOf(event.fdm_id),
+      fdm_date_time: textOf(event.fdm_date_time),
+      total_counter: Number(event.total_counter) || 0,
+      amount: Number(event.amount) || 0,
+      training: event.training ? 1 : 0,
+      input: JSON.stringify(vault.sealInszIn(input)),
+      result: JSON.stringify(result),
+    }
+    if (!isCountable(row, vault)) {
+      till.log.warn('[fdm] terminaux : event illisible', id)
+      continue
+    }
     added += insert.run(
       id,
-      textOf(event.operation),
-      textOf(event.event_label),
-      posId,
-      terminalId,
-      textOf(event.pos_date_time),
+      row.operation,
+      row.event_label,
+      row.pos_id,
+      row.terminal_id,
+      row.pos_date_time,
       booking_date,
       textOf(event.booking_period_id),
-      vault.sealValue(textOf(input.employeeId)) ?? '',
-      textOf(event.fdm_id),
-      textOf(event.fdm_date_time),
-      Number(event.total_counter) || 0,
-      Number(event.amount) || 0,
-      event.training ? 1 : 0,
-      JSON.stringify(vault.sealInszIn(input)),
-      JSON.stringify(result),
+      row.employee_id,
+      row.fdm_id,
+      row.fdm_date_time,
+      row.total_counter,
+      row.amount,
+      row.training,
+      row.input,
+      row.result,
       source,
     ).changes
   }
   return added
+}
+
+/** One event that reports can't add up would keep every later day from being closed. */
+function isCountable(row: EntryRow, vault: FdmTill['vault']): boolean {
+  try {
+    const entry = entryOf(row, vault)
+    JSON.stringify([turnoverOf([entry]), usersOf([entry])])
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** Times of two modules may be written in different zones, so they are compared as times. */
