@@ -59,7 +59,11 @@ export function Sidebar(props: SidebarProps) {
         ))}
       </nav>
       <footer
-        className={mergeClassNames('flex flex-col gap-2 border-t p-3', collapsed && 'items-center px-2')}
+        // A small screen has room for the pages first; the status bar says who is at the till.
+        className={mergeClassNames(
+          'flex flex-col gap-2 border-t p-3',
+          collapsed && 'items-center px-2 low:gap-0 low:py-1',
+        )}
       >
         <UpdateChip collapsed={collapsed} />
         <CloudChip {...props} />
@@ -81,7 +85,16 @@ export function Sidebar(props: SidebarProps) {
             </div>
           </>
         )}
-        {version && <p className="text-center text-2xs text-muted-foreground">v{version}</p>}
+        {version && (
+          <p
+            className={mergeClassNames(
+              'text-center text-2xs text-muted-foreground',
+              collapsed && 'low:hidden',
+            )}
+          >
+            v{version}
+          </p>
+        )}
       </footer>
     </aside>
   )
@@ -97,7 +110,7 @@ function Identity(props: SidebarProps) {
     <header
       className={mergeClassNames(
         'flex items-center gap-3 p-4',
-        collapsed && 'flex-col justify-center px-2 pb-2',
+        collapsed && 'flex-col justify-center px-2 pb-2 low:pt-2 low:pb-0',
       )}
     >
       {shop.logo ? (
@@ -167,7 +180,9 @@ function Cashier({ staff, collapsed, onLogout }: SidebarProps) {
   if (collapsed)
     return (
       <div className="flex flex-col items-center" title={staff.name}>
-        <StaffAvatar {...staff} photo={photo} size={40} />
+        <span className="low:hidden">
+          <StaffAvatar {...staff} photo={photo} size={40} />
+        </span>
         {logout}
       </div>
     )

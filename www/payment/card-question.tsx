@@ -1,7 +1,9 @@
 import { CircleSlash, CreditCard } from 'lucide-react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { isOnButton } from '../shell/keys'
+import { holdIdle } from '../state/idle-holds'
 import { Button, type ButtonProps } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { useSingleTaps } from '../ui/second-tap'
@@ -14,6 +16,8 @@ import type { PaymentView } from './payment-dialog'
 export function CardQuestion(view: PaymentView & { card: CardCharge }) {
   const { t } = useTranslation()
   useSingleTaps()
+  // Whoever is logged out meanwhile could no longer say whether the card was charged.
+  useEffect(() => holdIdle('card'), [])
   const { bill, payment, amounts, card } = view
   const { kind, cents, step } = card
   const { cashPart, cardType } = payment
