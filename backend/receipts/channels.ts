@@ -23,6 +23,7 @@ import { lookUpRefund, previewRefund, refundReceipt } from '@zoltpos/sale-flow/r
 import { voidReceipt } from '@zoltpos/sale-flow/void-receipt'
 import type { Till } from '@zoltpos/till/till'
 import { precontoPdf, receiptDocument, receiptPaper } from './documents'
+import { type EmailRequest, emailReceipt } from './email'
 
 export const receiptChannels = (till: Till) => ({
   'db:receipts:create': (sale: SaleRequest) => createReceipt(till, sale),
@@ -43,6 +44,7 @@ export const receiptChannels = (till: Till) => ({
   'db:receipts:paper': (receiptId: string) => receiptPaper(till, receiptId),
   'db:day:list': (limit?: number | null) => listDays(till.db, limit),
   'pdf:preconto': (orderId: string) => precontoPdf(till, orderId),
+  'receipt:email': (request: EmailRequest) => emailReceipt(till, request),
   'pdf:receipt': (receiptId: string) => receiptDocument(till, receiptId),
 
   'db:cash:add': (movement: NewMovement) => addCashMovement(till, movement),

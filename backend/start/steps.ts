@@ -10,6 +10,7 @@ import { flushCancellations } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { integrityTick } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { startOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
+import { syncPosSettings } from '@zoltpos/cloud-sync/shop/shared-settings'
 import { autoClaimPosProfile } from '@zoltpos/fdm/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/terminal-days'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
@@ -144,7 +145,7 @@ export const steps: Step[] = [
   loop('remote print jobs', 'remotePrintJobs', 6 * SECOND, 6 * SECOND, pollRemotePrintJobs),
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   loop('printer settings', 'posSettingsSync', 0, 45 * SECOND, followBackOffice),
-  later('shared settings', 'posSettingsSync'),
+  loop('shared settings', 'posSettingsSync', 0, 45 * SECOND, syncPosSettings),
   loop('fiscal profile', 'posSettingsSync', 0, 45 * SECOND, ({ fdm }) => autoClaimPosProfile(fdm)),
   loop('fiscal terminals', 'fdmTerminals', MINUTE, MINUTE, async (till) =>
     publishTerminalReports(till, await fdmTerminalTick(till.fdm)),

@@ -67,7 +67,7 @@ export const shopOf = (settings: Till['settings']) => ({
   lang: settings.get('app_language'),
 })
 
-function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
+export function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
   const split = storedList<PdfLine>(receipt.split_lines)
   if (split.length) return split
   return db

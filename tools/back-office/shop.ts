@@ -37,6 +37,12 @@ export interface Shop {
   printJobs: Item[]
   /** The tills' printer, where the back office chooses it. */
   printerConfig: object | null
+  /** What the tills share, each with the second in which somebody changed it. */
+  sharedSettings: Record<string, { v: string; ts: number }>
+  /** What each till last said of its own devices, by its token. */
+  tillSettings: Record<string, Record<string, string>>
+  /** Device settings that every till must have, and the groups that none may change. */
+  enforcedSettings: { enforced: Record<string, string>; locked_groups: string[] }
   floor: { rooms: Item[]; tables: Item[]; updated_at: string }
   deliveryStores: Item[]
   /** Articles that the delivery platforms don't offer today. */
@@ -206,6 +212,9 @@ export function demoShop(): Shop {
     notices: [],
     printJobs: [],
     printerConfig: null,
+    sharedSettings: {},
+    tillSettings: {},
+    enforcedSettings: { enforced: {}, locked_groups: [] },
     tickets: [],
     orders: { selforder: [], online: [], kiosk: [], delivery: [], phone: [] },
     peers: { key: randomBytes(32).toString('hex'), events: [], states: {} },

@@ -5,6 +5,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 // Changes of categories and products on their way to the back office. While an item waits here, no pull overwrites it.
@@ -235,4 +236,11 @@ export async function pushFullCatalog(till: Till, has: (id: unknown) => boolean)
   for (const category of categories) await reach(pushCategoryUpsert(till, category))
   for (const product of products) await reach(pushProductUpsert(till, product))
   return { categories: categories.length, products: products.length }
+}
+
+export const catalogueQueue: Queue = {
+  name: 'catalog',
+  outbox: 'catalog',
+  send: (till, immediate) => retryCatalogOutbox(till, { immediate }),
+  waiting: countOf('SELECT COUNT(*) AS n FROM catalog_outbox'),
 }

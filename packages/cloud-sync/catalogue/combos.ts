@@ -14,6 +14,7 @@ import {
 } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import type { Queue } from '../line/queue'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
 // each combo; a combo that differs from its own has a change to send, and until then no pull touches it.
@@ -189,4 +190,10 @@ function writeCombo(tx: Tx, combo: Fields) {
       price === null ? null : r2(price),
     )
   }
+}
+
+export const comboQueue: Queue = {
+  name: 'combos',
+  send: pushLocalCombos,
+  waiting: (db) => localComboChanges(db).total,
 }

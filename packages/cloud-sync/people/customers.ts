@@ -3,6 +3,7 @@ import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { upsertCloudCustomers } from './snapshot-people'
 
@@ -112,4 +113,11 @@ export async function eraseCustomerInCloud(
   if (!cloud.token()) return { ok: false, status: 0, reason: 'not_activated' }
   const path = `/api/customers/${encodeURIComponent(customerId)}/erase`
   return cloud.request({ method: 'POST', path, body: {}, timeoutMs: 15_000 })
+}
+
+export const customerQueue: Queue = {
+  name: 'customers',
+  outbox: 'customers',
+  send: pushLocalCustomers,
+  waiting: countOf('SELECT COUNT(*) AS n FROM customers WHERE pending_push = 1'),
 }

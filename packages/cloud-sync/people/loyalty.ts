@@ -3,6 +3,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { ensureCustomerOnCloud } from './customers'
 
@@ -79,3 +80,10 @@ export const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'clou
     })
   }
 })
+
+export const loyaltyQueue: Queue = {
+  name: 'loyalty',
+  outbox: 'loyalty',
+  send: flushLoyaltyOps,
+  waiting: countOf('SELECT COUNT(*) AS n FROM loyalty_outbox'),
+}

@@ -5,6 +5,7 @@ import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 
 // Work periods on their way to the back office, and the staff-shift service behind it, which keeps the clock of the
 // staff that are linked to it.
@@ -177,4 +178,17 @@ export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: num
     for (const { id, push_rev } of waiting) mark.run(utcStamp(till.clock.now()), id, push_rev)
   })
   return { pushed: waiting.length }
+}
+
+const MOST_BATCHES = 20
+
+export const timeclockQueue: Queue = {
+  name: 'timeclock',
+  outbox: 'timeclock',
+  async send(till) {
+    for (let batch = 0; batch < MOST_BATCHES; batch++) {
+      if ((await pushTimeclockBatch(till)).pushed < BATCH) return
+    }
+  },
+  waiting: countOf(`SELECT COUNT(*) AS n FROM time_clock WHERE ${UNSENT_PERIOD}`),
 }

@@ -2,6 +2,7 @@ import { sanitizeActivityDetails } from '@zoltpos/local-db/activity'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 
 interface ActivityRow {
   id: string
@@ -54,3 +55,15 @@ const eventOf = ({ id, action, entity, entity_id, details, created_at, staff_nam
   user_email: staff_name,
   created_at,
 })
+
+const MOST_BATCHES = 50
+
+export const activityQueue: Queue = {
+  name: 'activity',
+  async send(till) {
+    for (let batch = 0; batch < MOST_BATCHES; batch++) {
+      if ((await pushActivityBatch(till)).pushed === 0) return
+    }
+  },
+  waiting: countOf('SELECT COUNT(*) AS n FROM activity_log WHERE cloud_pushed_at IS NULL'),
+}

@@ -5,6 +5,7 @@ import { localStamp } from '@zoltpos/pos-core/time'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 // What was taken off a bill and what went in or out of the drawer: the back office gets a record of each.
@@ -107,3 +108,10 @@ const isUnknownPath = (answer: CloudAnswer) =>
 
 const mark = ({ db }: Till, id: string, sent: 1 | -1) =>
   db.write((tx) => tx.prepare('UPDATE cancellation_outbox SET sent = ? WHERE id = ?').run(sent, id))
+
+export const cancellationQueue: Queue = {
+  name: 'cancellations',
+  outbox: 'cancellations',
+  send: flushCancellations,
+  waiting: countOf('SELECT COUNT(*) AS n FROM cancellation_outbox WHERE sent = 0'),
+}

@@ -5,6 +5,7 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 
 // Archives of X and Z closures on their way to the back office, and what it says about the automatic Z.
@@ -73,3 +74,10 @@ export const reportZAutoEvent = ({ cloud }: Pick<Till, 'cloud'>, event: ZAutoEve
     cloud.token() &&
     cloud.request({ method: 'POST', path: '/api/pos/z-auto/event', body: event, timeoutMs: 10_000 })
   )
+
+export const closureQueue: Queue = {
+  name: 'closures',
+  outbox: 'closures',
+  send: flushClosures,
+  waiting: countOf('SELECT COUNT(*) AS n FROM closure_outbox'),
+}

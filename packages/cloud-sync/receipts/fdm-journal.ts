@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
 import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 
 const BATCH = 200
 const MOST_BATCHES = 20
@@ -69,4 +70,10 @@ function openedEvent({ vault, log }: JournalTill, event: WaitingEvent): (Fields 
     return null
   }
   return { ...event, input: vault.openInszIn(input), result: JSON.parse(event.result) }
+}
+
+export const fdmJournalQueue: Queue = {
+  name: 'FDM journal',
+  send: flushFdmJournal,
+  waiting: countOf('SELECT COUNT(*) AS n FROM fdm_events_waiting'),
 }

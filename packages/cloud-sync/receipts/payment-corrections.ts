@@ -1,5 +1,6 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 interface Correction {
@@ -54,4 +55,10 @@ export async function flushPaymentCorrections({
     }
   }
   return { sent }
+}
+
+export const correctionQueue: Queue = {
+  name: 'payment corrections',
+  send: flushPaymentCorrections,
+  waiting: countOf("SELECT COUNT(*) AS n FROM receipt_payment_corrections WHERE cloud_status = 'pending'"),
 }

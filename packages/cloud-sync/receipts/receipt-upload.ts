@@ -5,6 +5,7 @@ import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue, whileMoving } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { ensureCustomerOnCloud } from '../people/customers'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
@@ -155,3 +156,13 @@ const pendingReceipts = (db: Db, before: string, limit: number) =>
        ORDER BY created_at, rowid LIMIT ?`,
     )
     .all(before, limit)
+
+export const receiptQueue: Queue = {
+  name: 'receipts',
+  outbox: 'receipts',
+  send: (till, immediate) => whileMoving(() => retryPendingReceipts(till, immediate)),
+  // Each half has an index of its own; asked for together, every receipt ever made would be read.
+  waiting: (db) =>
+    countOf("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'pending'")(db) +
+    countOf("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'failed'")(db),
+}

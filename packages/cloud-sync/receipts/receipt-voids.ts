@@ -1,5 +1,6 @@
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue, whileMoving } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 
 type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>
@@ -70,4 +71,10 @@ export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number
     if (!told.answered) break
   }
   return { tried: waiting.length, ok }
+}
+
+export const voidQueue: Queue = {
+  name: 'voids',
+  send: (till) => whileMoving(() => retryPendingVoids(till)),
+  waiting: countOf(`SELECT COUNT(*) AS n FROM receipts WHERE ${UNTOLD_VOID}`),
 }

@@ -2,80 +2,17 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Outbox } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { retryCatalogOutbox } from '../catalogue/catalog-outbox'
-import { pushLocalCombos } from '../catalogue/combos'
-import { pushLocalCustomers } from '../people/customers'
-import { flushLoyaltyOps } from '../people/loyalty'
-import { pushTimeclockBatch } from '../people/timeclock'
-import { pushActivityBatch } from '../receipts/activity'
-import { flushCancellations } from '../receipts/cancellations'
-import { flushClosures } from '../receipts/closures'
-import { flushFdmJournal } from '../receipts/fdm-journal'
-import { flushIntegrityEvents } from '../receipts/integrity-events'
-import { flushPaymentCorrections } from '../receipts/payment-corrections'
-import { retryPendingReceipts } from '../receipts/receipt-upload'
-import { retryPendingVoids } from '../receipts/receipt-voids'
-import { getFloorDirty, pushLocalFloor } from '../shop/floor'
+import { getFloorDirty } from '../shop/floor'
 import { floorSync } from '../shop/floor-sync'
-import { flushGiftHoldOutbox } from '../tenders/gift-holds'
-import { flushGiftCardRefunds } from '../tenders/gift-refunds'
 import { getOutboundPending, type OutboundPending } from './pending'
+import { EXCHANGES, QUEUES } from './queues'
 
-interface Queue {
-  name: string
-  /** The name under which a sale or a closure asks for it at once. */
-  outbox?: Outbox
-  send(till: Till, immediate: boolean): Promise<unknown>
-}
+// The floor plan goes on its own: the newer of two plans wins, and a pass knows only this till's.
+const { floor, ...inPass } = QUEUES
+const PASS = Object.values(inPass).flat()
+const ON_REQUEST = [...PASS, ...floor, ...EXCHANGES]
 
-/** In the order of a pass. Each queue ends its own batch when the network goes; the pass still visits the others. */
-const QUEUES: Queue[] = [
-  {
-    name: 'receipts',
-    outbox: 'receipts',
-    send: (till, immediate) => whileMoving(() => retryPendingReceipts(till, immediate)),
-  },
-  { name: 'voids', send: (till) => whileMoving(() => retryPendingVoids(till)) },
-  { name: 'catalog', outbox: 'catalog', send: (till, immediate) => retryCatalogOutbox(till, { immediate }) },
-  { name: 'cancellations', outbox: 'cancellations', send: flushCancellations },
-  { name: 'closures', outbox: 'closures', send: flushClosures },
-  { name: 'loyalty', outbox: 'loyalty', send: flushLoyaltyOps },
-  { name: 'payment corrections', send: flushPaymentCorrections },
-  { name: 'FDM journal', send: flushFdmJournal },
-  { name: 'gift card refunds', outbox: 'giftRefunds', send: flushGiftCardRefunds },
-  { name: 'gift card holds', outbox: 'giftHolds', send: flushGiftHoldOutbox },
-  { name: 'customers', outbox: 'customers', send: pushLocalCustomers },
-  { name: 'combos', send: pushLocalCombos },
-  { name: 'activity', send: sendActivity },
-  { name: 'timeclock', outbox: 'timeclock', send: sendTimeclock },
-]
-
-/** Sent on request only; they have loops of their own. */
-const OTHERS: Queue[] = [
-  { name: 'floor', outbox: 'floor', send: pushLocalFloor },
-  { name: 'integrity', outbox: 'integrity', send: flushIntegrityEvents },
-]
-
-async function whileMoving(batch: () => Promise<{ tried: number; ok: number }>) {
-  for (;;) {
-    const { tried, ok } = await batch()
-    if (tried === 0 || ok === 0) return
-  }
-}
-
-async function sendActivity(till: Till) {
-  for (let batch = 0; batch < 50; batch++) {
-    if ((await pushActivityBatch(till)).pushed === 0) return
-  }
-}
-
-async function sendTimeclock(till: Till) {
-  for (let batch = 0; batch < 20; batch++) {
-    if ((await pushTimeclockBatch(till)).pushed < 100) return
-  }
-}
-
-async function sendQueue(till: Till, { name, send }: Queue, immediate: boolean) {
+async function sendQueue(till: Till, { name, send }: (typeof ON_REQUEST)[number], immediate: boolean) {
   try {
     await send(till, immediate)
   } catch (error) {
@@ -85,7 +22,7 @@ async function sendQueue(till: Till, { name, send }: Queue, immediate: boolean) 
 
 async function flushOnce(till: Till, immediate: boolean) {
   if (!till.cloud.token()) return
-  for (const queue of QUEUES) await sendQueue(till, queue, immediate)
+  for (const queue of PASS) await sendQueue(till, queue, immediate)
 }
 
 interface Passes {
@@ -117,7 +54,7 @@ export function flushOutbound(till: Till, immediate: boolean): Promise<void> {
 
 /** Sends one queue now, as `createCloud` asks for it; nobody waits. */
 export function flushOutbox(till: Till, outbox: Outbox): void {
-  const queue = [...QUEUES, ...OTHERS].find((each) => each.outbox === outbox)
+  const queue = ON_REQUEST.find((each) => each.outbox === outbox)
   if (queue && till.cloud.token()) void sendQueue(till, queue, false)
 }
 

@@ -4,6 +4,7 @@ import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import type { Queue } from '../line/queue'
 
 // The floor plan is edited here and in the back office. The newer edit wins, and the plan always travels whole.
 
@@ -143,3 +144,10 @@ export const planSize = (given: unknown, usual: number) => Math.max(100, numberO
 
 /** The back office's word for the shape of a table here. */
 export const cloudShapeOf = (shape: unknown) => (shape === 'circle' ? 'round' : 'rect')
+
+export const floorQueue: Queue = {
+  name: 'floor',
+  outbox: 'floor',
+  send: pushLocalFloor,
+  waiting: (db) => Number(getFloorDirty(db) !== null),
+}

@@ -23,3 +23,23 @@ const SECRET = /token|secret|password|credential|_key\b/i
 
 export const isSyncableSetting = (key: string) =>
   !DEVICE_KEYS.has(key) && !DEVICE_FAMILIES.test(key) && !UPDATE_STATE.test(key) && !SECRET.test(key)
+
+const HARDWARE_FAMILIES = /^(printer\.|rt\.|fdm\.|opos\.|peripheral\.|scale\.|ctep\.)/
+const COUNTS = /(^|[._])(counter|seq|sequence|last_number|last_seq)$/i
+/** What the fiscal module has signed, and with what: it exists once and never travels. */
+const FISCAL_STATE = new Set(
+  (
+    'event_counter booking_period_id booking_date last_z_booking_date sce_enabled mode training sce_locked pending ' +
+    'msg_seen client_cert client_key ca_cert profile_id profile_label profile_kind main_last_z_booking_date role_memo ' +
+    'journal_uid terminal_contacts expected_terminals terminal_cursor.lan terminal_cursor.cloud terminal_baseline'
+  )
+    .split(' ')
+    .map((name) => `fdm.${name}`),
+)
+
+/** Settings of this machine's devices: the back office sees them, and may set them for this till alone. */
+export const isHardwareSetting = (key: string) =>
+  (key === 'pos.courtesy_receipt' || HARDWARE_FAMILIES.test(key)) &&
+  !SECRET.test(key) &&
+  !FISCAL_STATE.has(key) &&
+  !COUNTS.test(key)

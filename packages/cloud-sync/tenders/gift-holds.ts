@@ -5,6 +5,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 /** A part of a gift card's balance that the back office keeps for one sale until the till commits or releases it. */
@@ -225,4 +226,11 @@ function reportRefusal(
       details: { status, code, amount, body },
     },
   )
+}
+
+export const giftHoldQueue: Queue = {
+  name: 'gift card holds',
+  outbox: 'giftHolds',
+  send: flushGiftHoldOutbox,
+  waiting: countOf('SELECT COUNT(*) AS n FROM giftcard_hold_outbox'),
 }

@@ -1,5 +1,6 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { dropGiftPayments } from './gift-holds'
 
@@ -74,4 +75,11 @@ export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'clo
     })
   }
   return { tried: waiting.length, ok }
+}
+
+export const giftRefundQueue: Queue = {
+  name: 'gift card refunds',
+  outbox: 'giftRefunds',
+  send: flushGiftCardRefunds,
+  waiting: countOf('SELECT COUNT(*) AS n FROM giftcard_refund_outbox'),
 }

@@ -39,6 +39,13 @@ export const salesPaths: Paths = {
     else shop.received[`void:${id}`] = body
     return { json: { ok: true, found: !!found } }
   },
+  'POST /api/pos/receipts/email': ({ shop, body }) => {
+    const to = String(body.to)
+    if (!/^\S+@\S+\.\S+$/.test(to)) return refuse(400, 'invalid_email')
+    const { pdf_base64, ...email } = body
+    shop.received[`email:${randomUUID()}`] = { ...email, pdf: typeof pdf_base64 === 'string' }
+    return { json: { ok: true, delivered: true } }
+  },
   'POST /api/pos/receipts/payment-correction': keep('correction', ({ correction_id }) => correction_id),
   'POST /api/pos/closure': keep('closure', ({ id }) => id),
   'GET /api/pos/z-auto': () => ({ json: { ok: true, enabled: true, time: '23:59' } }),

@@ -1,4 +1,5 @@
 import { done, type Paths } from '../answers'
+import type { Shop } from '../shop'
 
 export const tillPaths: Paths = {
   'GET /api/health': () => ({ json: done }),
@@ -11,6 +12,14 @@ export const tillPaths: Paths = {
   }),
   'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
   'GET /api/pos/printer-config': ({ shop }) => ({ json: { ok: true, config: shop.printerConfig } }),
+  'POST /api/pos/settings/sync': ({ shop, body, headers }) => {
+    const till = headers['x-pos-token'] ?? ''
+    shop.tillSettings[till] = body.local as Record<string, string>
+    for (const [key, sent] of Object.entries(body.settings as Shop['sharedSettings'])) {
+      if (sent.ts > (shop.sharedSettings[key]?.ts ?? 0)) shop.sharedSettings[key] = sent
+    }
+    return { json: { ok: true, settings: shop.sharedSettings, ...shop.enforcedSettings } }
+  },
   'GET /api/pos/print-jobs/pending': ({ shop }) => ({ json: { ok: true, jobs: shop.printJobs } }),
   'POST /api/pos/print-jobs/:id/resolve': ({ shop, params: [id] }) => {
     shop.printJobs = shop.printJobs.filter((job) => job.id !== id)
