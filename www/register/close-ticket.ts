@@ -3,7 +3,6 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { sumPayments } from '@zoltpos/pos-core/payments'
-import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { formatMoney } from '../format/money'
 import type { CloseRecord } from '../payment/payable'
 import { api } from '../shell/api'
@@ -21,6 +20,7 @@ import { watchReceipts } from './lost-answer'
 import { tell } from './message'
 import { handBackSurplus } from './money-taken'
 import { isAvoirLine, staff } from './sale'
+import { refusalText } from './sale-refusal'
 import { saleRequest } from './sale-request'
 import { persistAllNewItems } from './saving'
 import { orderMetaFromOrder, usePosScreenStore } from './screen'
@@ -104,7 +104,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   }
   if (answer.ok === false) {
     if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
-    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer))
+    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale'))
   }
 
   await closeOrder(orderId)
@@ -157,15 +157,6 @@ export function endWritten(orderId: string, reason: string, change: number) {
 function refuse(text: string) {
   void uiError(text)
   return false
-}
-
-function refusalText(refusal: SaleRefusal): string {
-  if (refusal.reason === 'not_clocked_in') return t('time_clock.sale_refused')
-  if (refusal.fiscal_error) return fiscalRefusalText(refusal, 'sale')
-  if (refusal.reason === 'integrity_blocked') return t('integrity.still_blocked')
-  if (refusal.reason === 'invalid_payments') return t('pos.receipt_refused_payments')
-  if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
-  return t('pos.receipt_refused', { reason: refusal.message || refusal.reason || '?' })
 }
 
 /** Beside the receipt: a printer that doesn't answer keeps nobody waiting. */

@@ -152,13 +152,13 @@ test('what a split bill already paid is known line by line', async () => {
     paid_amount: 5,
     split_people: 2,
     split_paid_slices: 1,
-    paid_qty: { [line!.db_id!]: 0.5, gone: 1 },
+    paid_qty: { [line!.db_id!]: 0.5 },
   })
   await openSplit()
   const { orderMeta } = usePosScreenStore.getState()
   expect([order, dialogData('split')?.paid_qty, orderMeta.paid_amount]).toEqual([
     cart().orderId,
-    { [line!.id]: 0.5 },
+    { [line!.db_id!]: 0.5 },
     5,
   ])
 })

@@ -168,26 +168,14 @@ export async function openPayment(presetMediaLabel?: string): Promise<void> {
 
 export async function openSplit(): Promise<void> {
   await persistAllNewItems()
-  const { orderId, items } = cart()
+  const { orderId } = cart()
   if (!orderId) return
   const answer = await api.invoke('db:orders:split-state', orderId)
   if (cart().orderId !== orderId) return
-  const paid: Record<string, number> = {}
-  for (const line of items) {
-    const qty = answer.ok && line.db_id ? answer.paid_qty[line.db_id] : undefined
-    if (qty) paid[line.id] = (paid[line.id] ?? 0) + qty
-  }
-  const { orderMeta } = screen.getState()
-  const paid_amount = answer.ok ? answer.paid_amount : orderMeta.paid_amount
-  screen.setState({
-    orderMeta: { ...orderMeta, paid_amount },
-  })
-  openDialog('split', {
-    paid_amount,
-    split_people: answer.ok ? answer.split_people : null,
-    split_paid_slices: answer.ok ? answer.split_paid_slices : 0,
-    paid_qty: paid,
-  })
+  if (!answer.ok) return tell('err', translator.t('pos.cart_reload_failed'), 5000)
+  const { paid_amount, split_people, split_paid_slices, paid_qty } = answer
+  screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, paid_amount } }))
+  openDialog('split', { split_people, split_paid_slices, paid_qty })
 }
 
 export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })

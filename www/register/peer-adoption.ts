@@ -36,6 +36,7 @@ function leaveEnded() {
   // It ended here, and the other tills only say so too.
   if (usePosScreenStore.getState().closingTicket || dialogData('receipt')) return
   closeDialog('payment')
+  closeDialog('split')
   finishSale()
   void uiAlert(translator.t('tables.paid_elsewhere'))
 }

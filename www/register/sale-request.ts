@@ -34,19 +34,7 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
   if (!checked.ok) return checked
 
   const { charged, vatBase } = checked
-  const payments = buildPayments({
-    total: charged,
-    cashGiven: close.cash,
-    cardAmount: close.card,
-    cardMedia: close.cardMedia,
-    cardLabel: close.cardLabel,
-    extra,
-  }).map((line) =>
-    // The same medium may be among the payments that were made before.
-    close.cardAutomatic && line.media === close.cardMedia && !extra.includes(line)
-      ? { ...line, automatic: true }
-      : line,
-  )
+  const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
   const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(lines, charged, bill.total) : null
   return {
@@ -67,3 +55,19 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
     },
   }
 }
+
+/** All that pays a receipt: what was paid before, then cash and card of the dialog. */
+export const paymentsOf = (close: CloseRecord, total: number, extra: readonly PaymentLine[]) =>
+  buildPayments({
+    total,
+    cashGiven: close.cash,
+    cardAmount: close.card,
+    cardMedia: close.cardMedia,
+    cardLabel: close.cardLabel,
+    extra,
+  }).map((line) =>
+    // The same medium may be among the payments that were made before.
+    close.cardAutomatic && line.media === close.cardMedia && !extra.includes(line)
+      ? { ...line, automatic: true }
+      : line,
+  )

@@ -39,11 +39,11 @@ export interface PaidReceipt {
   rtPrinted: boolean
 }
 
+/** How far an order is split; `orderMeta` has what was paid. */
 export interface SplitState {
-  paid_amount: number
   split_people: number | null
   split_paid_slices: number
-  /** Cart line id → quantity already paid. */
+  /** Order line id → quantity already paid. */
   paid_qty: Record<string, number>
 }
 

@@ -4,7 +4,7 @@ import { Dialog } from '../../ui/dialog'
 import { lazyPage } from '../../ui/lazy-page'
 import { NotBuilt } from '../../ui/not-built'
 import { CloudCheckOverlay } from '../cloud-check-overlay'
-import { type FiredCourse, type SplitState, usePosScreenStore } from '../screen'
+import { type FiredCourse, usePosScreenStore } from '../screen'
 import { ClosingOverlay } from './closing-overlay'
 import { closeDialog } from './open'
 
@@ -41,7 +41,7 @@ export const DIALOGS = {
   // Payment
   preconto: lazyPage(() => import('./preconto-dialog')),
   payment: lazyPage(() => import('./register-payment')),
-  split: later<SplitState>('split bill'),
+  split: lazyPage(() => import('../split/split-dialog')),
   giftCardPayment: later<{ code?: string }>('gift card payment'),
   receipt: lazyPage(() => import('./receipt-actions-dialog')),
   pastTickets: later('past tickets'),

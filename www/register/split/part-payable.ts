@@ -1,0 +1,58 @@
+import { takePayments } from '@zoltpos/pos-core/bill-split'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import type { StoreApi } from 'zustand'
+import type { Payable, PayableBill } from '../../payment/payable'
+import { useCartStore } from '../cart'
+import { lastAnswer } from '../catalogue'
+import { openDialog } from '../dialogs/open'
+import { addPrepaidLine } from '../money-taken'
+import { usePosScreenStore } from '../screen'
+import { asksCardType } from '../settings'
+import type { Part } from './shares'
+import type { Split } from './split'
+
+/** One part of the open order, to be paid. What it takes beside cash and card waits on the order, should the part fail. */
+export function partPayable(split: StoreApi<Split>, part: Part): Payable {
+  const billOf = lastAnswer(
+    (
+      prepaidLines: readonly PaymentLine[],
+      busy: boolean,
+      lotteryOn: boolean,
+      askCardType: boolean,
+    ): PayableBill => ({
+      total: part.amount,
+      prepaid: takePayments(prepaidLines, part.amount).used,
+      roundingStep: 0,
+      busy,
+      lotteryOn,
+      askCardType,
+      items: part.lines.map(({ product_name, qty, unit_price }, at) => ({
+        id: String(at),
+        name: product_name,
+        qty,
+        total: r2(qty * unit_price),
+      })),
+    }),
+  )
+  return {
+    orderId: useCartStore.getState().orderId,
+    bill() {
+      const { prepaidLines, rtOn, askCardType } = usePosScreenStore.getState()
+      return billOf(prepaidLines, split.getState().busy, rtOn, asksCardType({ askCardType }))
+    },
+    watch(changed) {
+      const ends = [split.subscribe(changed), usePosScreenStore.subscribe(changed)]
+      return () => {
+        for (const end of ends) end()
+      }
+    },
+    allowPartialCard: false,
+
+    onClose: split.getState().leavePart,
+    onPaid: split.getState().pay,
+    onPrepaidLine: addPrepaidLine,
+    onCardCharged: split.getState().keepCard,
+    onGiftCard: () => openDialog('giftCardPayment'),
+  }
+}

@@ -1,0 +1,76 @@
+import {
+  amountLeft,
+  effectiveUnitPrice,
+  linesTotal,
+  perPersonShare,
+  type SplitLine,
+  splitByAmount,
+  splitByItems,
+  splitRatioOf,
+} from '@zoltpos/pos-core/bill-split'
+import { r2 } from '@zoltpos/pos-core/money'
+import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import type { Quantities } from '@zoltpos/pos-core/refund-quantities'
+import type { CartLine } from '../cart'
+import { rowId } from '../stored-line'
+
+/** What the cashier has chosen so far. Lines go by their id in the order, which outlives a reload. */
+export interface Choice {
+  mode: 'equal' | 'items'
+  people: number
+  /** Parts that have their receipt. */
+  slices: number
+  paidQty: Quantities
+  /** For the next part. */
+  chosen: Quantities
+}
+
+/** A part of the bill, as its receipt charges it. */
+export interface Part {
+  mode: Choice['mode']
+  amount: number
+  lines: SplitLine[]
+}
+
+/** How the bill stands between the people at the table, and what the next of them pays. */
+export function sharesOf(
+  { mode, people, slices, paidQty, chosen }: Choice,
+  items: readonly CartLine[],
+  { total, paid }: { total: number; paid: number },
+  prepaidLines: readonly PaymentLine[],
+) {
+  const lines = items.map((line) => ({ ...line, id: rowId(line) }))
+  const ratio = splitRatioOf(lines, total)
+  const rows = lines.map((line) => ({
+    line,
+    unit: effectiveUnitPrice(line, ratio),
+    left: Math.max(0, line.qty - (paidQty[line.id] ?? 0)),
+    chosen: chosen[line.id] ?? 0,
+  }))
+  const left = amountLeft(total, paid)
+  // They wait on the order, and the next part takes them first.
+  const prepaid = Math.min(sumPayments(prepaidLines), Math.max(0, left))
+  const share = perPersonShare(r2(total - prepaid), people, paid, slices)
+  const byAmount = (amount: number): Part => ({
+    mode: 'equal',
+    amount,
+    lines: splitByAmount(lines, amount, total),
+  })
+  const byItems = (): Part => {
+    // Nobody has to choose what costs nothing.
+    const isAll = rows.every((row) => row.chosen >= row.left || row.unit === 0)
+    const parts = splitByItems(lines, chosen, ratio, isAll ? left : null)
+    return { mode: 'items', amount: linesTotal(parts), lines: parts }
+  }
+  return {
+    rows,
+    left,
+    prepaid,
+    share,
+    slice: slices + 1,
+    // Whoever orders again after the last part is one more.
+    people: Math.max(people, slices + 1),
+    next: mode === 'equal' ? byAmount(r2(share + prepaid)) : byItems(),
+    byAmount,
+  }
+}

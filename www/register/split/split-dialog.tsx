@@ -1,0 +1,269 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
+import { r2 } from '@zoltpos/pos-core/money'
+import { Minus, Plus } from 'lucide-react'
+import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { useStore } from 'zustand'
+import { formatMoney } from '../../format/money'
+import { PaymentDialog } from '../../payment/payment-dialog'
+import { BigAmount } from '../../ui/big-amount'
+import { Button } from '../../ui/button'
+import { mergeClassNames } from '../../ui/class-names'
+import { Dialog } from '../../ui/dialog'
+import { Notice } from '../../ui/notice'
+import { swallowSecondTap, useSingleTaps } from '../../ui/second-tap'
+import { Segmented } from '../../ui/segmented'
+import { Stepper } from '../../ui/stepper'
+import { useBill } from '../bill'
+import { useCartStore } from '../cart'
+import { DialogTitle } from '../dialogs/dialog-title'
+import type { DialogLife } from '../dialogs/dialogs'
+import { useLineName } from '../line-name'
+import { type SplitState, usePosField } from '../screen'
+import { partPayable } from './part-payable'
+import { type Part, sharesOf } from './shares'
+import { createSplit, type Split } from './split'
+
+type Shares = ReturnType<typeof sharesOf>
+type Row = Shares['rows'][number]
+
+/** The table pays its bill in parts: equal ones, or each guest what they had. */
+export default function SplitDialog({ onClose, ...state }: SplitState & DialogLife) {
+  const { t } = useTranslation()
+  useSingleTaps()
+  const [store] = useState(() => createSplit(state))
+  const split = useStore(store)
+  const { items, tableName } = useCartStore()
+  const [prepaidLines] = usePosField('prepaidLines')
+  const { bill } = useBill()
+  const shares = sharesOf(split, items, bill, prepaidLines)
+  const { mode, busy, part } = split
+  const { left, next } = shares
+  const tooMuch = next.amount - left > 0.005
+  return (
+    <Dialog
+      width="xl"
+      className="min-h-[min(42rem,100%)]"
+      title={
+        tableName ? (
+          <DialogTitle kicker={t('pos.table_name', { name: tableName })} title={t('pos.split_bill')} />
+        ) : (
+          t('pos.split_bill')
+        )
+      }
+      closeLabel={busy ? undefined : t('common.close')}
+      onClose={busy ? undefined : onClose}
+      footer={
+        <>
+          {mode === 'items' && (
+            <Button
+              variant="secondary"
+              size="lg"
+              className="h-14 max-w-60"
+              disabled={busy}
+              onClick={() => void split.closeBill()}
+            >
+              {t('pos.close_check')}
+            </Button>
+          )}
+          <Button
+            size="lg"
+            className="h-14 text-lg"
+            disabled={busy || next.amount <= 0 || left <= 0 || tooMuch}
+            onClick={() => {
+              swallowSecondTap()
+              void split.proceed()
+            }}
+          >
+            {t('pos.split_proceed')}
+            {next.amount > 0 && ` · ${formatMoney(next.amount)}`}
+          </Button>
+        </>
+      }
+    >
+      <Segmented
+        label={t('pos.split_bill')}
+        value={mode}
+        options={[
+          { value: 'equal', label: t('pos.split_equal'), disabled: busy },
+          { value: 'items', label: t('pos.split_by_items'), disabled: busy },
+        ]}
+        onChange={split.choose}
+      />
+      <div className="mt-5 flex gap-8 upright:flex-col-reverse upright:gap-5">
+        <section className="min-w-0 flex-1">
+          {mode === 'equal' ? (
+            <BillLines rows={shares.rows} />
+          ) : (
+            <ChooseLines split={split} rows={shares.rows} />
+          )}
+        </section>
+        <aside className="flex w-80 shrink-0 flex-col gap-5 self-start upright:w-full md:sticky md:top-0">
+          <Summary total={bill.total} paid={bill.paid} {...shares} />
+          {mode === 'equal' ? (
+            <EqualShare split={split} shares={shares} />
+          ) : (
+            <div className={mergeClassNames('rounded-xl bg-muted p-4', tooMuch && 'text-destructive-ink')}>
+              <p className="text-sm font-medium">{t('pos.split_selected')}</p>
+              <BigAmount amount={next.amount} className="mt-1 [--most:2.5rem]" />
+            </div>
+          )}
+          {tooMuch && (
+            <Notice tone="error">{t('pos.split_over_residual', { amount: formatMoney(left) })}</Notice>
+          )}
+        </aside>
+      </div>
+      {part && <PartPayment store={store} part={part} />}
+    </Dialog>
+  )
+}
+
+function PartPayment({ store, part }: { store: ReturnType<typeof createSplit>; part: Part }) {
+  const [payable] = useState(() => partPayable(store, part))
+  return <PaymentDialog payable={payable} />
+}
+
+function Summary({
+  total,
+  paid,
+  left,
+  prepaid,
+}: Pick<Shares, 'left' | 'prepaid'> & { total: number; paid: number }) {
+  const { t } = useTranslation()
+  return (
+    <dl className="flex flex-col gap-1.5 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
+      <Sum name={t('pos.split_total_bill')} amount={formatMoney(total)} />
+      <Sum name={t('pos.split_paid')} amount={formatMoney(paid)} />
+      {prepaid > 0 && <Sum name={t('pos.gift_card_line')} amount={`−${formatMoney(prepaid)}`} />}
+      <div className="items-baseline border-t pt-2 text-base font-semibold">
+        <dt>{t('pos.split_remaining')}</dt>
+        <dd className="text-xl">{formatMoney(left)}</dd>
+      </div>
+    </dl>
+  )
+}
+
+const Sum = ({ name, amount }: { name: string; amount: string }) => (
+  <div>
+    <dt className="text-muted-foreground">{name}</dt>
+    <dd>{amount}</dd>
+  </div>
+)
+
+function EqualShare({ split, shares }: { split: Split; shares: Shares }) {
+  const { t } = useTranslation()
+  const { share, slice, people } = shares
+  return (
+    <div className="flex flex-col gap-4 rounded-xl bg-muted p-4">
+      <Stepper
+        value={people}
+        min={Math.max(2, slice)}
+        unit={t('pos.guests_plural')}
+        lessLabel={`− ${t('pos.guests_plural')}`}
+        moreLabel={`+ ${t('pos.guests_plural')}`}
+        disabled={split.busy}
+        onChange={split.setPeople}
+      />
+      <div>
+        <p className="text-sm font-medium">{t('pos.split_per_person')}</p>
+        <BigAmount amount={share} className="mt-1 [--most:2.5rem]" />
+        <p className="mt-2 text-sm text-muted-foreground">
+          {t('pos.split_slice', { slice, total: people })} · {formatMoney(share)}
+        </p>
+      </div>
+    </div>
+  )
+}
+
+const Heading = ({ children }: { children: string }) => (
+  <h3 className="pb-2 text-sm font-medium text-muted-foreground">{children}</h3>
+)
+
+const LIST = 'divide-y divide-border border-y'
+
+/** Each dish with its add-ons. */
+const ordered = (rows: readonly Row[]) =>
+  underTheirDish(rows.map((row) => ({ ...row, id: row.line.id, parent_item_id: row.line.parent_item_id })))
+
+function BillLines({ rows }: { rows: readonly Row[] }) {
+  const { t } = useTranslation()
+  const lineName = useLineName()
+  return (
+    <>
+      <Heading>{t('pos.split_items_list')}</Heading>
+      <ul className={LIST}>
+        {ordered(rows).map(({ id, line, unit }) => (
+          <li key={id} className="flex gap-3 py-2.5">
+            <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
+            <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>
+            <span className="tabular-nums">{formatMoney(r2(unit * line.qty))}</span>
+          </li>
+        ))}
+      </ul>
+    </>
+  )
+}
+
+function ChooseLines({ split, rows }: { split: Split; rows: readonly Row[] }) {
+  const { t } = useTranslation()
+  const open = ordered(rows).filter(({ left }) => left > 0)
+  if (!open.length) return <Notice tone="success">{t('pos.split_all_paid')}</Notice>
+  return (
+    <>
+      <Heading>{t('pos.split_select_items')}</Heading>
+      <ul className={LIST}>
+        {open.map((row) => (
+          <ChooseLine key={row.id} split={split} row={row} />
+        ))}
+      </ul>
+    </>
+  )
+}
+
+function ChooseLine({ split, row }: { split: Split; row: Row }) {
+  const { t } = useTranslation()
+  const lineName = useLineName()
+  const { line, unit, left, chosen } = row
+  const isAll = chosen >= left
+  const take = (qty: number) => split.take(line.id, Math.min(left, Math.max(0, qty)))
+  return (
+    <li className={mergeClassNames('flex items-center gap-2 py-2', chosen > 0 && 'bg-primary-soft')}>
+      <div className="min-w-0 flex-1 px-2">
+        <p className="break-words font-medium">{lineName(line)}</p>
+        <p className="text-sm text-muted-foreground tabular-nums">
+          {formatMoney(r2(unit))} × {chosen}/{left} {t('pos.split.available')}
+        </p>
+      </div>
+      <Button
+        variant="secondary"
+        size="icon"
+        className="size-12"
+        aria-label={`− ${lineName(line)}`}
+        disabled={split.busy || chosen <= 0}
+        onClick={() => take(chosen - 1)}
+      >
+        <Minus className="size-5" />
+      </Button>
+      <span className="min-w-8 text-center text-lg font-semibold tabular-nums">{chosen}</span>
+      <Button
+        variant="secondary"
+        size="icon"
+        className="size-12"
+        aria-label={`+ ${lineName(line)}`}
+        disabled={split.busy || isAll}
+        onClick={() => take(chosen + 1)}
+      >
+        <Plus className="size-5" />
+      </Button>
+      <Button
+        variant={isAll ? 'default' : 'outline'}
+        className="h-12 w-18"
+        title={t(isAll ? 'pos.split.deselect_all' : 'pos.split.select_all')}
+        disabled={split.busy}
+        onClick={() => take(isAll ? 0 : left)}
+      >
+        {isAll ? '−' : t('pos.split.all_btn')}
+      </Button>
+    </li>
+  )
+}

@@ -1,0 +1,217 @@
+import '../../shell/testing'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { receiptChannels } from '../../../backend/receipts/channels'
+import { getCardAuth } from '../../payment/card-auths'
+import type { CloseRecord } from '../../payment/payable'
+import { createPayment } from '../../payment/payment'
+import { translator } from '../../shell/i18n/translator'
+import { shell } from '../../shell/testing'
+import { useDialogStore } from '../../state/dialogs'
+import { addProduct } from '../adding'
+import { useCartStore } from '../cart'
+import { dialogData } from '../dialogs/open'
+import { addPrepaidLine } from '../money-taken'
+import { openSplit, reloadCart } from '../order'
+import { persistAllNewItems } from '../saving'
+import { rowId } from '../stored-line'
+import { openDialogs, openRegister } from '../testing'
+import { partPayable } from './part-payable'
+import { createSplit, currentShares } from './split'
+
+let shop: Awaited<ReturnType<typeof openRegister>>
+let order: string
+const message = () => useDialogStore.getState().dialog?.message
+const cart = () => useCartStore.getState()
+
+const close = (record: Partial<CloseRecord>): CloseRecord => ({
+  method: 'cash',
+  cash: 0,
+  card: 0,
+  cardMedia: 'card',
+  cardAutomatic: false,
+  extra: [],
+  ...record,
+})
+
+async function table(...lines: [product: string, price: number, qty?: number][]) {
+  shop = await openRegister({ modules: ['tables'] })
+  Object.assign(shell.answers, receiptChannels(shop.till), { 'print:receipt': () => ({ ok: true }) })
+  order = shop.openTable('t4')
+  for (const [id, price, qty = 1] of lines) {
+    await addProduct(shop.product(id))
+    const { id: line } = cart().items.at(-1)!
+    cart().setItemPrice(line, price)
+    cart().updateItemQty(line, qty)
+  }
+}
+
+async function split() {
+  await openSplit()
+  const store = createSplit(dialogData('split')!)
+  const now = store.getState
+  const shares = () => currentShares(now())
+  /** The next part, paid in cash. */
+  async function pay(record = close({ cash: 1000 })) {
+    await now().proceed()
+    return now().part ? now().pay(record) : false
+  }
+  return { store, now, shares, pay }
+}
+
+const receipts = () =>
+  shop.till.db
+    .prepare<{ total: number; notes: string }>('SELECT total, notes FROM receipts ORDER BY rowid')
+    .all()
+    .map(({ total, notes }) => `${notes}: ${total}`)
+const payments = () =>
+  shop.till.db
+    .prepare<{ media: string; amount: number }>(
+      'SELECT media, amount FROM receipt_payments WHERE is_change = 0 ORDER BY rowid',
+    )
+    .all()
+    .map(({ media, amount }) => `${media} ${amount}`)
+const status = () => shop.row<{ status: string }>('SELECT status FROM orders WHERE id = ?', order)?.status
+const idOf = (product: string) => rowId(cart().items.find((line) => line.product_id === product)!)
+
+beforeEach(async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  await translator.changeLanguage('en')
+})
+afterEach(() => {
+  useDialogStore.getState().cancel()
+  vi.restoreAllMocks()
+})
+
+test.each([
+  [100, 3, [33.33, 33.33, 33.34]],
+  [19.9, 2, [9.95, 9.95]],
+])('%d euros for %d people', async (total, people, parts) => {
+  await table(['pizza', total])
+  const { now, pay } = await split()
+  now().setPeople(people)
+  for (const _ of parts) {
+    expect(status()).toBe('open')
+    expect(await pay()).toBe(true)
+  }
+  expect(receipts()).toEqual(parts.map((part, at) => `Split ${at + 1}/${people}: ${part}`))
+  expect([status(), cart().orderId, openDialogs()]).toEqual(['closed', null, []])
+})
+
+test('a gift card goes to the first part, on top of its share', async () => {
+  await table(['pizza', 100])
+  await openSplit()
+  await addPrepaidLine({ media: 'gift_card', amount: 10, hold_id: 'h' })
+  const { now, shares, pay } = await split()
+  now().setPeople(4)
+  expect([shares().share, shares().next.amount]).toEqual([22.5, 32.5])
+  await pay()
+  expect(payments()).toEqual(['gift_card 10', 'cash 22.5'])
+  expect([shares().prepaid, shares().next.amount]).toEqual([0, 22.5])
+  // Nor does the order have it any more.
+  expect(shop.row('SELECT prepaid_lines FROM orders')).toEqual({ prepaid_lines: null })
+})
+
+test('a part that gift cards cover needs no payment', async () => {
+  await table(['pizza', 10], ['beer', 5])
+  const { now } = await split()
+  await addPrepaidLine({ media: 'gift_card', amount: 12, hold_id: 'h' })
+  now().choose('items')
+  now().take(idOf('pizza'), 1)
+  await now().proceed()
+  expect([now().part, payments(), now().slices]).toEqual([null, ['gift_card 10'], 1])
+})
+
+test('by items everybody pays their own share of a discount, and all that is left to the cent', async () => {
+  await table(['pizza', 10, 3], ['beer', 3.33, 2], ['bag', 0])
+  await persistAllNewItems()
+  shop.run("UPDATE orders SET discount_type = 'percent', discount_value = 10")
+  await reloadCart('')
+  const first = await split()
+  first.now().choose('items')
+  first.now().take(idOf('pizza'), 1)
+  await first.pay()
+  expect(receipts()).toEqual(['Split by items: 9'])
+
+  // Left, and taken up again.
+  const { now, shares, pay } = await split()
+  now().choose('items')
+  expect(shares().rows.map(({ left }) => left)).toEqual([2, 2, 1])
+  now().take(idOf('pizza'), 2)
+  now().take(idOf('beer'), 2)
+  expect(shares().next.amount).toBe(shares().left)
+  await pay()
+  expect([receipts().length, status()]).toEqual([2, 'closed'])
+})
+
+test('a refused part changes nothing, and a card that was charged for it pays the next try', async () => {
+  await table(['pizza', 20])
+  const { store, now } = await split()
+  const create = shell.answers['db:receipts:create']!
+  shell.answers['db:receipts:create'] = () => ({ ok: false, reason: 'not_clocked_in' })
+  await now().proceed()
+  const payable = partPayable(store, now().part!)
+  const payment = createPayment(payable).getState
+  payment().validate()
+  await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
+  payment().cardAccepted()
+  await vi.waitFor(() => expect(payable.bill().prepaid).toMatchObject([{ media: 'card', amount: 10 }]))
+  await vi.waitFor(() => expect(payment().busy).toBe(false))
+  expect([now().slices, getCardAuth(order), receipts()]).toEqual([0, null, []])
+  expect(message()).toBe(translator.t('time_clock.sale_refused'))
+
+  shell.answers['db:receipts:create'] = create
+  payment().validate()
+  await vi.waitFor(() => expect(now().slices).toBe(1))
+  expect(payments()).toEqual(['card 10'])
+})
+
+test('a part whose answer got lost is not written, nor paid, a second time', async () => {
+  await table(['pizza', 20])
+  const { now, pay, shares } = await split()
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  shell.answers['db:receipts:create'] = async (sale: object) => {
+    shell.answers['db:receipts:create'] = create
+    await create(sale)
+    throw new Error('gone')
+  }
+  expect(await pay()).toBe(true)
+  expect([receipts(), now().slices, shares().left]).toEqual([['Split 1/2: 10'], 1, 10])
+})
+
+test('nobody hears whether the part was written: the next try finds out', async () => {
+  await table(['pizza', 20])
+  const { now, pay } = await split()
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  const count = shell.answers['db:receipts:count-for-order']!
+  shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('gone'))
+  shell.answers['db:receipts:create'] = async (sale: object) => {
+    await create(sale)
+    throw new Error('gone')
+  }
+  expect(await pay()).toBe(false)
+  Object.assign(shell.answers, { 'db:receipts:create': create, 'db:receipts:count-for-order': count })
+  now().leavePart()
+  await now().proceed()
+  expect([now().part, receipts(), dialogData('split')?.split_paid_slices]).toEqual([
+    null,
+    ['Split 1/2: 10'],
+    1,
+  ])
+})
+
+test('a bill is closed with something left only when somebody gives it up', async () => {
+  await table(['pizza', 20])
+  const { now, pay } = await split()
+  await pay()
+  const question = () => vi.waitFor(() => expect(message()).toMatch('give up the remaining €10.00'))
+  const first = now().closeBill()
+  await question()
+  useDialogStore.getState().cancel()
+  await first
+  expect(status()).toBe('open')
+  const second = now().closeBill()
+  await question()
+  useDialogStore.getState().submit()
+  await second
+  expect([status(), receipts().length, cart().orderId]).toEqual(['closed', 1, null])
+})

@@ -1,0 +1,260 @@
+import { takePayments } from '@zoltpos/pos-core/bill-split'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { sumPayments } from '@zoltpos/pos-core/payments'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import { createStore } from 'zustand'
+import { formatMoney } from '../../format/money'
+import { forgetCardAuth, type PendingCardAuth } from '../../payment/card-auths'
+import type { CloseRecord } from '../../payment/payable'
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { createReceiptWithIntegrity } from '../../state/create-receipt'
+import { uiConfirm, uiError } from '../../state/dialogs'
+import { printerFaultText } from '../../state/fiscal-texts'
+import { holdIdle } from '../../state/idle-holds'
+import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
+import { currentBill } from '../bill'
+import { useCartStore } from '../cart'
+import { closeDialog } from '../dialogs/open'
+import { finishSale } from '../leaving'
+import { watchReceipts } from '../lost-answer'
+import { keepCharge } from '../money-taken'
+import { hasEnded, openSplit, readOrder } from '../order'
+import { isAvoirLine, staff } from '../sale'
+import { refusalText } from '../sale-refusal'
+import { paymentsOf } from '../sale-request'
+import { persistAllNewItems } from '../saving'
+import { type SplitState, usePosScreenStore } from '../screen'
+import { type Choice, type Part, sharesOf } from './shares'
+
+const screen = usePosScreenStore
+const { t } = translator
+
+/** Amounts below half a cent are nothing. */
+const NOTHING = 0.005
+
+export interface Split extends Choice {
+  busy: boolean
+  /** Its payment is open. */
+  part: Part | null
+
+  choose(mode: Choice['mode']): void
+  setPeople(people: number): void
+  /** The quantity of a line that the next part pays. */
+  take(lineId: string, qty: number): void
+  /** Opens the payment of the next part, or records it when it is paid already. */
+  proceed(): Promise<void>
+  leavePart(): void
+  /** True: the part has its receipt. */
+  pay(close: CloseRecord): Promise<boolean>
+  /** A card was charged for a part that has no receipt. True: it waits on the order for the next try. */
+  keepCard(card: PendingCardAuth): Promise<boolean>
+  /** Ends the bill although something is left. */
+  closeBill(): Promise<void>
+}
+
+export const currentShares = (choice: Choice) =>
+  sharesOf(choice, useCartStore.getState().items, currentBill().bill, screen.getState().prepaidLines)
+
+/** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
+export const createSplit = ({ split_people, split_paid_slices, paid_qty }: SplitState) =>
+  createStore<Split>((set, get) => {
+    const { orderId, guests } = useCartStore.getState()
+    /** Nobody knows whether the last part has its receipt, and with it the card that was charged. */
+    let unanswered = false
+
+    /** One step at a time. False: another one runs, or it failed. */
+    async function once(step: () => Promise<boolean>): Promise<boolean> {
+      if (get().busy || !orderId) return false
+      set({ busy: true })
+      try {
+        return await step()
+      } catch (error) {
+        console.error('[pos] split:', error)
+        return refuse(t('pos.close_check_failed', { reason: messageOf(error) }))
+      } finally {
+        set({ busy: false })
+      }
+    }
+
+    async function record(part: Part, close?: CloseRecord): Promise<boolean> {
+      const release = holdIdle('receipt')
+      screen.setState({ closingTicket: true })
+      try {
+        const { used, left } = takePayments(screen.getState().prepaidLines, part.amount)
+        const wasUnanswered = unanswered
+        unanswered = true
+        const answer = await askForReceipt({
+          ...requestOf(get(), part),
+          order_id: orderId!,
+          payments: close ? paymentsOf(close, part.amount, used) : used,
+          lottery_code: close?.lotteryCode ?? null,
+        })
+        unanswered = false
+        if (answer.ok === false) {
+          if (answer.reason === 'already_paid') {
+            if (wasUnanswered) forgetCardAuth(orderId)
+            return await lookAgain(answer.message ?? answer.reason)
+          }
+          return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice'))
+        }
+        noteReceipt(part)
+        screen.setState({ prepaidLines: left })
+        void print(answer)
+        if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) await end()
+        return true
+      } finally {
+        screen.setState({ closingTicket: false })
+        release()
+      }
+    }
+
+    function noteReceipt({ mode, amount }: Part) {
+      const { chosen, paidQty } = get()
+      const { slice, people } = currentShares(get())
+      if (mode === 'items') {
+        const paid = { ...paidQty }
+        for (const [id, qty] of Object.entries(chosen)) paid[id] = (paid[id] ?? 0) + qty
+        set({ paidQty: paid, chosen: {} })
+      }
+      set({ slices: slice, part: null })
+      screen.setState(({ orderMeta }) => ({
+        orderMeta: {
+          ...orderMeta,
+          paid_amount: r2(orderMeta.paid_amount + amount),
+          split_people: people,
+          split_paid_slices: slice,
+        },
+      }))
+    }
+
+    async function wasRecorded() {
+      const state = await api.invoke('db:orders:split-state', orderId!)
+      unanswered = false
+      return state.ok && state.split_paid_slices > get().slices
+    }
+
+    /** The till has closed a paid order itself; only a bill that somebody gives up still needs it. */
+    async function end(patch: { give_up_rest?: true } = {}) {
+      const answer = await api.updateOrder(orderId!, { status: 'closed', ...patch })
+      if (!answer.ok) throw new Error(answer.reason)
+      finish()
+    }
+
+    return {
+      mode: 'equal',
+      people: Math.max(2, split_people || guests || 2),
+      slices: split_paid_slices,
+      paidQty: paid_qty,
+      chosen: {},
+      busy: false,
+      part: null,
+
+      choose: (mode) => set({ mode }),
+      setPeople: (people) => set({ people: Math.max(2, people) }),
+      take: (lineId, qty) =>
+        set(({ chosen: { [lineId]: _, ...others } }) => ({
+          chosen: qty > 0 ? { ...others, [lineId]: qty } : others,
+        })),
+      async proceed() {
+        await once(async () => {
+          await persistAllNewItems()
+          if (unanswered && (await wasRecorded())) {
+            forgetCardAuth(orderId)
+            await openSplit()
+            return true
+          }
+          if (useCartStore.getState().items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
+          const { next, left } = currentShares(get())
+          if (next.amount <= 0 || next.amount - left > NOTHING) return false
+          if (sumPayments(screen.getState().prepaidLines) >= next.amount) return record(next)
+          set({ part: next })
+          return true
+        })
+      },
+      leavePart() {
+        if (!get().busy) set({ part: null })
+      },
+      pay: (close) =>
+        once(async () => {
+          const { part } = get()
+          return part !== null && record(part, close)
+        }),
+      keepCard: async (card) => !unanswered && (await keepCharge(card)) !== 'refused',
+      async closeBill() {
+        const { left, prepaid, byAmount } = currentShares(get())
+        const lost = r2(left - prepaid)
+        const question = t('pos.split_close_unpaid_confirm', { amount: formatMoney(lost) })
+        if (lost > NOTHING && !(await uiConfirm(question))) return
+        await once(async () => {
+          // What was taken already gets its receipt.
+          if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
+          if (useCartStore.getState().orderId === orderId)
+            await end(lost > NOTHING ? { give_up_rest: true } : {})
+          return true
+        })
+      },
+    }
+  })
+
+function requestOf(choice: Choice, { mode, amount, lines }: Part): Omit<SaleRequest, 'order_id'> {
+  const { slice, people } = currentShares(choice)
+  const { bill } = currentBill()
+  const note = { slice, total: people }
+  return {
+    clock_staff_id: staff()?.id,
+    total: amount,
+    vat_breakdown: vatBreakdown(lines, amount),
+    split_lines: lines,
+    split_mode: mode,
+    split_people: people,
+    split_paid_slices: slice,
+    notes: mode === 'equal' ? t('pos.split_equal_note', note) : t('pos.split_items_note'),
+    promo_total: bill.promo,
+    discount_total: bill.orderDiscount,
+    coupon_code: screen.getState().orderMeta.coupon_code,
+  }
+}
+
+async function askForReceipt(sale: SaleRequest) {
+  const wasWritten = await watchReceipts(sale.order_id)
+  try {
+    return await createReceiptWithIntegrity(sale)
+  } catch (error) {
+    if (!(await wasWritten())) throw error
+    // Only the answer got lost: asked again, the till gives the same one.
+    return createReceiptWithIntegrity(sale)
+  }
+}
+
+/** Another till was faster, or an earlier answer got lost: what the order says counts. */
+async function lookAgain(reason: string) {
+  void uiError(t('pos.receipt_written_despite_error', { reason }))
+  const order = await readOrder()
+  if (order && hasEnded(order)) finish()
+  else await openSplit()
+  return false
+}
+
+/** Nobody waits for the paper; the part is paid without it. */
+async function print({ id, rt }: { id: string; rt?: object | null }) {
+  const { rtOn, courtesyOn } = screen.getState()
+  if (!shouldPrintPaperReceipt({ rtPrinted: Boolean(rt) && rtOn, courtesyEnabled: courtesyOn })) return
+  const answer = await api
+    .invoke('print:receipt', id)
+    .catch((error) => ({ ok: false, reason: 'unknown', message: messageOf(error) }) as const)
+  if (!answer.ok) void uiError(printerFaultText(t, answer.reason ?? 'unknown', answer.message))
+}
+
+function finish() {
+  closeDialog('split')
+  finishSale()
+}
+
+function refuse(text: string) {
+  void uiError(text)
+  return false
+}
