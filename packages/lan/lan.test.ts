@@ -75,7 +75,7 @@ test('tills find each other, show their tables and forget a till that fell silen
 
     seat(bar, 'order-1')
     const { discovery, fetch, door } = terrace.lan
-    const poll = createPeerPoll({ discovery, fetch, scope: door.scope })
+    const poll = createPeerPoll({ db: terrace.till.db, discovery, fetch, scope: door.scope })
     expect(await poll()).toMatchObject({
       events: [],
       states: [{ entity_id: 'table-5', payload: { by: 'Bar', order_id: 'order-1', total: 10 } }],

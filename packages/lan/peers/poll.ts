@@ -1,3 +1,4 @@
+import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { type Fields, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { startLoop } from '@zoltpos/runtime/loop'
@@ -14,7 +15,7 @@ const SEEN_KEPT = 2000
 
 /** Finds the shop's other tills and keeps their tables on this one's floor plan. */
 export function startLanPeer(till: Till, { discovery, fetch }: { discovery: Discovery; fetch: PeerFetch }) {
-  const poll = createPeerPoll({ discovery, fetch, scope: till.peers.scope })
+  const poll = createPeerPoll({ db: till.db, discovery, fetch, scope: till.peers.scope })
   const step = async () => {
     const news = await poll()
     if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
@@ -24,13 +25,14 @@ export function startLanPeer(till: Till, { discovery, fetch }: { discovery: Disc
 }
 
 interface PollOptions {
+  db: Db
   discovery: Pick<Discovery, 'live' | 'prefer'>
   fetch: PeerFetch
   scope(): string
 }
 
 /** Asks every till around for its tables; the answer says which are taken, which are free again and what was cashed. */
-export function createPeerPoll({ discovery, fetch, scope }: PollOptions) {
+export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   /** What each till said last: one that misses a question keeps its tables. */
   const tablesOf = new Map<string, PeerState[]>()
   const seenEnded = new Set<string>()
@@ -47,12 +49,13 @@ export function createPeerPoll({ discovery, fetch, scope }: PollOptions) {
     const live = discovery.live()
     // All at once: one till that hangs must not hide the others' tables.
     const answers = await Promise.all(live.map(ask))
+    const open = openOrders(db)
     const events: PeerEvent[] = []
     for (const [at, { id }] of live.entries()) {
       const state = answers[at]
       if (!state) continue
       tablesOf.set(id, tableStates(state))
-      events.push(...endedOrderEvents(state.ended_orders, seenEnded))
+      events.push(...endedOrderEvents(state.ended_orders, seenEnded, open))
     }
     for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
 
@@ -108,11 +111,33 @@ const tableStates = (state: Fields): PeerState[] =>
     },
   }))
 
-/** Each order once, however many tills repeat it and however often. */
-export function endedOrderEvents(ended: unknown, seen: Set<string>, cap = SEEN_KEPT): PeerEvent[] {
+/** This till's open orders; true for one that was paid here and taken up again. */
+const openOrders = (db: Db) =>
+  new Map(
+    db
+      .prepare<{ id: string; reopened: number }>(
+        `SELECT id, EXISTS (SELECT 1 FROM receipts WHERE order_id = orders.id AND voided = 1) AS reopened
+         FROM orders WHERE status IN ('open', 'in-progress', 'ready')`,
+      )
+      .all()
+      .map(({ id, reopened }) => [id, reopened === 1]),
+  )
+
+/**
+ * Each order once, however many tills repeat it and however often. Only the word of the till that took the money counts
+ * again, for an order that is open here; others may still speak of its first payment.
+ */
+export function endedOrderEvents(
+  ended: unknown,
+  seen: Set<string>,
+  open: ReadonlyMap<string, boolean> = new Map(),
+  cap = SEEN_KEPT,
+): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status } of recordsOf(ended) ?? []) {
-    if (typeof order_id !== 'string' || !order_id || status !== 'closed' || seen.has(order_id)) continue
+  for (const { order_id, status, paid_here } of recordsOf(ended) ?? []) {
+    if (typeof order_id !== 'string' || !order_id || status !== 'closed') continue
+    const isNews = paid_here === true && open.has(order_id)
+    if (!isNews && (seen.has(order_id) || open.get(order_id))) continue
     seen.add(order_id)
     events.push({ event_type: 'order.ended', payload: { order_id, status } })
   }

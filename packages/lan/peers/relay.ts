@@ -39,8 +39,10 @@ export function createRelay(
   /** Whether the back office answers without another till's help; finds out by which address. */
   async function findWayOut() {
     const health = `${primaryBase}/api/health`
-    localAddress = undefined
-    if (await probe(health)) return true
+    if (await probe(health)) {
+      localAddress = undefined
+      return true
+    }
     const own = listLanCandidates(interfaces()).map(({ ip }) => ip)
     const answers = await Promise.all(own.map((ip) => probe(health, ip)))
     localAddress = own[answers.indexOf(true)]

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { isClosedByPeer, recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import type { Till } from '@zoltpos/till/till'
 
@@ -19,7 +20,11 @@ export function tillState({ db, settings, clock }: Pick<Till, 'db' | 'settings' 
     register_name: settings.text('register_name'),
     register_number: Number.isFinite(number) ? number : null,
     tables: takenTables(db),
-    ended_orders: recentEndedTableOrders({ db, clock }),
+    // Other tills only closed their copies; who took the money knows when the order is taken up again.
+    ended_orders: recentEndedTableOrders({ db, clock }).map((order) => ({
+      ...order,
+      paid_here: hasValidReceipt(db, order.order_id) && !isClosedByPeer(db, order.order_id),
+    })),
     data_rev: dataRevision(settings),
   }
 }

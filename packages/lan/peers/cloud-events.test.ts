@@ -1,0 +1,30 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import { pollPeerEvents } from './cloud-events'
+
+test('what other tills told the back office closes orders here, once and not again after a restart', async () => {
+  const table = { entity_type: 'table', entity_id: 't1', payload: null }
+  const ended = {
+    event_type: 'table.changed',
+    payload: { ended_order_id: 'order-1', ended_status: 'closed' },
+  }
+  const own = { event_type: 'table.changed', payload: { table_id: 't2', occupied: true }, mine: true }
+  const cloud = testCloud(() =>
+    accepted({ ok: true, states: [table], events: [own, ended], max_event_id: 7 }),
+  )
+  const till = testTill(openTestStore(), { cloud })
+  till.db.write((tx) => tx.prepare("INSERT INTO orders (id, status) VALUES ('order-1', 'open')").run())
+
+  await pollPeerEvents(till)
+  expect(till.db.prepare('SELECT status FROM orders').get()).toEqual({ status: 'closed' })
+  expect(till.events.sent).toEqual([
+    { name: 'peer:events', args: [{ events: [ended], states: [table], complete: true }] },
+  ])
+  await pollPeerEvents(till)
+  expect(cloud.asked.map(({ path }) => path)).toEqual([
+    '/api/pos/peers?since_event_id=0',
+    '/api/pos/peers?since_event_id=7',
+  ])
+})
