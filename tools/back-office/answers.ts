@@ -12,8 +12,8 @@ export interface Ask {
   shop: Shop
   /** How often the catalogue and its prices, staff and customers have changed. */
   rev: string
-  /** Since when this part of the shop has been as it is. */
-  changedAt(name: keyof Shop): string
+  /** What has changed in a part of the shop; undefined when nothing has. */
+  changedSince(name: (typeof PULLED)[number], since: string, now?: string): unknown
   /** Where a customer finds what is published. */
   base: string
   escrow: ReturnType<typeof createEscrowService>
@@ -29,25 +29,39 @@ export interface Answer {
 /** The database's own form of a time, in UTC. */
 export const stamp = () => utcStamp(Date.now())
 
-const GROWING = new Set(['receipts', 'received', 'papers'])
-
 /** Nobody notes when something is changed: what differs from the last look has changed since. */
-export function createHistory(shop: Shop): Ask['changedAt'] {
-  const opened = '2024-01-01 00:00:00'
+export function createHistory(shop: Shop): Ask['changedSince'] {
   const known = new Map<string, { text: string; at: string }>()
-  for (const [name, part] of Object.entries(shop)) {
-    // Nobody asks since when these are as they are, and they are long.
-    if (!GROWING.has(name)) known.set(name, { text: JSON.stringify(part), at: opened })
-  }
-  return (name) => {
-    const text = JSON.stringify(shop[name])
+  const lookAt = (name: string, value: unknown, now: string) => {
+    const text = JSON.stringify(value)
     const last = known.get(name)
     if (last?.text === text) return last.at
-    const at = stamp()
-    known.set(name, { text, at })
-    return at
+    known.set(name, { text, at: now })
+    return now
   }
+  const changedSince: Ask['changedSince'] = (name, since, now = stamp()) => {
+    const part = shop[name]
+    if (!BY_ITEM.has(name)) return lookAt(name, part, now) >= since ? part : undefined
+    const items = (part as Item[]).filter((item) => lookAt(`${name} ${item.id}`, item, now) >= since)
+    return items.length > 0 || !since ? items : undefined
+  }
+  for (const name of PULLED) changedSince(name, '', '2024-01-01 00:00:00')
+  return changedSince
 }
+
+/** What a till asks for since a time. */
+export const PULLED = [
+  'categories',
+  'products',
+  'variants',
+  'stock',
+  'customers',
+  'promotions',
+  'modules',
+] as const
+
+/** Long lists, of which only the changed items are sent. */
+const BY_ITEM = new Set<string>(['categories', 'products', 'customers'])
 
 export const done = { ok: true }
 export const refuse = (status: number, reason: string): Answer => ({ status, json: { ok: false, reason } })

@@ -60,6 +60,8 @@ export interface Fault {
 }
 
 export interface BackOfficeOptions {
+  /** In place of the demo shop. */
+  shop?: Shop
   /** 0 takes any free port. */
   port?: number
   token?: string
@@ -76,12 +78,12 @@ const LONG_BODY = 10_000
 export async function startBackOffice(options: BackOfficeOptions = {}): Promise<BackOffice> {
   const { token = DEMO_TOKEN, file } = options
   const kept = file ? openShopFile(file, demoShop()) : null
-  const shop = kept?.shop ?? demoShop()
+  const shop = kept?.shop ?? options.shop ?? demoShop()
   const escrow = createEscrowService(shop.keys, options.onKeyAsked)
   const desk = createDesk()
   const requests: ReceivedRequest[] = []
   const faults: Fault[] = []
-  const changedAt = createHistory(shop)
+  const changedSince = createHistory(shop)
   let seq = 1
 
   /** A second till of the shop says `demo-till-2`. */
@@ -165,7 +167,7 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
       get rev() {
         return revisionOf()
       },
-      changedAt,
+      changedSince,
       base: `http://${LOCAL}:${port}`,
       escrow,
       desk,

@@ -14,15 +14,18 @@ interface WaitingEvent extends Fields {
   result: string
 }
 
-/** The next real events that the back office hasn't got, after a given one. */
+/**
+ * The next real events that the back office hasn't got, after a given one. The join goes from the few that wait to their
+ * events, never through years of events.
+ */
 const waitingAfter = (db: Db, { total_counter, id }: Pick<WaitingEvent, 'total_counter' | 'id'>) =>
   db
     .prepare<WaitingEvent>(
       `SELECT id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
          booking_period_id, fdm_id, fdm_date_time, event_counter, total_counter, amount, training, receipt_id,
          input, result
-       FROM fdm_events_waiting w JOIN fdm_events e ON e.id = w.event_id
-       WHERE (total_counter, id) > (?, ?)
+       FROM fdm_events_waiting w CROSS JOIN fdm_events e
+       WHERE e.id = w.event_id AND (total_counter, id) > (?, ?)
        ORDER BY total_counter, id LIMIT ?`,
     )
     .all(total_counter, id, BATCH)

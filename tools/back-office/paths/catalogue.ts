@@ -1,4 +1,4 @@
-import { type Answer, type Ask, done, type Paths, refuse, remove, stamp, upsert } from '../answers'
+import { type Answer, type Ask, done, type Paths, PULLED, refuse, remove, stamp, upsert } from '../answers'
 import type { Item } from '../shop'
 
 const catalogueOf = ({ shop, rev }: Ask) => ({
@@ -43,14 +43,12 @@ function withSections(combo: Item, known: Item[]): Item {
 
 /** The whole shop, or what has changed since a time. Prices always come along: they apply to what did. */
 function snapshot(ask: Ask): Answer {
-  const { shop, query, changedAt } = ask
-  const parts = ['categories', 'products', 'variants', 'stock', 'customers', 'promotions', 'modules'] as const
-  const fresh = parts.filter((name) => changedAt(name) >= (query.since ?? ''))
+  const { shop, query, changedSince } = ask
   return {
     json: {
       ok: true,
       server_time: stamp(),
-      ...Object.fromEntries(fresh.map((name) => [name, shop[name]])),
+      ...Object.fromEntries(PULLED.map((name) => [name, changedSince(name, query.since ?? '')])),
       pricing_rules: shop.pricingRules,
       product_prices: shop.productPrices,
       pos_employees: shop.employees.map(({ color, ...person }) => ({ ...person, avatar_color: color })),
