@@ -207,7 +207,7 @@ async function settleSales(turn: Turn, asked: Pending | null | undefined, key: s
     if (asked && isAskedAgain(sale, asked, key)) {
       inHand.add(id)
       answer = { ...sale, eventId: id }
-    } else if (!inHand.has(id) && !waitsForItsReceipt(till, id)) {
+    } else if (!inHand.has(id) && !waitsForItsReceipt(till, sale, asked?.opts.orderId)) {
       await reverse(turn, sale)
     }
   }
@@ -221,8 +221,12 @@ const isAskedAgain = (sale: EventRow, { opts }: Pending, key: string | null | un
   sale.ref_event_id === (opts.refEventId ?? null) &&
   contentKey(sale.operation, sale.input) === key
 
-const waitsForItsReceipt = ({ db }: FdmTill, eventId: string) =>
-  keptSales(db).some(({ signed }) => signed?.fdm?.eventId === eventId) || refundWaits(db, eventId)
+/** The till knows of it and will write it, or is about to ask for it again. */
+const waitsForItsReceipt = ({ db }: FdmTill, { id, order_id }: EventRow, askedFor?: string | null) =>
+  refundWaits(db, id) ||
+  keptSales(db).some(({ sale, signed }) =>
+    signed ? signed.fdm?.eventId === id : sale.order_id === order_id && order_id !== askedFor,
+  )
 
 /** Takes back a sale that was signed for nobody. */
 async function reverse(turn: Turn, sale: EventRow) {

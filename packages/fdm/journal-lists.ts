@@ -12,16 +12,17 @@ const limitOf = (asked: unknown, usual: number, most: number) => {
   return limit > 0 ? Math.min(limit, most) : usual
 }
 
+const LISTED = `SELECT id, operation, event_label, pos_ticket_no, pos_date_time, booking_date, fdm_id, event_counter,
+  total_counter, short_signature, amount, receipt_id, training, simulated FROM fdm_events`
+
+// The rows stand in the order in which they were signed; sorted by the module's counter, each list would read years.
+
 /** The latest signed events, of one day or of all. */
 export function journalList(db: Db, { bookingDate, limit }: JournalAsk = {}) {
-  const day = isDate(bookingDate) ? bookingDate : null
-  return db
-    .prepare(
-      `SELECT id, operation, event_label, pos_ticket_no, pos_date_time, booking_date, fdm_id, event_counter,
-         total_counter, short_signature, amount, receipt_id, training, simulated
-       FROM fdm_events WHERE ? IS NULL OR booking_date = ? ORDER BY total_counter DESC, rowid DESC LIMIT ?`,
-    )
-    .all(day, day, limitOf(limit, 200, 5000))
+  const most = limitOf(limit, 200, 5000)
+  return isDate(bookingDate)
+    ? db.prepare(`${LISTED} WHERE booking_date = ? ORDER BY rowid DESC LIMIT ?`).all(bookingDate, most)
+    : db.prepare(`${LISTED} ORDER BY rowid DESC LIMIT ?`).all(most)
 }
 
 interface ReportRow {
@@ -48,7 +49,7 @@ export const reportList = (
     .prepare<ReportRow>(
       `SELECT id, operation, pos_ticket_no, pos_date_time, booking_date, booking_period_id, fdm_id, event_counter,
          total_counter, input, result
-       FROM fdm_events WHERE operation LIKE 'REPORT_%' AND simulated = 0 ORDER BY total_counter DESC LIMIT ?`,
+       FROM fdm_events WHERE operation LIKE 'REPORT_%' AND simulated = 0 ORDER BY rowid DESC LIMIT ?`,
     )
     .all(limitOf(ask.limit, 60, 500))
     .map((row) => ({ ...row, input: JSON.stringify(vault.openInszIn(JSON.parse(row.input))) }))

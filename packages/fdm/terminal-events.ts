@@ -217,8 +217,8 @@ export function terminalsStatus(till: FdmTill, alive: ReadonlySet<string>): Term
 const lastEventOf = (db: Db, terminalId: string) =>
   db
     .prepare<{ at: string }>(
-      `SELECT fdm_date_time AS at FROM fdm_terminal_events WHERE terminal_id = ?
-       ORDER BY julianday(fdm_date_time) DESC LIMIT 1`,
+      // One module writes its times in one form.
+      'SELECT fdm_date_time AS at FROM fdm_terminal_events WHERE terminal_id = ? ORDER BY fdm_date_time DESC LIMIT 1',
     )
     .get(terminalId)?.at
 
