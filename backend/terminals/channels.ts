@@ -25,6 +25,7 @@ export const terminalChannels = (till: Till) => {
       till.db.write((tx) => (paid ? settleCharges : closeOpenCharge)(tx, orderId))
     },
     'viva:pay': (cents: number, orderId: string | null) => viva.pay(cents, orderId),
+    'viva:resume': (orderId: string) => viva.resume(orderId),
     'viva:abort': () => viva.abort(),
     'viva:config:get': () => viva.config(),
     'viva:config:set': (config: { host: string; port: string }) => viva.configure(config),

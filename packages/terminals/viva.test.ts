@@ -94,6 +94,23 @@ test('a till that stopped while the card was charged asks for the same session a
 })
 
 test.each([
+  ['paid meanwhile', [200, sale({ amount: 1250 })], { ok: true }],
+  ['never heard of it', [404, null], { ok: false, code: 'CANCELLED' }],
+  ['can’t be asked', null, null],
+] as const)('after a stop, a terminal that %s', async (_name, reply, outcome) => {
+  const { till, terminal, restart, pending, open, after } = desk((call) =>
+    call === SALE ? [200, { state: 'PROCESSING' }] : reply && [...reply],
+  )
+  void terminal.pay(1250, 'o1')
+  await till.clock.advance(0)
+  expect(await restart().resume('o2')).toBeNull()
+  const answer = await after(restart().resume('o1'))
+  expect(outcome ? answer : [answer, pending() !== null, open() !== null]).toEqual(
+    outcome ?? [null, true, true],
+  )
+})
+
+test.each([
   ['knows the session already', [409, null]],
   ['has finished before it answers', [200, sale({ amount: 1250 })]],
 ] as const)('a terminal that %s isn’t charged again', async (_name, first) => {

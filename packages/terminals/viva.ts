@@ -4,7 +4,7 @@ import type { Settings } from '@zoltpos/local-db/settings'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { chargeFor, PENDING_SESSION } from './open-charge'
+import { chargeFor, closeOpenCharge, PENDING_SESSION } from './open-charge'
 import { isKnown, outcomeOf, type Reply, type VivaOutcome } from './viva-outcome'
 
 const CURRENCY = '978'
@@ -127,6 +127,21 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
         paying = false
       }
     },
+    /** Takes up a payment that a till which stopped had begun; null when the terminal can't say what became of it. */
+    async resume(reference: unknown): Promise<VivaOutcome | null> {
+      const ask = connection()
+      const session = pendingSession(settings)
+      if (!ask || paying || !session || session.ref !== textOf(reference)) return null
+      paying = true
+      try {
+        const reply = await ask('GET', pathOf(session)).catch(() => null)
+        if (reply?.status === 404) return forget(till, session)
+        if (!reply || !isKnown(reply)) return null
+        return await chargeFor(till, session.ref, session.cents, () => follow(ask, till, session))
+      } finally {
+        paying = false
+      }
+    },
     /** The payment itself ends with what the terminal then says of it. */
     async abort(): Promise<boolean> {
       const ask = connection()
@@ -147,12 +162,8 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
   }
 }
 
-async function charge(
-  ask: VivaLine,
-  { settings, clock }: Desk,
-  cents: number,
-  ref: string,
-): Promise<VivaOutcome> {
+async function charge(ask: VivaLine, till: Desk, cents: number, ref: string): Promise<VivaOutcome> {
+  const { settings } = till
   const left = pendingSession(settings)
   const isResumed = left?.ref === ref && left.cents === cents
   const session = isResumed ? left : { sessionId: randomUUID(), ref, cents, acked: false }
@@ -160,10 +171,9 @@ async function charge(
     session.acked = true
     keep(settings, session)
   }
-  const path = `/pos/v1/sessions/${encodeURIComponent(session.sessionId)}`
   if (!isResumed) keep(settings, session)
   else if (!session.acked) {
-    const known = await ask('GET', path).catch(() => null)
+    const known = await ask('GET', pathOf(session)).catch(() => null)
     if (known && isKnown(known)) acknowledge()
   }
 
@@ -183,11 +193,25 @@ async function charge(
     }
   }
 
+  return follow(ask, till, session)
+}
+
+const pathOf = ({ sessionId }: Session) => `/pos/v1/sessions/${encodeURIComponent(sessionId)}`
+
+/** The terminal never heard of it, so no card has paid. */
+function forget({ db, settings }: Desk, session: Session): VivaOutcome {
+  keep(settings, null)
+  db.write((tx) => closeOpenCharge(tx, session.ref))
+  return { ok: false, code: 'CANCELLED' }
+}
+
+/** Asks until the card holder is done. */
+async function follow(ask: VivaLine, { settings, clock }: Desk, session: Session): Promise<VivaOutcome> {
   const end = clock.now() + LIMIT_MS
   while (clock.now() < end) {
     await new Promise<void>((done) => clock.after(POLL_MS, done))
-    const reply = await ask('GET', path).catch(() => null)
-    const outcome = reply && outcomeOf(reply, cents)
+    const reply = await ask('GET', pathOf(session)).catch(() => null)
+    const outcome = reply && outcomeOf(reply, session.cents)
     if (outcome) {
       keep(settings, null)
       return outcome

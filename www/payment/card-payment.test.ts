@@ -177,4 +177,8 @@ test('a till that stopped while the terminal was busy asks what became of it', a
   open()
   await next('manual')
   expect(now().card?.fault).toMatch(/The till stopped/)
+  terminalSays({ ok: true, cardType: 'debit' }, 'viva:resume')
+  open()
+  await vi.waitFor(() => expect(closed).toHaveLength(1))
+  expect(closed[0]).toMatchObject({ card: 25, cardAutomatic: true })
 })

@@ -9,6 +9,7 @@ import {
   type CardDetails,
   chargeOnTerminal,
   hasTerminal,
+  resumeOnTerminal,
   stopTerminal,
 } from './card-terminal'
 import type { Payable } from './payable'
@@ -67,8 +68,14 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
   async function charge({ kind, cents }: Amount) {
     if (!hasTerminal()) return show({ kind, cents, step: 'manual' })
     if (card()?.step === 'waiting') return
+    await take({ kind, cents }, async () => {
+      return (await earlierAnswer(cents)) ?? chargeOnTerminal(cents, orderId)
+    })
+  }
+
+  async function take({ kind, cents }: Amount, ask: () => Promise<CardAnswer>) {
     show({ kind, cents, step: 'waiting' })
-    const answer = (await earlierAnswer(cents)) ?? (await chargeOnTerminal(cents, orderId))
+    const answer = await ask()
     if (answer.step !== 'approved') return show({ kind, cents, ...answer })
     const approved = answer.details
     show({ kind, cents, step: 'manual', approved })
@@ -119,15 +126,15 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
     /** What a till that stopped had charged, or may have. */
     async recall() {
       const open = await openCharge()
-      if (!open || open.running || card() || getCardAuth(orderId)) return
+      if (!orderId || !open || open.running || card() || getCardAuth(orderId)) return
       const { cents, at, approved } = open
+      if (!approved) return take({ kind: 'final', cents }, () => resumeOnTerminal(orderId))
       const isHeld = payable
         .bill()
         .prepaid.some((line) => line.automatic && Math.round(line.amount * 100) === cents)
-      if (approved && isHeld) return settle(true)
-      if (approved) rememberCardAuth(orderId, cents, at, cardAuthDetails(open))
-      const fault = translator.t('pos.card_interrupted')
-      show(approved ? null : { kind: 'final', cents, step: 'manual', fault })
+      if (isHeld) return settle(true)
+      rememberCardAuth(orderId, cents, at, cardAuthDetails(open))
+      show(null)
     },
     /** The cashier saw the card accepted. */
     accept() {

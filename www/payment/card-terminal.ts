@@ -1,6 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Media } from '@zoltpos/pos-core/payments'
 import { api } from '../shell/api'
+import { CallError } from '../shell/bridge'
 import { translator } from '../shell/i18n/translator'
 import { useConfigStore } from '../state/config'
 import { holdIdle } from '../state/idle-holds'
@@ -32,16 +33,25 @@ export const hasTerminal = () => isOn('viva_terminal') || isOn('payment_terminal
 /** It knows meal cards, and can be stopped from the till. */
 export const hasViva = () => isOn('viva_terminal')
 
-export async function chargeOnTerminal(cents: number, orderId: string | null): Promise<CardAnswer> {
+export const chargeOnTerminal = (cents: number, orderId: string | null): Promise<CardAnswer> =>
+  hear(() =>
+    hasViva() ? api.invoke('viva:pay', cents, orderId) : api.invoke('payterm:pay', cents, 'debit', orderId),
+  )
+
+/** What became of a payment that a till which stopped had begun: one terminal remembers, the other can't be asked. */
+export const resumeOnTerminal = (orderId: string): Promise<CardAnswer> =>
+  hear(async () => {
+    const answer = hasViva() ? await api.invoke('viva:resume', orderId) : null
+    return answer ?? { ok: false, message: translator.t('pos.card_interrupted') }
+  })
+
+async function hear(ask: () => Promise<TerminalAnswer>): Promise<CardAnswer> {
   const release = holdIdle('payterm')
   try {
-    return readAnswer(
-      await (hasViva()
-        ? api.invoke('viva:pay', cents, orderId)
-        : api.invoke('payterm:pay', cents, 'debit', orderId)),
-    )
+    return readAnswer(await ask())
   } catch (error) {
-    return { step: 'manual', fault: messageOf(error), refused: false }
+    const fault = error instanceof CallError ? messageOf(error) : translator.t('pos.card_interrupted')
+    return { step: 'manual', fault, refused: false }
   } finally {
     release()
   }

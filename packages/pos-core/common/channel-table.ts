@@ -260,6 +260,7 @@ export const CHANNELS = {
   'payterm:open': { generic: true },
   'payterm:settled': { generic: true },
   'viva:pay': { generic: true },
+  'viva:resume': { generic: true },
   'viva:abort': { generic: true },
   'viva:config:get': { generic: true },
   'viva:config:set': { generic: true },
