@@ -83,6 +83,14 @@ test.each([
   expect(await answer()).toBe(given)
 })
 
+test('what a barcode reader types answers no question', async () => {
+  const answer = await ask('confirm', 'Sure?')
+  await screen.page.keyboard.type('5410041001204')
+  await screen.page.keyboard.press('Enter')
+  await screen.page.keyboard.press('Escape')
+  expect(await answer()).toBe(false)
+})
+
 test('a press beside a question says no, and nothing to the page below', async () => {
   const { page, called } = screen
   const quit = await page.getByRole('button', { name: 'Quit' }).boundingBox()
@@ -109,4 +117,16 @@ test('a question that comes while the till rests lies over the screensaver, and 
   await page.getByRole('button', { name: 'Confirm (↵)' }).tap()
   expect(await answer()).toBe(true)
   await page.getByLabel('Veille').waitFor({ state: 'detached' })
+})
+
+test('whoever comes next is not asked what the cashier before was asked', async () => {
+  const { page } = screen
+  screen.settings['pos.inactivity_logout'] = '1'
+  await page.reload()
+  await page.getByRole('button', { name: 'Quit' }).waitFor()
+  const answer = await ask('confirm', 'Sure?')
+  await page.clock.runFor(2 * 60_000)
+  await page.getByLabel('Veille').waitFor()
+  expect(await answer()).toBe(false)
+  expect(await page.getByRole('alertdialog').count()).toBe(0)
 })

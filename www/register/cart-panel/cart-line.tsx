@@ -1,25 +1,14 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
-import {
-  BellRing,
-  Check,
-  CheckCheck,
-  CookingPot,
-  type LucideIcon,
-  MessageSquareText,
-  Minus,
-  Plus,
-} from 'lucide-react'
+import { BellRing, Check, CheckCheck, CookingPot, type LucideIcon, MessageSquareText } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
 import type { CartLine } from '../cart'
 import { openDialog } from '../dialogs/open'
-import { report } from '../message'
-import { changeQty } from '../quantities'
 import { usePosScreenStore } from '../screen'
 import { rowId } from '../stored-line'
-import { Step } from './step'
+import { Steps } from './step'
 
 interface CartLineCardProps {
   line: CartLine
@@ -61,13 +50,18 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
         <span className="min-w-7 shrink-0 text-sm font-semibold tabular-nums text-muted-foreground">
           {quantityText(line.qty)}×
         </span>
-        <span
-          className={mergeClassNames(
-            'line-clamp-2 min-w-0 flex-1 wrap-break-word py-1 text-sm font-medium leading-tight',
-            line.parent_item_id && 'pl-3 font-normal',
+        <span className={mergeClassNames('min-w-0 flex-1 py-1 leading-tight', line.parent_item_id && 'pl-3')}>
+          <span
+            className={mergeClassNames(
+              'line-clamp-2 wrap-break-word text-sm',
+              !line.parent_item_id && 'font-medium',
+            )}
+          >
+            {name}
+          </span>
+          {line.notes && !tapped && (
+            <span className="line-clamp-2 wrap-break-word text-xs text-primary-ink">{line.notes}</span>
           )}
-        >
-          {name}
         </span>
         {kitchen && line.db_id && <KitchenStatus status={line.status} />}
         <span className="font-semibold tabular-nums">{formatMoney(net)}</span>
@@ -81,47 +75,31 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
       {promotions?.map(({ name, amount }) => (
         <Deduction key={name} name={name} amount={amount} />
       ))}
-      {(tapped || line.notes) && <Edit line={line} tapped={tapped} />}
+      {tapped && <Edit line={line} />}
     </li>
   )
 })
 
-/** Its comment, and once it was tapped its price and quantity. */
-function Edit({ line, tapped }: { line: CartLine; tapped: boolean }) {
+function Edit({ line }: { line: CartLine }) {
   const { t } = useTranslation()
-  const step = (by: number) => void report(changeQty(line, line.qty + by))
   return (
-    <div className={mergeClassNames('flex items-center gap-1 pb-1.5', !tapped && 'pl-9')}>
+    <div className="flex items-center gap-1 pb-1.5">
       <button
         type="button"
         data-item-comment
         title={t('pos.edit_item_notes')}
         onClick={() => openDialog('line', { line })}
-        className={mergeClassNames(
-          'flex min-w-0 flex-1 flex-col justify-center gap-0.5 rounded-lg text-left text-xs leading-tight text-muted-foreground',
-          tapped && 'min-h-11 border border-input bg-card-solid px-2.5 py-1',
-        )}
+        className="flex min-h-11 min-w-0 flex-1 flex-col justify-center gap-0.5 rounded-lg border border-input bg-card-solid px-2.5 py-1 text-left text-xs leading-tight"
       >
-        {tapped && (
-          <span data-unit-price className="tabular-nums">
-            {formatMoney(line.unit_price)} {t('pos.unit_each')}
-          </span>
-        )}
-        <span className={mergeClassNames('flex gap-1', line.notes ? 'text-primary-ink' : 'text-foreground')}>
+        <span data-unit-price className="text-muted-foreground tabular-nums">
+          {formatMoney(line.unit_price)} {t('pos.unit_each')}
+        </span>
+        <span className={mergeClassNames('flex gap-1', line.notes && 'text-primary-ink')}>
           <MessageSquareText className="size-3.5 shrink-0" />
           <span className="line-clamp-2 min-w-0 wrap-break-word">{line.notes || t('pos.item_comment')}</span>
         </span>
       </button>
-      {tapped && (
-        <>
-          <Step name="-" onClick={() => step(-1)}>
-            <Minus className="size-5" />
-          </Step>
-          <Step name="+" onClick={() => step(1)}>
-            <Plus className="size-5" />
-          </Step>
-        </>
-      )}
+      <Steps line={line} />
     </div>
   )
 }

@@ -1,4 +1,9 @@
+import { Minus, Plus, Scale, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
+import type { CartLine } from '../cart'
+import { isWeighed } from '../line-rules'
+import { report } from '../message'
+import { changeQty } from '../quantities'
 
 interface StepProps {
   /** The sign that it stands for: "+", "-" or "x". */
@@ -7,7 +12,7 @@ interface StepProps {
   children: ReactNode
 }
 
-/** One unit more or less on a line of the cart. */
+/** A button beside a line of the cart. */
 export const Step = ({ name, onClick, children }: StepProps) => (
   <button
     type="button"
@@ -18,3 +23,26 @@ export const Step = ({ name, onClick, children }: StepProps) => (
     {children}
   </button>
 )
+
+interface StepsProps {
+  line: CartLine
+  /** Stands between the two. */
+  children?: ReactNode
+}
+
+/** A unit less, a unit more. Weighed goods are one piece: they are taken off, or weighed again. */
+export function Steps({ line, children }: StepsProps) {
+  const weighed = isWeighed(line)
+  const step = (by: number) => void report(changeQty(line, line.qty + by))
+  return (
+    <>
+      <Step name="-" onClick={() => step(-1)}>
+        {weighed ? <Trash2 className="size-5" /> : <Minus className="size-5" />}
+      </Step>
+      {children}
+      <Step name="+" onClick={() => step(1)}>
+        {weighed ? <Scale className="size-5" /> : <Plus className="size-5" />}
+      </Step>
+    </>
+  )
+}

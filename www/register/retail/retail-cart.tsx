@@ -1,6 +1,6 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { Minus, Plus, X } from 'lucide-react'
+import { X } from 'lucide-react'
 import { memo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
@@ -12,7 +12,7 @@ import { type CartLine, useCartStore } from '../cart'
 import { quantityText } from '../cart-panel/cart-line'
 import { useNewestInView } from '../cart-panel/newest-in-view'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
-import { Step } from '../cart-panel/step'
+import { Step, Steps } from '../cart-panel/step'
 import { useLineName } from '../line-name'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
@@ -135,17 +135,12 @@ interface RetailCartLineProps {
 
 const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: RetailCartLineProps) {
   const net = lineNet(line)
-  const change = (qty: number) => void report(changeQty(line, qty))
   return (
     <>
       <div className="retail-line" data-line={line.id}>
-        <Step name="-" onClick={() => change(line.qty - 1)}>
-          <Minus className="size-5" />
-        </Step>
-        <span className="min-w-9 text-center font-bold tabular-nums">{quantityText(line.qty)}</span>
-        <Step name="+" onClick={() => change(line.qty + 1)}>
-          <Plus className="size-5" />
-        </Step>
+        <Steps line={line}>
+          <span className="min-w-9 text-center font-bold tabular-nums">{quantityText(line.qty)}</span>
+        </Steps>
         <span
           className={mergeClassNames(
             'line-clamp-2 min-w-0 flex-1 wrap-break-word px-2 py-1 font-medium uppercase leading-tight',
@@ -158,7 +153,7 @@ const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: 
         <span className={mergeClassNames('font-semibold tabular-nums', net < 0 && 'text-destructive-ink')}>
           {formatMoney(net)}
         </span>
-        <Step name="x" onClick={() => change(0)}>
+        <Step name="x" onClick={() => void report(changeQty(line, 0))}>
           <X className="size-5 text-muted-foreground" />
         </Step>
       </div>
