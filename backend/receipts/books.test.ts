@@ -83,6 +83,22 @@ test('a payment is corrected to another medium, never to another amount', async 
   expect(await correct([{ media: 'card', amount: 20 }])).toEqual({ ok: false, reason: 'no_change' })
 })
 
+test('a correction that was signed but not written is written first when it is asked again', async () => {
+  const signPaymentCorrection = vi.fn(async () => ({ footer: [], qr: null }))
+  const belgian = { ...noFiscalDevices.belgian, signPaymentCorrection }
+  const { order, pay, receipts, run, rows, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
+  const { id: receiptId } = written(await pay(order('o1'), 10))
+  till.settings.set('fdm.sce_enabled', '1')
+  const correct = () =>
+    receipts['db:receipts:correct-payment']({ receiptId, payments: [{ media: 'card', amount: 10 }] })
+  run("CREATE TRIGGER full BEFORE INSERT ON receipt_payments BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  await expect(correct()).rejects.toThrow('disk full')
+  run('DROP TRIGGER full')
+  expect(await correct()).toEqual({ ok: false, reason: 'no_change' })
+  expect(signPaymentCorrection).toHaveBeenCalledTimes(1)
+  expect(rows('SELECT media FROM receipt_payments')).toEqual([{ media: 'card' }])
+})
+
 test('the drawer should hold what was put in, less what was taken out, and the cash of the day', async () => {
   const { order, pay, receipts, till, rows } = openCounter()
   const add = (type: string, amount: number) =>

@@ -13,7 +13,7 @@ import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { type SignedChange, signThenWrite } from './signed-changes'
+import { lateChange, type SignedChange, signThenWrite } from './signed-changes'
 import { writePayments } from './write-receipt'
 
 export interface PaymentCorrection {
@@ -38,6 +38,7 @@ async function correct(
   { receiptId, payments, staffId = null }: PaymentCorrection,
 ): Promise<PaymentCorrected> {
   const { db } = till
+  lateChange(till, PAYMENT_CORRECTION, receiptId)
   const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
   if (receipt.voided === 1) return { ok: false, reason: 'voided' }

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { rmSync } from 'node:fs'
 import { getDbInfo } from '@zoltpos/local-db/database'
 import { build } from 'esbuild'
 import { startTill, type TillProcess } from '../../tests/till'
@@ -129,4 +130,6 @@ server.kill()
 await open.kill()
 limit('an order line while 5,000 articles change', await longestLineWhilePulling(dir), 50, 'ms')
 
+// Half a gigabyte.
+rmSync(dir, { recursive: true })
 process.exit(0)
