@@ -19,7 +19,7 @@ import { sale, staff } from './sale'
 import { afterSaves, saveSoon } from './saving'
 import { withQty } from './scan-codes'
 import { usePosScreenStore } from './screen'
-import { mayBeStored, rowId } from './stored-line'
+import { lineOf, mayBeStored, rowId } from './stored-line'
 
 let last: Promise<unknown> = Promise.resolve()
 
@@ -106,12 +106,26 @@ function takeOffHere(line: CartLine, removed: number): boolean {
   return true
 }
 
+/** The order gets its new quantity like every line that somebody left: also when the first call fails. */
 async function takeOffElsewhere(orderId: string | null, line: CartLine, removed: number) {
-  const order = orderId ? await api.getOrderById(orderId) : null
-  if (!order?.id || hasEnded(order)) return
-  const row = order.items.find(({ id }) => id === rowId(line))
-  if (row && row.qty > removed) await api.updateOrderItem(row.id, withQty(row, row.qty - removed))
-  else if (row) await api.removeOrderItem(row.id, staff()?.id)
+  const order = orderId ? await patiently(() => api.getOrderById(orderId)) : null
+  const row = order?.id && !hasEnded(order) && order.items.find(({ id }) => id === rowId(line))
+  if (!row) return
+  const now = { ...lineOf(row), ...withQty(row, Math.max(0, row.qty - removed)), order_id: orderId }
+  useCartStore.setState(({ left }) => ({ left: [...left, now] }))
+}
+
+const TRIES = 5
+const RETRY_MS = 1000
+
+async function patiently<Result>(ask: () => Promise<Result>, tries = TRIES): Promise<Result> {
+  try {
+    return await ask()
+  } catch (error) {
+    if (tries <= 1) throw error
+    await new Promise((done) => setTimeout(done, RETRY_MS))
+    return patiently(ask, tries - 1)
+  }
 }
 
 function isRefused(line: CartLine, newQty: number): boolean {
