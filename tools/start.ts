@@ -13,6 +13,7 @@ import { startDemoDevices } from './devices/demo'
 import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/demo'
 import { startBelgium } from './fdm/demo'
 import { startMoreTills } from './more-tills'
+import { offerServices } from './offer-services'
 import { startPhone } from './phone/phone'
 import { offerUpdate } from './updates/demo'
 
@@ -94,6 +95,7 @@ const env = {
 
 let again = false
 devices?.show(`${dataDir}/devices-browser`)
+if (isNew && office) offerServices(dataDir)
 let till = startTill()
 update?.onInstalled(() => {
   version = values.update
