@@ -12,7 +12,7 @@ test.each([
   ['healthy', {}, { ok: true }, 1],
   ['low on paper', { paper: 'low' }, { ok: true }, 1],
   ['one that can’t name its jobs', { noJobNames: true }, { ok: true }, 1],
-  ['one that never answers', { silent: true }, { ok: true }, 1],
+  ['one that never answers', { silent: true }, { ok: true, unconfirmed: true }, 1],
   ['without paper', { paper: 'out' }, { ok: false, reason: 'paper_end' }, 0],
   ['open', { coverOpen: true }, { ok: false, reason: 'cover_open' }, 0],
   ['running out of paper', { linesLeft: 1 }, { ok: false, reason: 'paper_end' }, 0],

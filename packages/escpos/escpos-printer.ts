@@ -19,12 +19,12 @@ export const escposPrinter: PrinterFamily<EscPosConfig> = (config, tools) => {
       const bytes = await job()
       if (!isOnNetwork) {
         await writeToPort(config, bytes, tools)
-        return { ok: true }
+        return { ok: true, unconfirmed: true }
       }
       const result = await network.sendTicket(address, bytes)
       if (!result.ok) return { ok: false, reason: result.reason }
       if (result.nearEnd) log.warn('[printer] rouleau presque terminé')
-      return { ok: true }
+      return result.printed === 'unconfirmed' ? { ok: true, unconfirmed: true } : { ok: true }
     } catch (error) {
       return refusal(error, 'print_failed')
     }

@@ -1,6 +1,8 @@
 import type { TicketLine } from './ticket-line'
 
-export type PrintAnswer = { ok: true; message?: string } | { ok: false; reason: string; message?: string }
+export type PrintAnswer =
+  /** `unconfirmed`: it was sent to a printer that never says whether it printed. */
+  { ok: true; message?: string; unconfirmed?: true } | { ok: false; reason: string; message?: string }
 export type StationTarget = 'kitchen' | 'bar' | 'receipt'
 
 export interface PrinterDoor {

@@ -130,13 +130,14 @@ export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptAction
   )
 }
 
-function Paper({ printing, printed, printFault, print }: ReceiptActions) {
+function Paper({ printing, printed, unconfirmed, printFault, print }: ReceiptActions) {
   const { t } = useTranslation()
+  const done = unconfirmed ? 'pos.special.receipt_sent_printer' : 'pos.print.printed'
   const state = printing
     ? t('pos.print.printing')
     : printFault
       ? t('pos.print.failed', { err: printFault })
-      : t(printed ? 'pos.print.printed' : 'pos.print.ready')
+      : t(printed ? done : 'pos.print.ready')
   return (
     <div className="flex min-h-14 items-center gap-3 rounded-xl bg-muted px-4 py-2">
       {printing && <Spinner className="size-5" />}

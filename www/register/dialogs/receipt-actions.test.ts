@@ -95,7 +95,10 @@ test('a printer without paper can be tried again', async () => {
   })
   shell.answers['print:receipt'] = () => ({ ok: true })
   await now().print()
-  expect(now()).toMatchObject({ printed: true, printFault: null, message: null })
+  expect(now()).toMatchObject({ printed: true, unconfirmed: false, printFault: null, message: null })
+  shell.answers['print:receipt'] = () => ({ ok: true, unconfirmed: true })
+  await now().print()
+  expect(now()).toMatchObject({ printed: true, unconfirmed: true })
 })
 
 test('what became of an e-mail', async () => {

@@ -23,6 +23,8 @@ export interface ReceiptActions {
   linkTries: number
   printing: boolean
   printed: boolean
+  /** The printer never says whether it printed. */
+  unconfirmed: boolean
   printFault: string | null
   email: string
   sending: boolean
@@ -90,7 +92,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
       const fail = (printFault: string, text: string) => set({ printFault, message: { kind: 'err', text } })
       try {
         const answer = await api.invoke('print:receipt', id)
-        if (answer.ok) return set({ printed: true })
+        if (answer.ok) return set({ printed: true, unconfirmed: Boolean(answer.unconfirmed) })
         const reason = answer.reason ?? 'unknown'
         const text = printerFaultText(t, reason, answer.message)
         fail(text, PRINTER_FAULTS.includes(reason) ? text : `${unavailable} (${text})`)
@@ -126,6 +128,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
       linkTries: 0,
       printing: false,
       printed: false,
+      unconfirmed: false,
       printFault: null,
       email: customer?.email ?? '',
       sending: false,
