@@ -138,3 +138,21 @@ test('a till that hangs holds a payment up for half a second', async () => {
   for (const socket of sockets) socket.destroy()
   silent.close()
 })
+
+test("a kitchen sees another till's dishes and says when they are done", async () => {
+  const bar = await start({ name: 'Bar' })
+  const kitchen = await start()
+  seat(bar, 'order-1')
+  const tickets = async () => JSON.parse((await kitchen.lan.fetch(`${bar.url}/peer/kds`)).text).tickets
+  expect(await tickets()).toMatchObject([
+    { id: 'peer:order-1:kitchen', table_name: '5', status: 'new', items: [{ name: 'Soup', qty: 1 }] },
+  ])
+  const bump = (company_id: string) => {
+    const body = JSON.stringify({ company_id, item_ids: ['order-1-1'], status: 'served' })
+    return kitchen.lan.fetch(`${bar.url}/peer/kds/bump`, { method: 'POST', body })
+  }
+  expect(await bump('company-2')).toMatchObject({ status: 403, verified: true })
+  expect(await bump('company-1')).toMatchObject({ ok: true, verified: true })
+  expect(await tickets()).toEqual([])
+  expect(bar.till.db.prepare('SELECT status FROM order_items').get()).toEqual({ status: 'ready' })
+})

@@ -1,0 +1,63 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { shopTill } from '../testing'
+import { directedBroadcast, isSelfHost, listLanCandidates } from './addresses'
+import { parseJsonSafe } from './body'
+
+test.each([
+  ['half a record', 'application/json', '{', 400],
+  ['a form', 'application/x-www-form-urlencoded', 'code=1', 415],
+  ['nothing', 'application/json', '', 401],
+  ['more than a phone has to say', 'application/json', JSON.stringify({ code: 'x'.repeat(20_000) }), 413],
+])('a stranger who sends %s is refused', async (_, type, body, status) => {
+  const { url, lan } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const answer = await fetch(`${url}/phone/pair`, { method: 'POST', headers: { 'Content-Type': type }, body })
+  expect([answer.status, (await answer.json()).ok]).toEqual([status, false])
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+})
+
+test('a receipt can be fetched for an hour', async () => {
+  const { lan, till } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const { url } = lan.door.publishPdf(Buffer.from('%PDF'), 'scontrino-7.pdf')!
+  await till.clock.advance(59 * 60_000)
+  const answer = await fetch(url)
+  expect([await answer.text(), answer.headers.get('content-disposition')]).toEqual([
+    '%PDF',
+    'inline; filename="scontrino-7.pdf"',
+  ])
+  await till.clock.advance(2 * 60_000)
+  expect((await fetch(url)).status).toBe(404)
+})
+
+test('no member of a body changes what a record is, however it is written', () => {
+  const text = '{"a":{"__proto__":{"x":1},"constructor":1,"\\u005f_proto__":2,"b":3}}'
+  expect(JSON.stringify(parseJsonSafe(text))).toBe('{"a":{"b":3}}')
+})
+
+const address = (ip: string, internal = false) => [
+  { address: ip, family: 'IPv4', internal, netmask: '255.255.255.0' },
+]
+const interfaces = {
+  lo: address('127.0.0.1', true),
+  eth0: address('10.0.0.5'),
+  wlan0: address('192.168.1.7'),
+  'vEthernet (WSL)': address('192.168.80.1'),
+  eth1: address('169.254.3.3'),
+} as unknown as Parameters<typeof listLanCandidates>[0]
+
+test('phones are shown the address that the shop is most likely to use', () => {
+  expect(listLanCandidates(interfaces).map(({ ip }) => ip)).toEqual(['192.168.1.7', '10.0.0.5'])
+  expect(directedBroadcast('172.16.5.9', '255.255.240.0')).toBe('172.16.15.255')
+})
+
+test.each([
+  ['192.168.1.7:4000', true],
+  ['LOCALHOST:4000', true],
+  ['192.168.1.7:4001', false],
+  ['192.168.1.7', false],
+  ['192.168.1.8:4000', false],
+  ['till.local:4000', false],
+])('a request to %s is for this till: %s', (host, expected) => {
+  expect(isSelfHost(host, 4000, interfaces)).toBe(expected)
+})
