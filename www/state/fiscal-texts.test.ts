@@ -24,6 +24,16 @@ test('what has no text of its own speaks for itself', () => {
   expect(formatFiscalError('E99', '  ')).toBe("Erreur de l'imprimante fiscale.")
 })
 
+test('a wrong clock and a dead line are said in words', () => {
+  expect(formatFiscalError(undefined, 'clock_clock')).toMatch(/^L'heure de cette caisse/)
+  const refused = {
+    reason: 'fdm_refused',
+    code: 'TRANSACTION_UPLOAD_FAILED',
+    message: 'FDM request timed out after 8000ms',
+  }
+  expect(fiscalRefusalText(refused, 'sale')).toMatch(/: le module ne répond pas\. Vérifiez/)
+})
+
 test('a refusal says what was refused, and by whom', () => {
   const refused = { reason: 'fdm_refused', message: 'module plein...' }
   expect(fiscalRefusalText(refused, 'order')).toMatch(

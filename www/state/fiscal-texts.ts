@@ -49,7 +49,17 @@ export const isFiscalErrorCode = (code: unknown): code is FiscalErrorCode =>
 
 export function formatFiscalError(code: unknown, message?: string | null): string {
   if (isFiscalErrorCode(code)) return knownFiscalErrorText(code, message)
-  return message?.trim() || translator.t('fiscal_errors.generic')
+  return readable(message) || translator.t('fiscal_errors.generic')
+}
+
+/** What the main process says of a wrong clock or a dead line is for its log. */
+function readable(message: string | null | undefined): string {
+  const text = message?.trim() ?? ''
+  if (/^(Network error contacting FDM|FDM request timed out)/.test(text)) {
+    return translator.t('fiscal_errors.no_answer')
+  }
+  const key = `fiscal_errors.${text}`
+  return text.startsWith('clock_') && isTextKey(key) ? translator.t(key) : text
 }
 
 export const knownFiscalErrorText = (code: FiscalErrorCode, message?: string | null): string =>
@@ -80,7 +90,7 @@ export const isFdmRefusal = (result: Refusal | null | undefined): boolean =>
 /** Why a sale, a part of a split bill or an order was refused. */
 export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | 'order'): string {
   if (isFiscalErrorCode(result.code)) return knownFiscalErrorText(result.code, result.message)
-  const reason = result.message?.trim().replace(/\.+$/, '') || translator.t('common.error')
+  const reason = readable(result.message).replace(/\.+$/, '') || translator.t('common.error')
   if (isFdmRefusal(result)) {
     const code = String(result.code ?? 'UNDEFINED_ERROR')
     return translator.t(`fiscal_errors.fdm_refused_${context}`, { reason, code })
