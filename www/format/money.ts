@@ -1,3 +1,4 @@
+import { r2 } from '@zoltpos/pos-core/money'
 import { uiLocale } from './locale'
 
 let currency = 'EUR'
@@ -45,3 +46,6 @@ export function currencySymbol(code = currency): string {
     return code
   }
 }
+
+/** What somebody typed, with a comma or a point; 0 for what is no number. */
+export const typedMoney = (text = ''): number => r2(Number.parseFloat(text.replace(',', '.')) || 0)

@@ -42,7 +42,7 @@ export async function leavePos(): Promise<void> {
 }
 
 /** False: it has payments on it. An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
-async function cancelWhenEmpty(orderId: string): Promise<boolean> {
+export async function cancelWhenEmpty(orderId: string): Promise<boolean> {
   try {
     const order = await afterSaves(() => api.getOrderById(orderId))
     const tapped = cart().orderId === orderId && cart().items.length > 0

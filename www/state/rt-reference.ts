@@ -13,7 +13,7 @@ interface Texts {
 }
 
 type Needs = { z?: boolean; doc?: boolean } | null
-type Known = { z?: number | null; doc?: number | null } | null
+type Known = { z?: number | string | null; doc?: number | string | null } | null
 
 /** Asks for the numbers that the printer misses. Nothing when somebody gives up or types no number. */
 export async function promptRtReference(
@@ -28,7 +28,7 @@ export async function promptRtReference(
   ] as const) {
     const stored = known?.[part] ?? undefined
     if (needs?.[part] === false) {
-      if (stored !== undefined) reference[part] = stored
+      if (stored !== undefined) reference[part] = Number(stored)
       continue
     }
     const typed = await uiPrompt({ title, message, numeric: true, initial: String(stored ?? '') })

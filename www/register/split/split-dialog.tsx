@@ -1,6 +1,5 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
-import { Minus, Plus } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
@@ -18,6 +17,7 @@ import { useBill } from '../bill'
 import { useCartStore } from '../cart'
 import { DialogTitle } from '../dialogs/dialog-title'
 import type { DialogLife } from '../dialogs/dialogs'
+import { PickQuantity } from '../dialogs/pick-quantity'
 import { useLineName } from '../line-name'
 import { type SplitState, usePosField } from '../screen'
 import { partPayable } from './part-payable'
@@ -43,7 +43,7 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
   return (
     <Dialog
       width="xl"
-      className="min-h-[min(42rem,100%)]"
+      className="h-[min(60rem,100%)]"
       title={
         tableName ? (
           <DialogTitle kicker={t('pos.table_name', { name: tableName })} title={t('pos.split_bill')} />
@@ -154,7 +154,7 @@ function EqualShare({ split, shares }: { split: Split; shares: Shares }) {
   const { t } = useTranslation()
   const { share, slice, people } = shares
   return (
-    <div className="flex flex-col gap-4 rounded-xl bg-muted p-4">
+    <div className="flex flex-col gap-4 rounded-xl border p-4">
       <Stepper
         value={people}
         min={Math.max(2, slice)}
@@ -225,45 +225,24 @@ function ChooseLine({ split, row }: { split: Split; row: Row }) {
   const lineName = useLineName()
   const { line, unit, left, chosen } = row
   const isAll = chosen >= left
-  const take = (qty: number) => split.take(line.id, Math.min(left, Math.max(0, qty)))
   return (
-    <li className={mergeClassNames('flex items-center gap-2 py-2', chosen > 0 && 'bg-primary-soft')}>
-      <div className="min-w-0 flex-1 px-2">
-        <p className="break-words font-medium">{lineName(line)}</p>
-        <p className="text-sm text-muted-foreground tabular-nums">
-          {formatMoney(r2(unit))} × {chosen}/{left} {t('pos.split.available')}
-        </p>
-      </div>
-      <Button
-        variant="secondary"
-        size="icon"
-        className="size-12"
-        aria-label={`− ${lineName(line)}`}
-        disabled={split.busy || chosen <= 0}
-        onClick={() => take(chosen - 1)}
-      >
-        <Minus className="size-5" />
-      </Button>
-      <span className="min-w-8 text-center text-lg font-semibold tabular-nums">{chosen}</span>
-      <Button
-        variant="secondary"
-        size="icon"
-        className="size-12"
-        aria-label={`+ ${lineName(line)}`}
-        disabled={split.busy || isAll}
-        onClick={() => take(chosen + 1)}
-      >
-        <Plus className="size-5" />
-      </Button>
+    <PickQuantity
+      name={lineName(line)}
+      detail={`${formatMoney(r2(unit))} × ${chosen}/${left} ${t('pos.split.available')}`}
+      value={chosen}
+      left={left}
+      disabled={split.busy}
+      onChange={(qty) => split.take(line.id, qty)}
+    >
       <Button
         variant={isAll ? 'default' : 'outline'}
         className="h-12 w-18"
         title={t(isAll ? 'pos.split.deselect_all' : 'pos.split.select_all')}
         disabled={split.busy}
-        onClick={() => take(isAll ? 0 : left)}
+        onClick={() => split.take(line.id, isAll ? 0 : left)}
       >
         {isAll ? '−' : t('pos.split.all_btn')}
       </Button>
-    </li>
+    </PickQuantity>
   )
 }

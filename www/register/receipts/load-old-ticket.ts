@@ -1,0 +1,89 @@
+import { type Answer, api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { uiError } from '../../state/dialogs'
+import { formatFiscalError } from '../../state/fiscal-texts'
+import { promptRtReference } from '../../state/rt-reference'
+import { requireSupervisorAlways } from '../../state/supervisor'
+import { useCartStore } from '../cart'
+import { cancelWhenEmpty, resetSaleState } from '../leaving'
+import { openOrder } from '../order'
+import { staff } from '../sale'
+
+export type LoadMode = 'reopen' | 'duplicate'
+
+interface OldTicket {
+  id: string
+  order_id: string
+  receipt_number: number
+}
+
+type Loaded = { ok: true } | { ok: false; reason: string }
+
+const cart = () => useCartStore.getState()
+const refused = (reason: string) => ({ ok: false, reason }) as const
+
+/**
+ * Brings the order of a past receipt into the register: the order itself, whose receipts are void from then on, or a
+ * copy of it as a new sale.
+ */
+export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<Loaded> {
+  if (cart().items.length) return refused('cart_not_empty')
+  if (mode === 'reopen' && !(await requireSupervisorAlways('ticket_reopen'))) return refused('cancelled')
+  const staff_id = staff()?.id
+  let orderId = ticket.order_id
+  if (mode === 'reopen') {
+    const answer = await reopen(ticket)
+    if (!answer.ok) return answer
+  } else {
+    const copy = await api.invoke('db:orders:duplicate', { source_order_id: orderId, staff_id })
+    if (!copy.ok) return copy
+    orderId = copy.id
+  }
+  await takeUp(orderId)
+  const action = `ticket.${mode}`
+  const details = { receipt_number: ticket.receipt_number, order_id: orderId }
+  void api
+    .invoke('activity:log', { staffId: staff_id, action, entity: 'receipt', entityId: ticket.id, details })
+    .catch((error) => console.error('[pos]', error))
+  return { ok: true }
+}
+
+async function reopen({ order_id }: OldTicket): Promise<Loaded> {
+  const ask = (paper?: object) => api.invoke('db:orders:reopen', order_id, staff()?.id, paper)
+  let answer = await ask()
+  // Each part of a split bill has a paper of its own.
+  while (!answer.ok && answer.reason === 'rt_ref_required') {
+    const reference = await askForPaper(answer)
+    if (!reference) return refused('cancelled')
+    answer = await ask({ receipt_id: answer.receipt_id, ...reference })
+  }
+  if (answer.ok) return { ok: true }
+  const { reason, code, message } = answer
+  if (reason === 'rt_refused') {
+    void uiError(translator.t('pos.rt_ref.refused', { reason: formatFiscalError(code, message) }))
+  } else if (reason === 'fdm_use_refund') void uiError(formatFiscalError('FDM_USE_REFUND'))
+  return refused(reason || 'failed')
+}
+
+type Refused = Extract<Answer<'db:orders:reopen'>, { ok: false }>
+
+async function askForPaper({ need, known, receipt_id }: Refused) {
+  const { t } = translator
+  const receipt = receipt_id ? await api.invoke('db:receipts:get', receipt_id).catch(() => null) : null
+  return promptRtReference(need, known, {
+    title: t('pos.rt_ref.title') + (receipt ? ` · #${receipt.receipt_number}` : ''),
+    zMsg: t('pos.rt_ref.z'),
+    docMsg: t('pos.rt_ref.doc'),
+  })
+}
+
+async function takeUp(orderId: string) {
+  const before = cart().orderId
+  if (before && before !== orderId && !cart().items.length) await cancelWhenEmpty(before)
+  const order = await api.getOrderById(orderId)
+  resetSaleState()
+  const { setOrder, setOrderType } = cart()
+  setOrder(orderId, order.table_id, order.table_name)
+  setOrderType(order.type || 'counter')
+  await openOrder()
+}

@@ -1,0 +1,148 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { createStore } from 'zustand'
+import { localIsoDate } from '../../format/time'
+import { type Answer, api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { uiConfirm } from '../../state/dialogs'
+import { requireSupervisor } from '../../state/supervisor'
+import type { Outcome } from '../../ui/notice'
+import { useCartStore } from '../cart'
+import { tell } from '../message'
+import { staff } from '../sale'
+import { deviceOutcome } from '../special/outcome'
+import { type LoadMode, loadOldTicket } from './load-old-ticket'
+
+export type ListedTicket = Answer<'db:receipts:history'>[number]
+export type Ticket = Extract<Answer<'db:receipts:detail'>, { ok: true }>
+
+export interface PastTickets {
+  day: string
+  number: string
+  list: ListedTicket[]
+  shown: Ticket | null
+  /** The payment of the shown one is being corrected. */
+  fixing: boolean
+  busy: boolean
+  message: Outcome | null
+
+  chooseDay(day: string): void
+  typeNumber(number: string): void
+  search(): Promise<void>
+  open(id: string): Promise<void>
+  back(): void
+  reprint(): Promise<void>
+  load(mode: LoadMode): Promise<void>
+  fix(fixing: boolean): void
+  fixed(): Promise<void>
+}
+
+const MOST = 60
+
+const REFUSALS = {
+  cart_not_empty: 'pos.special.old_ticket_cart_busy',
+  reopen_in_progress: 'pos.special.old_ticket_reopen_in_progress',
+  has_refunds: 'pos.special.old_ticket_has_refunds',
+} as const
+
+const isCartBusy = () => useCartStore.getState().items.length > 0
+
+/** The receipts of a day, and what can still be done with one of them. */
+export const createPastTickets = (onLoaded: () => void) =>
+  createStore<PastTickets>((set, get) => {
+    const { t } = translator
+    const fault = (text: string): Outcome => ({ ok: false, text })
+    /** Only the latest answer counts: a day may be chosen while another one is being read. */
+    let asked = 0
+
+    async function during(step: () => Promise<Partial<PastTickets> | undefined>) {
+      const own = ++asked
+      set({ busy: true, message: null })
+      const answer = await step().catch((error) => ({ message: fault(messageOf(error) || '?') }))
+      if (own === asked) set({ ...answer, busy: false })
+    }
+
+    const search = () =>
+      during(async () => {
+        const { day, number } = get()
+        const wanted = Number.parseInt(number, 10)
+        const by = wanted > 0 ? { number: wanted } : { date: day }
+        return { list: await api.invoke('db:receipts:history', { ...by, limit: MOST }) }
+      })
+
+    async function read(id: string) {
+      const answer = await api.invoke('db:receipts:detail', id)
+      return answer.ok ? answer : null
+    }
+
+    return {
+      day: localIsoDate(),
+      number: '',
+      list: [],
+      shown: null,
+      fixing: false,
+      busy: false,
+      message: null,
+
+      chooseDay(day) {
+        set({ day, number: '' })
+        void search()
+      },
+      typeNumber: (number) => set({ number }),
+      search,
+      open: (id) =>
+        during(async () => {
+          const shown = await read(id)
+          return shown ? { shown } : { message: fault(t('pos.special.old_ticket_none')) }
+        }),
+      back: () => set({ shown: null, fixing: false, message: null }),
+      async reprint() {
+        const { shown, busy } = get()
+        if (!shown || busy || !(await requireSupervisor('reprint'))) return
+        await during(async () => {
+          const options = { duplicate: true, staffId: staff()?.id }
+          const answer = await api.invoke('print:receipt', shown.receipt.id, options)
+          return { message: deviceOutcome(answer, t('pos.special.receipt_sent_printer')) }
+        })
+      },
+      async load(mode) {
+        const { shown, busy } = get()
+        if (!shown || busy) return
+        if (isCartBusy()) return set({ message: fault(t('pos.special.old_ticket_cart_busy')) })
+        const { id, order_id, receipt_number } = shown.receipt
+        const n = receipt_number
+        if (mode === 'reopen' && !(await uiConfirm(t('pos.special.old_ticket_reopen_confirm', { n })))) return
+        await during(async () => {
+          const answer = await loadOldTicket(mode, { id, order_id, receipt_number })
+          if (answer.ok) {
+            onLoaded()
+            tell(
+              'ok',
+              t(`pos.special.old_ticket_${mode === 'reopen' ? 'reopened' : 'duplicated'}`, { n }),
+              3500,
+            )
+            return
+          }
+          return answer.reason === 'cancelled' ? {} : { message: fault(loadRefusalText(answer.reason)) }
+        })
+      },
+      fix: (fixing) => set({ fixing, message: null }),
+      async fixed() {
+        const { shown } = get()
+        const message = { ok: true, text: t('pos.special.payment_fix_done') }
+        set({ fixing: false, message })
+        const fresh = shown && (await read(shown.receipt.id).catch(() => null))
+        if (fresh && get().shown?.receipt.id === fresh.receipt.id) set({ shown: fresh })
+      },
+    }
+  })
+
+export const loadRefusalText = (reason?: string): string =>
+  reason && Object.hasOwn(REFUSALS, reason)
+    ? translator.t(REFUSALS[reason as keyof typeof REFUSALS])
+    : translator.t('pos.special.old_ticket_failed', { reason: reason || '?' })
+
+/** A voided one, one that was taken up again already, or an order that another till closed. */
+export const canReopen = ({ receipt }: Ticket) => !receipt.voided && receipt.order_status === 'closed'
+
+export const canFixPayment = ({ receipt }: Ticket) =>
+  !receipt.voided && !receipt.refund_of && receipt.total > 0
