@@ -29,6 +29,9 @@ const linesOf = (amounts: Amounts) =>
     ({ amount }) => amount > 0,
   )
 
+/** Below a long ticket nobody would see it open. */
+const intoView = (panel: HTMLElement | null) => panel?.scrollIntoView({ block: 'nearest' })
+
 /** How a receipt was really paid. What it charged stays the same. */
 export function PaymentFix({ receiptId, total, onCancel, onDone }: PaymentFixProps) {
   const { t } = useTranslation()
@@ -55,7 +58,7 @@ export function PaymentFix({ receiptId, total, onCancel, onDone }: PaymentFixPro
   }
 
   return (
-    <section className="rounded-xl border p-4">
+    <section ref={intoView} className="rounded-xl border p-4">
       <h3 className="font-semibold">{t('pos.special.payment_fix_title')}</h3>
       <p className="mt-1 text-sm text-muted-foreground">{t('pos.special.payment_fix_hint')}</p>
       <div className="mt-4 grid gap-2 sm:grid-cols-2">
