@@ -268,3 +268,10 @@ test('an address from the back office that runs a script is neither kept nor sho
   run("UPDATE receipts SET cloud_status = 'uploaded', cloud_url = 'javascript:alert(1)'")
   await expect(receiptDocument(till, id)).rejects.toThrow('Server locale non attivo')
 })
+
+test('a sale waits for the back office also while the token of the till can not be opened', async () => {
+  const { order, pay, row, till } = openCounter()
+  till.settings.set('pos_token', 'enc:v1:c2VhbGVkIGVsc2V3aGVyZQ==')
+  await pay(order('o1'), 10)
+  expect(row('SELECT cloud_status FROM receipts')).toEqual({ cloud_status: 'pending' })
+})

@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
@@ -61,7 +62,7 @@ export function writeSale(till: WritingTill, kept: SaleAtDevice): WrittenSale {
 }
 
 function receiptOf(
-  { clock, cloud }: WritingTill,
+  till: WritingTill,
   { order_id, total, split_lines, request }: CheckedSale,
   signed: SaleSignature,
 ): NewReceipt {
@@ -76,13 +77,13 @@ function receiptOf(
     vat_breakdown: request.vat_breakdown ?? {},
     notes: request.notes ?? null,
     fiscal_footer: fiscalFooterLines(signed),
-    rt_ref: rtRefJson(signed.rt, clock.now()),
+    rt_ref: rtRefJson(signed.rt, till.clock.now()),
     lottery_code: String(request.lottery_code ?? '').trim() || null,
     refund_of: null,
     split_lines,
     split_mode: (split_lines && request.split_mode) || null,
     training,
-    cloud_status: training || !cloud.token() ? 'disabled' : 'pending',
+    cloud_status: training || !hasBackOffice(till) ? 'disabled' : 'pending',
   }
 }
 

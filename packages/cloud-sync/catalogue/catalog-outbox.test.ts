@@ -41,12 +41,29 @@ test('an edit made while an older one is on its way stays queued', async () => {
   let arrive = () => {}
   cloud.reply = () => new Promise((done) => (arrive = () => done(accepted())))
   const first = pushProductUpsert(till, soup(4))
-  const answerFirst = arrive
   cloud.reply = () => unreachable
-  await pushProductUpsert(till, soup(5))
-  answerFirst()
-  await first
+  const second = pushProductUpsert(till, soup(5))
+  arrive()
+  await Promise.all([first, second])
   expect(JSON.parse(waiting(till)[0]!.payload!).price).toBe(5)
+})
+
+test('an article that is edited while others are sent again never gets its older price back', async () => {
+  const cloud = testCloud(() => unreachable)
+  const till = testTill(openTestStore(), { cloud })
+  await pushProductUpsert(till, { ...soup(1), id: 'bread' })
+  await till.clock.advance(1000)
+  await pushProductUpsert(till, soup(4))
+  let arrive = () => {}
+  cloud.reply = () => new Promise((done) => (arrive = () => done(accepted())))
+  const replay = retryCatalogOutbox(till)
+  const answerBread = arrive
+  cloud.reply = () => accepted()
+  await pushProductUpsert(till, soup(5))
+  answerBread()
+  await replay
+  expect((cloud.asked.at(-1)!.body as { price: number }).price).toBe(5)
+  expect(waiting(till)).toEqual([])
 })
 
 test('a refusal for good drops the change, says so, and asks for a full pull', async () => {

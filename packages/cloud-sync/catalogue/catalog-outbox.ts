@@ -3,8 +3,10 @@ import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { inTurn } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { hasBackOffice } from '../line/connected'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -87,11 +89,11 @@ const productBody = (row: Row) => ({
  * whether the back office could be reached.
  */
 async function push(till: Till, change: Change): Promise<boolean> {
-  if (!till.cloud.token()) return false
-  enqueue(till, change)
+  if (!hasBackOffice(till)) return false
+  const isQueued = enqueue(till, change)
   try {
-    const answer = await send(till, change)
-    settle(till, change, answer)
+    const answer = await sendInTurn(till, change, isQueued ? null : change)
+    if (!answer) return true
     if (!answer.ok && !isPermanentRejection(answer)) {
       till.log.warn(`[cloud] ${change.kind} push failed (queued):`, change.id, answer.reason)
     }
@@ -102,7 +104,24 @@ async function push(till: Till, change: Change): Promise<boolean> {
   }
 }
 
-function enqueue(till: Till, { kind, id, payload }: Change) {
+/**
+ * Sends what waits for an item, after what is already on its way for it: an older copy that arrives last would undo
+ * the newer one. Null when nothing waits any more.
+ */
+const sendInTurn = (till: Till, { kind, id }: Change, unqueued: Change | null = null) =>
+  inTurn(till, `catalogue ${id}`, async () => {
+    const change =
+      unqueued ??
+      till.db
+        .prepare<Change>('SELECT kind, entity_id AS id, payload FROM catalog_outbox WHERE entity_key = ?')
+        .get(`${kind}:${id}`)
+    if (!change) return null
+    const answer = await send(till, change)
+    settle(till, change, answer)
+    return answer
+  })
+
+function enqueue(till: Till, { kind, id, payload }: Change): boolean {
   const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
   try {
     till.db.write((tx) => {
@@ -115,8 +134,10 @@ function enqueue(till: Till, { kind, id, payload }: Change) {
            payload = excluded.payload, attempts = 0, updated_at = excluded.updated_at`,
       ).run(`${kind}:${id}`, kind, id, payload, utcStamp(till.clock.now()))
     })
+    return true
   } catch (error) {
     till.log.error('[cloud] enqueueCatalog failed:', error)
+    return false
   }
 }
 
@@ -209,8 +230,8 @@ export async function retryCatalogOutbox(till: Till, { immediate = false } = {})
   })
   done.tried = waiting.length
   for (const change of waiting) {
-    const answer = await send(till, change)
-    settle(till, change, answer)
+    const answer = await sendInTurn(till, change)
+    if (!answer) continue
     if (answer.ok) done.ok++
     else if (isOutOfReach(answer)) break
   }

@@ -17,7 +17,7 @@ const LINKED = 'cloud.zolttydle.linked_staff'
 
 /** Never pushed, or closed after its last push. */
 export const UNSENT_PERIOD = `(cloud_pushed_at IS NULL OR
-  (clock_out IS NOT NULL AND cloud_pushed_at < datetime(clock_out, '-1 second')))`
+  (clock_out IS NOT NULL AND julianday(cloud_pushed_at) < julianday(clock_out, '-1 second')))`
 
 export const zolttydleLinked = (db: Db, staffId: string): boolean =>
   storedList(readSetting(db, LINKED)).includes(staffId)

@@ -47,6 +47,19 @@ test('a refused change of the catalogue makes the next pull a full one, until on
   expect(asked.map(({ query }) => 'since' in query)).toEqual([false, false, false, true])
 })
 
+test('a full pull that is asked for while one is running is still done', async () => {
+  await syncOnce(till)
+  till.settings.set('cloud.force_full_pull', '1')
+  office.fault({ path: '/api/sync/pull', delayMs: 50, times: 1 })
+  const running = syncOnce(till)
+  const pulls = () => office.requests.filter(({ path }) => path === '/api/sync/pull')
+  await vi.waitFor(() => expect(pulls()).toHaveLength(2))
+  till.settings.set('cloud.force_full_pull', '1')
+  await running
+  for (let pull = 0; pull < 2; pull++) await syncOnce(till)
+  expect(pulls().map(({ query }) => 'since' in query)).toEqual([false, false, false, true])
+})
+
 test.each([
   ['2024-05-01 10:00:00', '2024-05-01 09:58:30'],
   ['2024-05-01T10:00:00Z', '2024-05-01 09:58:30'],

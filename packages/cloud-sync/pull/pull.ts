@@ -17,6 +17,7 @@ export interface PullResult {
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
+const FULL_PULL = 'cloud.force_full_pull'
 const OVERLAP_MS = 90 * SECOND
 
 /** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
@@ -32,14 +33,16 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   if (!cloud.token()) return { applied: 0, ok: false }
   // What was changed here goes first, or the pull would bring the older copy.
   await pushLocalCustomers(till).catch((error) => log.error('[customers] push error:', error))
-  const full = settings.flag('cloud.force_full_pull')
+  const full = settings.get(FULL_PULL) !== null
+  // Whoever asks for one from now on isn't served by this one.
+  if (full) settings.set(FULL_PULL, 'running')
   const snapshot = await pullCloudSnapshot(
     till,
     full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at')),
   )
   if (snapshot.ok !== true) return { applied: 0, ok: false }
   const { applied } = await applyCloudSnapshot(till, snapshot)
-  if (full) settings.remove('cloud.force_full_pull')
+  if (full && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
   events.emit('cloud:sync-applied')

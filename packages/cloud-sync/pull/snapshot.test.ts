@@ -129,6 +129,36 @@ test("the back office's settings lie beside the till's own; only what both share
   ).toEqual(['Grazie per la visita!', 'Ciao', '["1","2"]', ''])
 })
 
+test('what the till itself notes under the same names is not taken from the back office', async () => {
+  till.settings.set('cloud.company_id', 'mine')
+  till.settings.set('cloud.master_rev', '7')
+  const settings = { company_id: 'theirs', master_rev: '1', last_sync_at: '', 'zolttydle.require_clock': '1' }
+  await apply({ settings })
+  const names = ['company_id', 'master_rev', 'zolttydle.require_clock']
+  expect(names.map((name) => till.settings.get(`cloud.${name}`))).toEqual(['mine', '7', null])
+})
+
+test('a pull that brings the same again is no change that the tills would hand on to each other', async () => {
+  const pull = { ticket_template: 'new', idle_config: { media_type: 'image', media_src: 'a' } }
+  await apply(pull)
+  const past = '2020-01-01T00:00:00.000Z'
+  till.db.write((tx) => tx.prepare('UPDATE settings SET updated_at = ?').run(past))
+  await apply(pull)
+  const changed = "SELECT key FROM settings WHERE updated_at <> ? AND key NOT LIKE 'cloud.%'"
+  expect(till.db.prepare(changed).all(past)).toEqual([])
+})
+
+test('a film that lies here already keeps its place', async () => {
+  const film = { media_type: 'video', media_src: 'https://shop.test/a.mp4', media_version: 'v1' }
+  const media = () => till.settings.get('pos.idle_media_base64')
+  await apply({ idle_config: film })
+  till.settings.set('pos.idle_media_base64', 'file:///idle-cache/v1.mp4')
+  await apply({ idle_config: film })
+  expect(media()).toBe('file:///idle-cache/v1.mp4')
+  await apply({ idle_config: { ...film, media_version: 'v2' } })
+  expect(media()).toBe(film.media_src)
+})
+
 test.each([
   [{}, 'own'],
   [{ ticket_template: 'new' }, 'new'],

@@ -5,6 +5,7 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { hasBackOffice } from '../line/connected'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 
@@ -35,7 +36,7 @@ export function postManualClosure(
   business_date: string,
   totals: ClosureTotals,
 ) {
-  if (!cloud.token()) return
+  if (!hasBackOffice({ db, cloud })) return
   try {
     db.write((tx) => enqueueClosure(tx, { type: 'x', business_date, totals }))
     cloud.flush('closures')

@@ -76,3 +76,22 @@ test('an event of the fiscal module counts as waiting until the back office has 
   db.write((tx) => tx.prepare("INSERT INTO fdm_events_cloud (event_id) VALUES ('a')").run())
   expect(getOutboundPending(db).fdmJournal).toBe(1)
 })
+
+test('a period that ended after it was sent waits again, in whichever form its times are written', () => {
+  const { db } = testTill(openTestStore())
+  const period = (id: string, pushed: string, out: string) =>
+    db.write((tx) =>
+      tx
+        .prepare(
+          "INSERT INTO time_clock (id, staff_id, clock_in, clock_out, cloud_pushed_at) VALUES (?, 'a', '2027-01-04 08:00:00', ?, ?)",
+        )
+        .run(id, out, pushed),
+    )
+  db.write((tx) =>
+    tx.prepare("INSERT INTO staff (id, name, pin_hash, role) VALUES ('a', 'A', '', 'waiter')").run(),
+  )
+  period('late', '2027-01-04T09:00:00.000Z', '2027-01-04 12:00:00')
+  period('also late', '2027-01-04 09:00:00', '2027-01-04T12:00:00Z')
+  period('sent', '2027-01-04 13:00:00', '2027-01-04T12:00:00Z')
+  expect(getOutboundPending(db).timeclock).toBe(2)
+})

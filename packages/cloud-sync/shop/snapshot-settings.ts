@@ -1,5 +1,5 @@
 import { applyCloudFiscalConfig } from '@zoltpos/fiscal-engine/cloud-config'
-import { asText, writeSetting } from '@zoltpos/local-db/settings'
+import { asText, readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, isRecord, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -9,10 +9,16 @@ const IDLE_MEDIA = ['logo', 'image', 'video', 'gallery'] as const
 /** Settings of the back office that the till keeps under its own name too. */
 const SHARED = ['suite.courses', 'report.ask_card_type']
 
+/** What the till itself notes under "cloud.": whose it is and how far it has followed. */
+const OWN =
+  /^(company_(id|name)|last_sync_at|master_(rev|synced_at)|force_full_pull|catalog_full_pushed|cluster_route|profile_claim_(done|at)|peer_last_event_id|app_env|fdm_sdk_servers|zolttydle\..*)$/
+
 /** Stored under "cloud.", so that the till's own settings are never overwritten. */
 export function applySettings(tx: Tx, { settings }: Fields) {
   if (!isRecord(settings)) return
-  for (const [name, value] of Object.entries(settings)) keepSetting(tx, `cloud.${name}`, plainText(value))
+  for (const [name, value] of Object.entries(settings)) {
+    if (!OWN.test(name)) keepSetting(tx, `cloud.${name}`, plainText(value))
+  }
   for (const name of SHARED) {
     const value = plainText(settings[name])
     if (value) keepSetting(tx, name, value)
@@ -29,6 +35,11 @@ function keepSetting(tx: Tx, key: string, value: string) {
   ).run(key, value)
 }
 
+/** A pull that brings what is here is no change: the tills would hand it on to each other as one. */
+function changeSetting(tx: Tx, key: string, value: string | number | boolean | object) {
+  if (readSetting(tx, key) !== asText(value)) writeSetting(tx, key, value)
+}
+
 /** What the back office configures on this register: ticket, logo, colour and idle screen. */
 export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields) {
   const guarded = (name: string, step: () => void) => {
@@ -42,20 +53,20 @@ export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields) {
   guarded('ticket template', () => applyTicketTemplate(tx, snapshot.ticket_template))
   guarded('environment', () => applyEnvironment(tx, snapshot))
   const logo = textOf(snapshot.logo_base64)
-  if (logo.trim()) writeSetting(tx, 'restaurant_logo_base64', logo)
+  if (logo.trim()) changeSetting(tx, 'restaurant_logo_base64', logo)
   const { pos_theme_from_logo, pos_theme_color } = fieldsOf(snapshot.settings)
   const color = textOf(pos_theme_color).trim()
   if (textOf(pos_theme_from_logo) === '1' && /^#[0-9a-f]{6}$/i.test(color)) {
-    writeSetting(tx, 'appearance.primaryColor', color)
+    changeSetting(tx, 'appearance.primaryColor', color)
   }
   if (isRecord(snapshot.idle_config)) applyIdleScreen(tx, snapshot.idle_config)
   const critical = textOf(snapshot.critical_version)
-  if (critical) writeSetting(tx, 'update.critical_version', critical)
+  if (critical) changeSetting(tx, 'update.critical_version', critical)
 }
 
 /** An empty template brings the standard one back; a snapshot without any changes nothing. */
 function applyTicketTemplate(tx: Tx, template: unknown) {
-  if (typeof template === 'string' && template.trim()) writeSetting(tx, 'ticket.template', template)
+  if (typeof template === 'string' && template.trim()) changeSetting(tx, 'ticket.template', template)
   else if (template === null || typeof template === 'string') {
     tx.prepare("DELETE FROM settings WHERE key = 'ticket.template'").run()
   }
@@ -64,8 +75,8 @@ function applyTicketTemplate(tx: Tx, template: unknown) {
 function applyEnvironment(tx: Tx, { app_env, fdm_sdk_servers }: Fields) {
   if (app_env !== 'dev' && app_env !== 'prod') return
   const servers = app_env === 'dev' && Array.isArray(fdm_sdk_servers) ? fdm_sdk_servers : []
-  writeSetting(tx, 'cloud.app_env', app_env)
-  writeSetting(
+  changeSetting(tx, 'cloud.app_env', app_env)
+  changeSetting(
     tx,
     'cloud.fdm_sdk_servers',
     servers.filter((server) => typeof server === 'string' && /^https:\/\//i.test(server)),
@@ -75,17 +86,21 @@ function applyEnvironment(tx: Tx, { app_env, fdm_sdk_servers }: Fields) {
 function applyIdleScreen(tx: Tx, idle: Fields) {
   const media = oneOf(idle.media_type, [...IDLE_MEDIA, ''], '')
   const source = textOf(idle.media_src)
+  const version = textOf(idle.media_version)
   const interval = Number(idle.gallery_interval)
   const timeout = Number(idle.timeout_minutes)
-  writeSetting(tx, 'pos.idle_enabled', idle.enabled !== false)
-  if (media) writeSetting(tx, 'pos.idle_media_type', media)
-  writeSetting(tx, 'pos.idle_media_base64', source)
-  writeSetting(tx, 'pos.idle_gallery', Array.isArray(idle.gallery) ? idle.gallery : [])
-  if (interval > 0) writeSetting(tx, 'pos.idle_gallery_interval', interval)
-  writeSetting(tx, 'pos.idle_video_url', media === 'video' ? source : '')
-  writeSetting(tx, 'pos.idle_video_version', textOf(idle.media_version))
-  if (timeout > 0) writeSetting(tx, 'pos.inactivity_timeout_minutes', timeout)
-  writeSetting(tx, 'pos.inactivity_logout', !!idle.logout)
+  changeSetting(tx, 'pos.idle_enabled', idle.enabled !== false)
+  if (media) changeSetting(tx, 'pos.idle_media_type', media)
+  // The same film, which lies here already.
+  const isHere =
+    readSetting(tx, 'pos.idle_video_url') === source && readSetting(tx, 'pos.idle_video_version') === version
+  if (media !== 'video' || !isHere) changeSetting(tx, 'pos.idle_media_base64', source)
+  changeSetting(tx, 'pos.idle_gallery', Array.isArray(idle.gallery) ? idle.gallery : [])
+  if (interval > 0) changeSetting(tx, 'pos.idle_gallery_interval', interval)
+  changeSetting(tx, 'pos.idle_video_url', media === 'video' ? source : '')
+  changeSetting(tx, 'pos.idle_video_version', version)
+  if (timeout > 0) changeSetting(tx, 'pos.inactivity_timeout_minutes', timeout)
+  changeSetting(tx, 'pos.inactivity_logout', !!idle.logout)
 }
 
 /** Exactly the listed modules are on afterwards. Answers whether that changed anything. */
