@@ -8,10 +8,12 @@ import { claimFolder } from '@zoltpos/local-db/file/claim'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { consoleLog as log } from '@zoltpos/runtime/log'
 import { createClockGuard } from './device/clock-guard'
+import { idleDir } from './device/folders'
 import { allowEveryEncoding } from './device/text-decoding'
 import { type BridgeOptions, type BridgeServer, startBridge } from './ipc/bridge'
 import { createRegistry } from './ipc/registry'
 import { desktopHost } from './shell/desktop'
+import { filmOf, serveFilm } from './shell/films'
 import type { Host } from './shell/host'
 import { claimInstance, claimInTime } from './shell/instance'
 import { OPENING_PAGE } from './shell/message-page'
@@ -70,6 +72,7 @@ async function onTablet(): Promise<Shell> {
     token,
     origin,
     context: fixedContext(`${origin}/`),
+    otherwise: (request, reply) => serveFilm(idleDir(host), request, reply),
   })
   const host = tabletHost({ env, log, broadcast: (channel, args) => bridge.broadcast(channel, args) })
   // The process that the shell has just ended may still write.
@@ -97,6 +100,7 @@ async function onDesktop(): Promise<Shell | null> {
   const token = randomBytes(32).toString('base64url')
   const pages = servePages(env.ZOLT_WWW_DIR ?? here('./www'))
   const otherwise = (request: IncomingMessage, reply: ServerResponse) => {
+    if (filmOf(request)) return serveFilm(idleDir({ dataDir }), request, reply)
     if (request.url !== '/opening') return pages(request, reply)
     reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(OPENING_PAGE)
   }
@@ -184,6 +188,7 @@ try {
     },
     events: { emit: (name, ...args) => bridge.broadcast(name, args) },
     copyWorker: new URL('./backup-worker.js', import.meta.url),
+    factsWorker: new URL('./facts-worker.js', import.meta.url),
   })
 } catch (error) {
   await showFatalError(host, log, error)

@@ -4,7 +4,11 @@ import { type BuildEnvironmentOptions, build as buildPages, type PluginOption } 
 
 /** Compiled parts and what reads files beside itself can't be bundled. */
 export const mainProcess: BuildOptions = {
-  entryPoints: { main: 'backend/main.ts', 'backup-worker': 'packages/local-db/backup-worker.ts' },
+  entryPoints: {
+    main: 'backend/main.ts',
+    'backup-worker': 'packages/local-db/backup-worker.ts',
+    'facts-worker': 'backend/device/facts-worker.ts',
+  },
   outdir: 'dist',
   bundle: true,
   platform: 'node',

@@ -8,7 +8,11 @@ import { mainProcess } from './build'
 const PORT = '5174'
 const bridge = `http://127.0.0.1:${PORT}`
 const screens = await createServer({
-  server: { host: '127.0.0.1', port: 5173, proxy: { '/invoke': bridge, '/events': bridge } },
+  server: {
+    host: '127.0.0.1',
+    port: 5173,
+    proxy: { '/invoke': bridge, '/events': bridge, '/idle-cache': bridge },
+  },
 })
 await screens.listen()
 

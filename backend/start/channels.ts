@@ -1,8 +1,10 @@
+import { storedDesign } from '@zoltpos/cloud-sync/shop/designs'
 import { pushDisplayState } from '@zoltpos/cloud-sync/shop/device-requests'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { isLegalPage, legalPageUrl } from '@zoltpos/pos-core/legal-pages'
 import { within } from '@zoltpos/runtime/within'
 import { restart } from '../database/channels'
+import { designsDir } from '../device/folders'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { parseDeviceMode } from './jobs'
@@ -15,6 +17,7 @@ export const appChannels = (till: Running) => ({
   'app:relaunch': () => restart(till.host),
   'app:quit': () => quitWhenSent(till),
   'app:open-legal': ({ page, lang }: { page: string; lang?: string }) => openLegal(till, page, lang),
+  'designs:get': (slot: string) => storedDesign(till, designsDir(till.host), slot),
   'cloud:primary-base': () => primaryBase(till.env, till.settings),
   'device:mode:get': () => ({ mode: till.mode }),
   'device:mode:set': ({ mode }: { mode: string }) => {

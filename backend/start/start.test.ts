@@ -108,11 +108,14 @@ test('a kitchen display does no work of a till', async () => {
   expect((await work('pos', '/api/sync/pull')).log).not.toContain('[kds]')
   const display = await work('kds', '/api/pos/kds/list')
   expect(display.asked).toEqual([
+    '/api/designs',
+    '/api/diag/speedtest',
     '/api/health',
     '/api/pos/integrity/catalog',
     '/api/pos/kds/config',
     '/api/pos/kds/list',
     '/api/pos/rdp/host',
+    '/api/pos/telemetry',
     '/api/pos/update/critical',
     '/api/storeserver/discover',
   ])

@@ -10,6 +10,8 @@ import { flushCancellations } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { integrityTick } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { startOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
+import { syncDesigns } from '@zoltpos/cloud-sync/shop/designs'
+import { ensureIdleVideoCached } from '@zoltpos/cloud-sync/shop/idle-video'
 import { syncPosSettings } from '@zoltpos/cloud-sync/shop/shared-settings'
 import { autoClaimPosProfile } from '@zoltpos/fdm/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/terminal-days'
@@ -32,6 +34,8 @@ import { bringConsentOver, startAssistance } from '../assistance/start'
 import { tillChannels } from '../channels'
 import { startAutoZ } from '../closures/auto-z'
 import { publishTerminalReports } from '../closures/terminal-reports'
+import { reportDevice } from '../device/facts'
+import { designsDir, idleDir } from '../device/folders'
 import { PERF_FIRST_MS, PERF_SAMPLE_MS } from '../device/perf'
 import { answerPrinterScans } from '../device/printers'
 import { answerFiscalRequests } from '../fiscal/remote-requests'
@@ -44,7 +48,6 @@ import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
-import { unbuiltChannels } from './unbuilt'
 
 export interface Step {
   name: string
@@ -52,9 +55,6 @@ export interface Step {
   job?: Job
   run?(till: Running): unknown
 }
-
-/** The place of a step whose owner isn't built: its door stays closed. */
-const later = (name: string, job?: Job): Step => ({ name, job })
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -123,7 +123,14 @@ export const steps: Step[] = [
   { name: 'peer events', job: 'peerSync', run: startPeerSyncLoop },
   { name: 'changes feed', job: 'peerSync', run: startChangesLoop },
   { name: 'tills on the local network', job: 'lanPeer', run: (till) => startLanPeer(till, till.lan) },
-  later('telemetry', 'telemetry'),
+  loop('idle video', 'cloudSync', 10 * SECOND, MINUTE, (till) =>
+    ensureIdleVideoCached({ ...till, folder: idleDir(till.host) }),
+  ),
+  loop('designs', undefined, 30 * SECOND, 6 * 60 * MINUTE, (till) =>
+    syncDesigns(till, designsDir(till.host)),
+  ),
+  loop('telemetry', 'telemetry', 10 * SECOND, MINUTE, reportDevice),
+  says('[cloud] telemetry loop started (every 60s)'),
   loop('timeclock', 'timeclockPush', MINUTE, MINUTE, pushTimeclockBatch),
   says('[cloud] timeclock push loop started (every 60s)'),
   {
@@ -164,7 +171,6 @@ export const steps: Step[] = [
 
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
-  till.registry.register(unbuiltChannels())
 }
 
 /** Before anything reads the time on the wall: a shop with the Belgian module lives in its zone. */

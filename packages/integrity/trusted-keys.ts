@@ -18,7 +18,7 @@ export function trustedKeys(db: Db, shipped: TrustedKeys | null = builtIn): Trus
 // A raw key is wrapped as RFC 8410 wants it.
 const ED25519_PREFIX = Buffer.from('302a300506032b6570032100', 'hex')
 
-export function verifyEd25519(text: string, signature: string, publicKey: string): boolean {
+export function verifyEd25519(message: string | Buffer, signature: string, publicKey: string): boolean {
   try {
     const raw = Buffer.from(publicKey, 'base64')
     if (raw.length !== 32) return false
@@ -27,7 +27,12 @@ export function verifyEd25519(text: string, signature: string, publicKey: string
       format: 'der',
       type: 'spki',
     })
-    return verify(null, Buffer.from(text), key, Buffer.from(signature, 'base64'))
+    return verify(
+      null,
+      typeof message === 'string' ? Buffer.from(message) : message,
+      key,
+      Buffer.from(signature, 'base64'),
+    )
   } catch {
     return false
   }

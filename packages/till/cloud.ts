@@ -31,7 +31,10 @@ export interface CloudRequest {
   method?: 'GET' | 'POST' | 'PATCH'
   /** Path with its query, from `/api/` on. */
   path: string
+  /** Sent as JSON. */
   body?: unknown
+  /** Sent as it is, in place of a body. */
+  bytes?: string
   headers?: Record<string, string>
   timeoutMs?: number
 }

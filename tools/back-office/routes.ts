@@ -6,6 +6,7 @@ import { fiscalPaths } from './paths/fiscal'
 import { guestPaths } from './paths/guests'
 import { localNetworkPaths } from './paths/local-network'
 import { peoplePaths } from './paths/people'
+import { requestPaths } from './paths/requests'
 import { salesPaths } from './paths/sales'
 import { servicePaths } from './paths/service'
 import { tenderPaths } from './paths/tenders'
@@ -26,6 +27,7 @@ export const PATHS: Paths = {
   ...peoplePaths,
   ...salesPaths,
   ...fiscalPaths,
+  ...requestPaths,
   ...servicePaths,
   ...tenderPaths,
   ...bookingPaths,

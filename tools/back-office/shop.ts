@@ -37,6 +37,10 @@ export interface Shop {
   printJobs: Item[]
   /** The tills' printer, where the back office chooses it. */
   printerConfig: object | null
+  /** What somebody waits for a till to do. */
+  asked: { fiscalTests: Item[]; clocks: Item[]; printerScans: Item[] }
+  /** Illustrations for the tills, signed. */
+  designs: Item[]
   /** What the tills share, each with the second in which somebody changed it. */
   sharedSettings: Record<string, { v: string; ts: number }>
   /** What each till last said of its own devices, by its token. */
@@ -60,6 +64,8 @@ export interface Shop {
   /** What else the tills sent, by path and key. */
   received: Record<string, unknown>
   giftCards: GiftCard[]
+  /** For bottles that were brought back; each is paid out once. */
+  depositVouchers: { code: string; amount: number }[]
   /** Per cent off, by code. */
   coupons: Record<string, number>
   /** Of the tills' databases. */
@@ -212,6 +218,8 @@ export function demoShop(): Shop {
     notices: [],
     printJobs: [],
     printerConfig: null,
+    asked: { fiscalTests: [], clocks: [], printerScans: [] },
+    designs: [],
     sharedSettings: {},
     tillSettings: {},
     enforcedSettings: { enforced: {}, locked_groups: [] },
@@ -228,6 +236,7 @@ export function demoShop(): Shop {
     bookings: {},
     received: {},
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],
+    depositVouchers: [{ code: 'VD100001', amount: 1.5 }],
     coupons: { CIAO10: 10 },
     keys: [],
     criticalVersion: '',

@@ -83,6 +83,15 @@ function GalleryView({ images, intervalMs }: { images: string[]; intervalMs: num
   ))
 }
 
+/** A film that the till has fetched lies on its disk, which a page reaches only through the till. */
+function filmSource(source: string) {
+  const name = /^file:.*\/idle-cache\/([^/]+)$/.exec(source)?.[1]
+  const port = globalThis.ZoltNative?.port
+  return name
+    ? `${port ? `http://127.0.0.1:${port}` : ''}/idle-cache/${name}`
+    : imageSource(source, 'video/mp4')
+}
+
 const VIDEO_START_MS = 30_000
 
 interface VideoViewProps {
@@ -107,7 +116,7 @@ function VideoView({ source, brandName, instead }: VideoViewProps) {
     <>
       {source && (
         <video
-          src={imageSource(source, 'video/mp4')}
+          src={filmSource(source)}
           muted
           loop
           autoPlay

@@ -105,17 +105,18 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
   }
 
   async function request(ask: CloudRequest): Promise<CloudAnswer> {
-    const { method = 'GET', path, body, timeoutMs = 10_000 } = ask
+    const { method = 'GET', path, body, bytes, timeoutMs = 10_000 } = ask
     const key = token()
     if (!key) return { ok: false, status: 0, reason: 'no_pos_token' }
     try {
       const answer = await send(routing.base(), path, {
         method,
         timeoutMs: line.now() ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
-        body: body === undefined ? undefined : JSON.stringify(body),
+        body: body === undefined ? bytes : JSON.stringify(body),
         headers: {
           Accept: 'application/json',
           ...(body !== undefined && { 'Content-Type': 'application/json' }),
+          ...(bytes !== undefined && { 'Content-Type': 'application/octet-stream' }),
           ...ask.headers,
           'X-POS-Token': key,
         },

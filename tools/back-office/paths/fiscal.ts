@@ -62,5 +62,4 @@ export const fiscalPaths: Paths = {
     if (assigned.profile) once(shop, `fiscal till:${assigned.profile.terminal_id}`, () => true)
     return { json: { ok: true, ...assigned } }
   },
-  'GET /api/pos/fiscal/tests/pending': () => ({ json: { ok: true, tests: [], clocks: [] } }),
 }

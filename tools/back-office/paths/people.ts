@@ -42,6 +42,9 @@ export const peoplePaths: Paths = {
   'GET /api/pos/zolttydle/clock': () => ({
     json: { ok: true, require_clock: false, linked_staff: [], entries: [], remote_ok: true },
   }),
+  'POST /api/pos/zolttydle/clock': () => ({
+    json: { ok: true, require_clock: false, linked_staff: [], entries: [], remote_ok: true, conflict: false },
+  }),
   'GET /api/zoltbook/timeclock/pull': () => ({ json: done }),
   'GET /api/zoltbook/shifts/pull': () => ({ json: done }),
 }

@@ -71,6 +71,18 @@ export const tenderPaths: Paths = {
     shop.giftCards.push({ code, kind: 'credit', balance, held: {}, debits: {} })
     return { json: { ok: true, code, balance } }
   },
+  'GET /api/pos/vidange/deposit': ({ shop, query }) => {
+    const article = shop.products.find(({ barcode, deposit_price }) => deposit_price && barcode === query.ean)
+    if (!article) return refuse(404, 'not_found')
+    const { id, name, deposit_price } = article
+    return { json: { ok: true, product_id: id, name, ean: query.ean, deposit_price } }
+  },
+  'POST /api/pos/vidange/redeem': ({ shop, body }) => {
+    const at = shop.depositVouchers.findIndex(({ code }) => code === body.code)
+    if (at < 0) return refuse(404, 'not_found')
+    const [voucher] = shop.depositVouchers.splice(at, 1)
+    return { json: { ok: true, ...voucher } }
+  },
   'GET /api/pos/codes/resolve': (ask) => {
     const card = cardOf(ask)
     if (card) return { json: { ok: true, kind: card.kind === 'credit' ? 'credit' : 'gift_card' } }

@@ -10,8 +10,15 @@ export const tillPaths: Paths = {
   'GET /api/pos/update/critical': ({ shop }) => ({
     json: { ok: true, critical_version: shop.criticalVersion },
   }),
-  'GET /api/pos/printer/scans/pending': () => ({ json: { ok: true, scans: [] } }),
   'GET /api/pos/printer-config': ({ shop }) => ({ json: { ok: true, config: shop.printerConfig } }),
+  'GET /api/diag/speedtest': ({ query }) => ({
+    json: '0'.repeat(Math.min(Number(query.size) || 0, 4_000_000)),
+  }),
+  'POST /api/diag/speedtest': () => ({ json: done }),
+  'POST /api/pos/telemetry': ({ shop, body, headers }) => {
+    shop.received[`telemetry:${headers['x-pos-token']}`] = body
+    return { json: done }
+  },
   'POST /api/pos/settings/sync': ({ shop, body, headers }) => {
     const till = headers['x-pos-token'] ?? ''
     shop.tillSettings[till] = body.local as Record<string, string>
