@@ -45,10 +45,18 @@ test('the articles are read again only when one has changed', async () => {
 
 test('every local change is told to the back office with the whole row', async () => {
   const { id } = call['db:products:create']({ name: 'Soup', price: 5, staff_id: 'ada' })
-  call['db:products:update'](id, { price: 6, id: 'x' })
-  call['db:products:update'](id, { created_at: 'never' })
-  call['db:products:delete'](id)
-  call['db:products:restore'](id)
+  const changes = [
+    () => call['db:products:update'](id, { price: 6, id: 'x' }),
+    () => call['db:products:update'](id, { created_at: 'never' }),
+    () => call['db:products:delete'](id),
+    () => call['db:products:restore'](id),
+  ]
+  for (const change of changes) {
+    // What is changed again before it has left is sent once, as it is then.
+    await new Promise(setImmediate)
+    change()
+  }
+  await new Promise(setImmediate)
   expect(cloud.asked.map(({ path, body }) => [path, body])).toEqual([
     ['/api/pos/products', expect.objectContaining({ staff_id: 'ada', id, price: 5, vat_rate: 10 })],
     ['/api/pos/products', expect.objectContaining({ id, price: 6, name: 'Soup' })],
