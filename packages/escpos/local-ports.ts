@@ -30,8 +30,15 @@ export async function writeToPort(port: Port, bytes: Uint8Array, { clock, progra
     if (!(await within(clock, PRINT_MS, sent))) throw new Error('print_timeout')
     return
   }
+  // Where nothing is plugged in, writing would only make a file.
+  await access(port.address)
+  if (port.interface === 'serial') {
+    // A line for people changes some of the bytes on their way.
+    const named = programs.platform === 'darwin' ? '-f' : '-F'
+    await programs.run('stty', [named, port.address, 'raw', '-echo'], { limitMs: ASK_MS })
+  }
   // A printer without paper holds whoever writes to it: a program of its own can be ended.
-  const { error } = await programs.run('dd', [`of=${port.address}`, 'conv=nocreat', 'status=none'], {
+  const { error } = await programs.run('dd', [`of=${port.address}`, 'conv=notrunc', 'status=none'], {
     input: bytes,
     limitMs: PRINT_MS,
   })
