@@ -77,8 +77,9 @@ async function injectDeliveryOrder(
   hooks.save(entry)
   const done = await injectOrder(entry, {
     ...hooks,
-    async createOrder({ note }) {
+    async createOrder({ note }, id) {
       const order = await api.createOrder({
+        id,
         type: 'delivery',
         staff_id: staffId(),
         customer_name: `${deliveryPlatformLabel(platform)} #${display_id}`,
@@ -181,11 +182,14 @@ async function tellWhenReady(order: DeliveryOrder, orderId: string) {
 }
 
 /** An order that was accepted on the platform's own tablet: one till takes it, and says how that went. */
-async function syncTabletOrder(order: DeliveryOrder): Promise<void> {
+async function syncTabletOrder(
+  order: DeliveryOrder,
+  catalogue: () => Promise<IntakeCatalogue>,
+): Promise<void> {
   if (order.paid || order.handled_elsewhere || !stands(order)) return
   const { id, status, asap, handled_here, missing_plu } = order
   const injected = isDeliveryInjected(journal().entries[keyOf(order)])
-  const cook = async () => injectDeliveryOnce(order, await loadIntakeCatalog())
+  const cook = async () => injectDeliveryOnce(order, await catalogue())
   if (order.synced) {
     if (handled_here && status === 'confirmed' && !injected) await cook()
     return
@@ -203,19 +207,24 @@ async function syncTabletOrder(order: DeliveryOrder): Promise<void> {
     }
   }
   const failed = (reason: string) => ({ result: 'failed', reason })
-  const { products } = await loadIntakeCatalog()
   if (missing_plu) await tell('sync', failed('pos_item_id_not_found'))
-  else if (deliveryNamesMismatch(order, products)) await tell('sync', failed('pos_item_id_mismatched'))
+  else if (deliveryNamesMismatch(order, (await catalogue()).products))
+    await tell('sync', failed('pos_item_id_mismatched'))
   else await tell('sync', { result: 'succeeded' })
 }
 
 /** Never fails: what went wrong is shown, and the next order follows. */
 export async function dispatchDeliveryOrders(orders: DeliveryOrder[]): Promise<void> {
+  let read: Promise<IntakeCatalogue> | undefined
+  const catalogue = () => {
+    read ??= loadIntakeCatalog()
+    return read
+  }
   for (const order of orders) {
     if (tabletDeliveryInFlight.has(order.id)) continue
     tabletDeliveryInFlight.add(order.id)
     try {
-      await syncTabletOrder(order)
+      await syncTabletOrder(order, catalogue)
     } catch (error) {
       console.error('[delivery]', error)
       void uiError(t('delivery.kitchen_failed'))

@@ -14,7 +14,8 @@ interface NewLine {
 export interface IntakeHooks {
   /** An order that is there already and takes the lines. */
   findExistingOrder?: () => Promise<string | null | undefined>
-  createOrder(entry: IntakeEntry): Promise<string>
+  /** An order that is there already under this id is not created again. */
+  createOrder(entry: IntakeEntry, id: string): Promise<string>
   /** A line whose id the order already has is not added again. False: the order has ended and takes none. */
   addItem(orderId: string, item: IntakeItem, line: NewLine): Promise<boolean>
   fire(orderId: string): Promise<void>
@@ -36,16 +37,18 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
 
   if (!now.localOrderId) {
     const existing = await hooks.findExistingOrder?.()
-    const localOrderId = existing || (await hooks.createOrder(now))
+    const newOrderId = now.newOrderId ?? newUuid()
+    if (!existing) record({ newOrderId })
+    const localOrderId = existing || (await hooks.createOrder(now, newOrderId))
     if (!localOrderId) throw new Error('order create failed')
-    record({ localOrderId, onExistingOrder: !!existing })
+    record({ localOrderId, onExistingOrder: !!existing && existing !== newOrderId })
   }
   const orderId = now.localOrderId!
 
   for (let at = now.itemsAdded; at < now.items.length; at++) {
     const item = now.items[at]!
     const lineIds = [...(now.lineIds ?? [])]
-    // Named before it is added: a till that stops in between adds the same line, not another one.
+    // Named before it is added, like the order: a till that stops in between adds the same line, not another one.
     const id = lineIds[at] ?? newUuid()
     lineIds[at] = id
     record({ lineIds })
@@ -53,7 +56,7 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
     const parentId = item.parent === undefined ? null : (lineIds[item.parent] ?? null)
     if (!(await hooks.addItem(orderId, item, { id, note, parentId }))) {
       // What is left goes into another order when somebody resumes.
-      record({ localOrderId: null })
+      record({ localOrderId: null, newOrderId: undefined })
       throw new Error(`order ${orderId} has ended`)
     }
     record({ itemsAdded: at + 1 })

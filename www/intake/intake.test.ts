@@ -47,7 +47,7 @@ const item = (name: string, rest = {}) => ({
 })
 const hooksOf = (more: Partial<IntakeHooks> = {}): IntakeHooks => ({
   ...tillHooks('self:a', { source: 'self' }),
-  createOrder: async () => shop.orders['db:orders:create']({ type: 'counter' }).id,
+  createOrder: async (_, id) => shop.orders['db:orders:create']({ type: 'counter', id }).id,
   resolve: async () => true,
   ...more,
 })
@@ -70,6 +70,7 @@ test('an order that breaks off at any step goes on there: no line twice, no seco
     const hooks = hooksOf()
     await injectOrder(entry, {
       ...hooks,
+      createOrder: dying(hooks.createOrder),
       addItem: dying(hooks.addItem),
       fire: dying(hooks.fire),
       resolve: async () => ++answered > 1,

@@ -1,5 +1,6 @@
 import type { DeliveryStore } from '@zoltpos/cloud-sync/orders/remote-orders'
 import { create } from 'zustand'
+import { parseServerTimestamp } from '../format/time'
 import {
   injectDeliveryOnce,
   isDeliveryInjected,
@@ -128,9 +129,7 @@ export function hideOrder(id: string) {
 
 /** Whole minutes left to answer; null when nobody knows since when it waits. */
 export function minutesLeft(createdAt: string | null | undefined, now: number, limit = 10): number | null {
-  const since = createdAt
-    ? Date.parse(createdAt.includes('T') ? createdAt : `${createdAt.replace(' ', 'T')}Z`)
-    : Number.NaN
+  const since = parseServerTimestamp(createdAt).getTime()
   return Number.isNaN(since) ? null : Math.max(0, Math.ceil((since + limit * 60_000 - now) / 60_000))
 }
 
@@ -233,7 +232,11 @@ export async function ringUpDelivery(go: (path: string) => void, order: BoardOrd
         const answer = await api.updateOrderItem(id, { vat_rate: rates[product_name] })
         if (answer.ok === false) throw new Error(answer.reason)
       }
-      useInjectedOrdersStore.getState().put(intakeKey('delivery', order.id), { ...entry, vatConfirmed: true })
+      const present = entryOf('delivery', order.id)
+      if (present)
+        useInjectedOrdersStore
+          .getState()
+          .put(intakeKey('delivery', order.id), { ...present, vatConfirmed: true })
       pay()
     } catch (error) {
       console.error('[delivery]', error)

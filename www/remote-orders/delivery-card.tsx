@@ -206,6 +206,7 @@ function Actions({ order }: { order: BoardOrder }) {
             key={code}
             variant="outline"
             className="min-w-36 whitespace-normal"
+            disabled={busy}
             onClick={() => {
               setRejecting(false)
               void rejectOrder(order, code)

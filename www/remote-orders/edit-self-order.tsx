@@ -55,8 +55,9 @@ export function EditSelfOrderDialog({ order, onClose }: { order: SelfOrder; onCl
     >
       {lines.length === 0 && <p className="py-4 text-muted-foreground">{t('selforder.empty_after_edit')}</p>}
       <ul>
-        {lines.map(({ product_id, name, qty, unit_price }, at) => (
-          <li key={product_id || name} className="flex items-center gap-1 border-b py-1.5">
+        {lines.map(({ name, qty, unit_price }, at) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a guest may order an article twice.
+          <li key={at} className="flex items-center gap-1 border-b py-1.5">
             <span className="min-w-0 flex-1">
               <span className="block truncate font-medium">{name}</span>
               <span className="text-sm text-muted-foreground tabular-nums">{formatMoney(unit_price)}</span>

@@ -161,8 +161,9 @@ export const takeKioskOrder = (order: KioskOrder) =>
     try {
       const done = await injectOrder(entry, {
         ...hooks,
-        async createOrder({ note }) {
+        async createOrder({ note }, newId) {
           const created = await api.createOrder({
+            id: newId,
             type: service === 'takeaway' ? 'takeaway' : 'counter',
             staff_id: staffId(),
             guests: 1,

@@ -67,8 +67,9 @@ export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null =
       hooks.save(entry)
       const done = await injectOrder(entry, {
         ...hooks,
-        async createOrder({ note, pickupAt }) {
+        async createOrder({ note, pickupAt }, newId) {
           const created = await api.createOrder({
+            id: newId,
             type: 'takeaway',
             staff_id: staffId(),
             customer_name: customer_name || null,

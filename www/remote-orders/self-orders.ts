@@ -52,8 +52,9 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
         ...(table_id && {
           findExistingOrder: async () => (await api.invoke('db:orders:open-for-table', table_id))?.id,
         }),
-        async createOrder({ note }) {
+        async createOrder({ note }, newId) {
           const created = await api.createOrder({
+            id: newId,
             type: table_id ? 'dine-in' : 'counter',
             table_id: table_id || null,
             staff_id: staffId(),

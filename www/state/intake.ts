@@ -24,6 +24,8 @@ export interface IntakeEntry {
   items: IntakeItem[]
   note: string
   localOrderId: string | null
+  /** What its own order is called, from before it is created. */
+  newOrderId?: string
   /** The lines went into an order that was there before. */
   onExistingOrder: boolean
   /** So many lines, from the front, are added. */

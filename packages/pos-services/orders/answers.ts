@@ -31,6 +31,8 @@ export interface OrderOrigin {
 }
 
 export interface NewOrder {
+  /** Asked again under the same id, no second order is made. */
+  id?: string
   type?: OrderType
   table_id?: string | null
   staff_id?: string | null

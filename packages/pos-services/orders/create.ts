@@ -11,7 +11,8 @@ import { recalcOrderTotal } from './totals'
 
 export function createOrder(till: Till, order: NewOrder): { id: string } {
   const { db } = till
-  const id = randomUUID()
+  if (order.id && orderById(db, order.id)) return { id: order.id }
+  const id = order.id || randomUUID()
   const type = order.type ?? 'dine-in'
   const tableId = existing(db, 'SELECT id FROM tables WHERE id = ?', order.table_id)
   const staffId = existing(db, 'SELECT id FROM staff WHERE id = ?', order.staff_id)
