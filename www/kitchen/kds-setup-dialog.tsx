@@ -94,6 +94,11 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
     <Dialog
       width="lg"
       title={t('kds.setup.title')}
+      onKey={({ key }) => {
+        if (key !== 'Escape') return
+        onClose()
+        return true
+      }}
       footer={
         <>
           <span role="status" className="flex items-center gap-2 self-center text-sm">
@@ -108,7 +113,7 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
           <Button variant="secondary" size="lg" onClick={onClose}>
             {t('common.close')}
           </Button>
-          <Button size="lg" disabled={saving} onClick={() => void save()}>
+          <Button size="lg" disabled={saving || !config} onClick={() => void save()}>
             {t('common.save')}
           </Button>
         </>
@@ -163,7 +168,7 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
       </Section>
       <Section title={t('setup.lang_title')}>
         <div className="grid grid-cols-2 gap-2">
-          {SUPPORTED_LANGUAGES.map(({ code, name }) => (
+          {SUPPORTED_LANGUAGES.map(({ code, name, flag }) => (
             <Button
               key={code}
               variant={i18n.language === code ? 'secondary' : 'outline'}
@@ -171,7 +176,7 @@ export function KdsSetupDialog({ onClose }: { onClose: () => void }) {
               className="h-12 justify-start"
               onClick={() => chooseLanguage(code)}
             >
-              <FlagIcon code={code} />
+              <FlagIcon code={flag} />
               {name}
               {i18n.language === code && <Check className="ml-auto size-5" />}
             </Button>

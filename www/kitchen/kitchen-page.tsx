@@ -18,6 +18,7 @@ const POLL_MS = 8_000
 /** What this till's kitchen and bar still have to make, and below it what other tills sent. */
 export default function Kitchen() {
   useEffect(() => holdIdle('kitchen'), [])
+  useEffect(() => useKitchenStore.setState({ station: 'kitchen' }), [])
   useCourseNames()
   useLivePoll(loadKitchen, { intervalMs: POLL_MS })
   const loading = useKitchenStore((kitchen) => kitchen.loading)

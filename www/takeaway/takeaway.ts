@@ -1,6 +1,6 @@
 import type { ListedOrder, OrderWithLines } from '@zoltpos/pos-services/orders/answers'
 import { create } from 'zustand'
-import { localIsoDate, parseServerTimestamp } from '../format/time'
+import { localIsoDate } from '../format/time'
 import { useCartStore } from '../register/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -30,16 +30,16 @@ export const nextStatus = (status: string): TakeawayStatus | undefined =>
 export const activeOrders = (orders: ListedOrder[]) => orders.filter(({ status }) => nextStatus(status))
 
 export const completedToday = (orders: ListedOrder[]) =>
-  orders
-    .filter(({ status }) => status === 'closed')
-    .filter(({ created_at }) => localIsoDate(parseServerTimestamp(created_at)) === localIsoDate())
-    .slice(0, MOST_COMPLETED)
+  orders.filter(({ status }) => status === 'closed').slice(0, MOST_COMPLETED)
 
 export async function loadTakeaway() {
+  const type = 'takeaway'
   try {
-    set({
-      orders: (await api.getOrders({ type: 'takeaway' })).filter(({ status }) => status !== 'cancelled'),
-    })
+    const [active, closed] = await Promise.all([
+      api.getOrders({ type, active: true }),
+      api.getOrders({ type, status: 'closed', date: localIsoDate() }),
+    ])
+    set({ orders: [...active, ...closed] })
   } catch (error) {
     console.error('[takeaway] load:', error)
   }
@@ -56,9 +56,13 @@ export function followTakeaway(): () => void {
 /** What the list knows shows at once; its lines follow, unless another order was tapped meanwhile. */
 export async function selectOrder(order: ListedOrder) {
   set({ selected: order })
+  await readSelected(order.id)
+}
+
+async function readSelected(orderId: string) {
   try {
-    const whole = await api.getOrderById(order.id)
-    if (whole.id && now().selected?.id === order.id) set({ selected: whole as TakeawayOrder })
+    const whole = await api.getOrderById(orderId)
+    if (whole.id && now().selected?.id === orderId) set({ selected: whole as TakeawayOrder })
   } catch (error) {
     console.error('[takeaway] lecture de la commande échouée', error)
   }
@@ -84,13 +88,17 @@ export async function moveOn(go: Go, order: TakeawayOrder) {
       if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
       if (receipts === 0) return openInRegister(go, order.id, true)
     }
-    const answer = await api.updateOrder(order.id, { status })
+    const answer = await api.updateOrder(order.id, { status }).catch(() => null)
+    // A part of the bill has its receipt, the rest has none.
+    if (answer?.ok === false && answer.reason === 'still_due') return openInRegister(go, order.id, true)
+    if (answer?.ok)
+      set(({ selected }) => (selected?.id === order.id ? { selected: { ...selected, status } } : {}))
+    else {
+      const paidElsewhere = answer?.reason === 'paid_elsewhere'
+      void uiError(t(paidElsewhere ? 'tables.paid_elsewhere' : 'common.change_failed'))
+      await readSelected(order.id)
+    }
     await loadTakeaway()
-    // A refused change shows what is stored.
-    const stored = answer.ok ? status : now().orders.find(({ id }) => id === order.id)?.status
-    set(({ selected }) =>
-      selected?.id === order.id && stored ? { selected: { ...selected, status: stored } } : {},
-    )
   } finally {
     moving = false
   }
