@@ -133,7 +133,7 @@ export function tableChoices(
           : (seats ?? 0) < reservation.partySize && t('reservations.too_small')
       return {
         id,
-        text: `${label} · ${seats}p${note ? ` — ${note}` : ''}`,
+        text: `${label} · ${seats ?? 0}p${note ? ` — ${note}` : ''}`,
         locked: !!other || status === 'out_of_service',
       }
     })

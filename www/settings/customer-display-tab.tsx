@@ -42,7 +42,11 @@ export function CustomerDisplayTab() {
 
   async function share(on: boolean) {
     setShared(on)
-    await store('peer_sync_enabled', on ? '1' : '0').catch(() => {})
+    try {
+      await store('peer_sync_enabled', on ? '1' : '0')
+    } catch {
+      return setShared(!on)
+    }
     usePeerTablesStore.getState().setSyncEnabled(on)
     void api.invoke('peer:set-sync', { enabled: on }).catch(() => {})
   }

@@ -6,6 +6,7 @@ import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
+import { leaveField } from '../ui/leave-field'
 import { Notice } from '../ui/notice'
 import { type TabKey, visibleTabs } from './tabs'
 
@@ -18,6 +19,10 @@ interface PosSettingsProps {
 
 /** Each tab loads and saves its own; what was typed and not saved goes with it. */
 export default function PosSettingsModal({ onClose, initialTab }: PosSettingsProps) {
+  const close = () => {
+    leaveField()
+    onClose()
+  }
   const { t } = useTranslation()
   useAuthStore((auth) => auth.currentStaff)
   const flags = useConfigStore((config) => config.flags)
@@ -40,7 +45,7 @@ export default function PosSettingsModal({ onClose, initialTab }: PosSettingsPro
       icon={<Settings className="size-5 text-muted-foreground" aria-hidden />}
       title={t('pos.settings.title')}
       closeLabel={t('common.close')}
-      onClose={onClose}
+      onClose={close}
       className="h-[min(45rem,90dvh)] short:h-[96dvh]"
     >
       <div className="flex h-full flex-col gap-4 md:flex-row md:gap-6">

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { isTyping } from '../shell/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
+import { leaveField } from '../ui/leave-field'
 import { useKeys } from '../ui/use-keys'
 import { openDialog, useFloorStore } from './floor'
 import { FloorTableShape } from './floor-table-shape'
@@ -22,6 +23,11 @@ import {
 import { useMayEditFloor } from './may-edit'
 import { SelectedTableBar } from './selected-table-bar'
 import { canvasSize } from './sizes'
+
+const leave = () => {
+  leaveField()
+  deselect()
+}
 
 interface FloorMapProps {
   onOpen: (table: ListedTable, pay?: boolean) => void
@@ -61,7 +67,7 @@ export function FloorMap({ onOpen }: FloorMapProps) {
       <div
         ref={frame}
         className="relative min-h-0 flex-1 overflow-auto border-t bg-muted"
-        onPointerDown={editing ? deselect : undefined}
+        onPointerDown={editing ? leave : undefined}
         onPointerMove={(event) => useMapEditing.getState().gesture && follow(pointerAt(event))}
         onPointerUp={(event) => finish(pointerAt(event))}
         onPointerCancel={(event) => finish(pointerAt(event))}
@@ -120,7 +126,10 @@ function EditingBar({ tables, mayEdit }: { tables: ListedTable[]; mayEdit: boole
   const { t } = useTranslation()
   const selectedId = useMapEditing((state) => state.selectedId)
   const selected = tables.find(({ id }) => id === selectedId)
-  if (selected) return <SelectedTableBar key={selected.id} table={selected} mayDuplicate={mayEdit} />
+  if (selected)
+    return (
+      <SelectedTableBar key={`${selected.id} ${selected.name}`} table={selected} mayDuplicate={mayEdit} />
+    )
   const keys = [
     ['←↑→↓', t('tables.kbd_move')],
     ['Del', t('tables.kbd_delete')],

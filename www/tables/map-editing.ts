@@ -6,7 +6,7 @@ import { showToast } from '../ui/toast'
 import type { TableChange } from './booking-link'
 import { openDialog, tableNow } from './floor'
 import { ended, type Gesture, moved, nudged, type Pointer } from './layout-editing'
-import { changeTable, duplicateTable, moveTable } from './plan-edits'
+import { changeTable, duplicateTable, moveTable, reportUnsaved } from './plan-edits'
 import { type Size, sizeOf } from './sizes'
 import { isTableOccupied } from './state'
 
@@ -91,13 +91,13 @@ export function finish(pointer: Pointer) {
 
 /** A change from the bar of the selected table. */
 export async function editSelected(tableId: string, change: TableChange) {
-  await changeTable(tableId, change)
-  say(translator.t('tables.map.saved_toast'))
+  if (await changeTable(tableId, change)) say(translator.t('tables.map.saved_toast'))
 }
 
 export async function duplicateSelected(table: ListedTable) {
-  const copy = await duplicateTable(table)
-  if (copy) set({ selectedId: copy })
+  const copy = await duplicateTable(table).catch(reportUnsaved)
+  if (!copy) return
+  set({ selectedId: copy })
   say(translator.t('tables.map.duplicated_toast'))
 }
 

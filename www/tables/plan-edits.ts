@@ -17,6 +17,11 @@ export interface TableForm extends Size {
 
 const t = translator.t
 
+export function reportUnsaved(error: unknown) {
+  console.error('[tables] edit:', error)
+  void uiError(t('common.change_failed'))
+}
+
 export async function createTable(form: TableForm) {
   let { roomId } = useFloorStore.getState()
   if (!roomId) {
@@ -28,17 +33,19 @@ export async function createTable(form: TableForm) {
   await loadFloor()
 }
 
-/** Shown at once and written behind it; a failure brings back what is stored. */
-export async function changeTable(tableId: string, change: TableChange) {
+/** Shown at once and written behind it; a failure brings back what is stored. Answers whether it is saved. */
+export async function changeTable(tableId: string, change: TableChange): Promise<boolean> {
   const before = tableNow(tableId)
-  if (!before) return
+  if (!before) return false
   showTable(tableId, change)
   try {
     await api.updateTable(tableId, change)
     await patchBookingTable(before, change)
+    return true
   } catch (error) {
-    console.error('[tables] edit:', error)
+    reportUnsaved(error)
     await loadFloor()
+    return false
   }
 }
 

@@ -27,6 +27,7 @@ export function RoomsDialog() {
       await loadFloor()
     } catch (failure) {
       console.error('[tables] rooms:', failure)
+      setError(t('common.change_failed'))
     } finally {
       setBusy(false)
     }
@@ -43,13 +44,18 @@ export function RoomsDialog() {
       if (renaming?.name.trim()) await api.updateRoom(renaming.id, { name: renaming.name.trim() })
       setRenaming(null)
     })
-  const swap = (room: Room, other: Room) =>
-    run(() =>
-      Promise.all([
-        api.updateRoom(room.id, { sort_order: other.sort_order }),
-        api.updateRoom(other.id, { sort_order: room.sort_order }),
-      ]),
-    )
+  const move = (from: number, to: number) =>
+    run(() => {
+      const moved = rooms.toSpliced(from, 1).toSpliced(to, 0, rooms[from]!)
+      // Rooms of the booking service may share a place; they get one each.
+      const places = rooms.map(({ sort_order }) => sort_order)
+      const own = new Set(places).size === places.length ? places : [...places.keys()]
+      return Promise.all(
+        moved.flatMap(({ id, sort_order }, at) =>
+          sort_order === own[at] ? [] : [api.updateRoom(id, { sort_order: own[at] })],
+        ),
+      )
+    })
   async function remove({ id, name }: Room) {
     if (!(await uiConfirm(t('tables.rooms.confirm_delete', { name })))) return
     await run(async () => {
@@ -76,6 +82,11 @@ export function RoomsDialog() {
         </>
       }
       onClose={closeDialog}
+      onKey={({ key }) => {
+        if (key !== 'Escape' || !renaming) return
+        setRenaming(null)
+        return true
+      }}
       footer={
         <Button variant="secondary" size="lg" onClick={closeDialog}>
           {t('common.close')}
@@ -109,12 +120,7 @@ export function RoomsDialog() {
                   aria-label={t('tables.rooms.rename_title')}
                   value={renaming.name}
                   onChange={(event) => setRenaming({ id: room.id, name: event.target.value })}
-                  onKeyDown={(event) => {
-                    if (event.key === 'Enter') void rename()
-                    if (event.key !== 'Escape') return
-                    event.stopPropagation()
-                    setRenaming(null)
-                  }}
+                  onKeyDown={(event) => event.key === 'Enter' && void rename()}
                 />
                 <Tool label={t('common.save')} disabled={busy} onClick={() => void rename()}>
                   <Check className="size-5" />
@@ -132,14 +138,14 @@ export function RoomsDialog() {
                 <Tool
                   label={t('tables.rooms.move_up_title')}
                   disabled={busy || at === 0}
-                  onClick={() => void swap(room, rooms[at - 1]!)}
+                  onClick={() => void move(at, at - 1)}
                 >
                   <ArrowUp className="size-5" />
                 </Tool>
                 <Tool
                   label={t('tables.rooms.move_down_title')}
                   disabled={busy || at === rooms.length - 1}
-                  onClick={() => void swap(room, rooms[at + 1]!)}
+                  onClick={() => void move(at, at + 1)}
                 >
                   <ArrowDown className="size-5" />
                 </Tool>

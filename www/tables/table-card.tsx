@@ -69,7 +69,7 @@ export const TableCard = memo(function TableCard({ table, onOpen }: TableCardPro
       </div>
       <span className="pointer-events-none mt-0.5 flex items-center gap-1 text-sm text-muted-foreground tabular-nums">
         <Users className="size-4" />
-        {table.order?.guests || table.seats}
+        {[table.order?.guests, table.seats].filter(Boolean).join(' / ')}
         {openBills > 1 && (
           <Badge variant="destructive" title={t('tables.conflict_title')} className="ml-auto">
             {t('tables.conflict_badge', { count: openBills })}

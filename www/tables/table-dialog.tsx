@@ -8,7 +8,7 @@ import { Field, TextField } from '../ui/field'
 import { Segmented } from '../ui/segmented'
 import { QuickPicks, Stepper } from '../ui/stepper'
 import { closeDialog, loadFloor, useFloorStore } from './floor'
-import { changeTable, createTable } from './plan-edits'
+import { changeTable, createTable, reportUnsaved } from './plan-edits'
 import { type Shape, SIZE_CLASSES, type Size, sizeClassOf, sizeOf, TABLE_SIZES } from './sizes'
 
 const PREVIEW: Size = { width: 140, height: 100 }
@@ -29,11 +29,11 @@ export function TableDialog({ table }: { table: ListedTable | null }) {
     const form = { name: trimmed, seats, shape, ...TABLE_SIZES[size][shape] }
     try {
       if (!table) return await createTable(form)
-      await changeTable(table.id, form)
+      if (!(await changeTable(table.id, form))) return
       closeDialog()
       await loadFloor()
     } catch (error) {
-      console.error('[tables] save:', error)
+      reportUnsaved(error)
     } finally {
       setSaving(false)
     }

@@ -50,7 +50,7 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
   const [stored, setStored] = useState<BelgianSettings | null>(null)
   const [secrets, setSecrets] = useState(NO_SECRETS)
   const [changed, setChanged] = useState(false)
-  const [busy, setBusy] = useState<'save' | 'test' | 'certs' | null>(null)
+  const [busy, setBusy] = useState<'load' | 'save' | 'test' | 'certs' | null>('load')
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const [profile, setProfile] = useState(NO_PROFILE)
   const [choice, setChoice] = useState('')
@@ -74,6 +74,8 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
       setBe(belgianFrom(told.be))
       setStored(told.be)
     }
+    // Until then a save would switch the device off.
+    setBusy((now) => (now === 'load' ? null : now))
   }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a reload is a reason of its own.
@@ -85,7 +87,8 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
     if (!told) return
     const choices = (told.cloud?.choices ?? []) as ProfileChoice[]
     setProfile({ id: told.profileId ?? '', label: told.profileLabel ?? '', choices })
-    setChoice((before) => before || (choices[0]?.id ?? ''))
+    // Another till may have taken the one that was chosen.
+    setChoice((before) => (choices.find(({ id }) => id === before) ?? choices[0])?.id ?? '')
     if (told.profileId || !told.cloud || locked || hasAutoClaimed.current || choices.length > 1) return
     hasAutoClaimed.current = true
     await claim(choices[0]?.id ?? null)

@@ -20,7 +20,7 @@ import {
   selectPrinter,
 } from './printer-form'
 
-type Action = 'save' | 'test' | 'drawer' | 'scan' | 'detect'
+type Action = 'load' | 'save' | 'test' | 'drawer' | 'scan' | 'detect'
 
 export type PrinterDesk = ReturnType<typeof usePrinters>
 
@@ -28,12 +28,18 @@ export type PrinterDesk = ReturnType<typeof usePrinters>
 export function usePrinters() {
   const { t } = useTranslation()
   const [form, setForm] = useState<PrinterForm>(EMPTY_FORM)
-  const [busy, setBusy] = useState<Action | null>(null)
+  const [busy, setBusy] = useState<Action | null>('load')
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const [found, setFound] = useState<{ ip: string; port: number; name?: string }[]>([])
   const [detected, setDetected] = useState<string[]>([])
 
-  useEffect(() => void load().then(setForm), [])
+  // Until then a save would store that there is no printer.
+  useEffect(() => {
+    void load().then((found) => {
+      setForm(found)
+      setBusy(null)
+    })
+  }, [])
 
   /** One at a time; what it throws is shown. */
   async function during(action: Action, act: () => Promise<Outcome | null>) {
@@ -70,7 +76,7 @@ export function usePrinters() {
     remove() {
       const next = deleteStation(form)
       turnTo(next)
-      void saveStations(next.stations).catch(() => {})
+      void saveStations(next.stations).catch((error) => setOutcome({ ok: false, text: messageOf(error) }))
     },
     save: () =>
       during('save', async () => {
