@@ -54,9 +54,10 @@ export interface Payable {
   /** A card was charged and no ticket closed with it. True: it counts as a payment of the order now. */
   onCardCharged?(card: PendingCardAuth): Promise<boolean>
   onSplit?(): void
-  onGiftCard?(): void
+  /** `left`: what this dialog still asks for; a card pays no more than that. */
+  onGiftCard?(left: number): void
   /** True: the voucher is taken, and the bill is lower now. */
-  onScanVoucher?(media: 'avoir' | 'vidange', code: string): Promise<boolean>
+  onScanVoucher?(media: 'avoir' | 'vidange', code: string, left: number): Promise<boolean>
   /** For the customer's display. */
   onCashShown?(cash: { given: number; change: number } | null): void
 }

@@ -110,7 +110,7 @@ export const createPayment = (payable: Payable) =>
       gift_card: async () => {
         if (!payable.onGiftCard) return add('gift_card')
         set({ othersOpen: false })
-        payable.onGiftCard()
+        payable.onGiftCard(amounts().rest)
       },
       avoir: () => payByVoucher('avoir'),
       vidange: () => payByVoucher('vidange'),
@@ -121,7 +121,7 @@ export const createPayment = (payable: Payable) =>
       if (!payable.onScanVoucher) return add(media)
       const code = await uiPrompt({ title: t(`pos.media.${media}`), message: t(`pos.media_scan_${media}`) })
       if (!code?.trim()) return
-      const taken = await payable.onScanVoucher(media, code.trim())
+      const taken = await payable.onScanVoucher(media, code.trim(), amounts().rest)
       set({ othersOpen: false })
       if (!taken) void uiError(t('pos.media_voucher_invalid'))
     }

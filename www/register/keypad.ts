@@ -1,10 +1,7 @@
-import { translator } from '../shell/i18n/translator'
-import { addProductDirect, takePendingQty } from './adding'
+import { takePendingQty } from './adding'
 import { useCartStore } from './cart'
-import { tell } from './message'
+import { enterCode } from './codes'
 import { openPayment } from './order'
-import { findByBarcode, tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
-import { classifyScanCode } from './scan-codes'
 import { usePosScreenStore } from './screen'
 
 const screen = usePosScreenStore
@@ -28,17 +25,4 @@ export async function kpEnter(): Promise<void> {
     return enterCode(code, takePendingQty())
   }
   if (pendingQty === null && useCartStore.getState().items.length) await openPayment()
-}
-
-async function enterCode(code: string, qty: number) {
-  const kind = classifyScanCode(code)
-  if (kind) throw new Error(`not built: ${kind} codes at the register`)
-  const product = await findByBarcode(code)
-  if (!product) {
-    if ((await tryScaleBarcode(code)) || (await tryMarkdownBarcode(code, qty))) return
-    tell('err', translator.t('pos.scan_not_found', { code }), 2000)
-    return
-  }
-  screen.setState({ pendingQty: qty })
-  addProductDirect(product, product.matched_variant)
 }

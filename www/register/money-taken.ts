@@ -74,6 +74,6 @@ export async function handBackAll(orderId: string): Promise<number> {
 /** Vouchers whose money was taken at once; what is only reserved goes back with its order. */
 export function giveVouchersBack() {
   const ids = [...sale.voucherRedeemIds]
-  if (ids.length) void api.invoke('gift_cards:refund-queue', ids).catch(() => {})
+  if (ids.length) void api.giftCardRefundQueue(ids).catch(() => {})
   sale.voucherRedeemIds.clear()
 }

@@ -12,6 +12,7 @@ import { tell } from './message'
 import { keepCharge, toHandBack } from './money-taken'
 import { afterSaves, persistAllNewItems, writeCart } from './saving'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
+import { findCoupon } from './tenders/coupons'
 
 type OrderAnswer = Answer<'db:orders:get'>
 type Order = Extract<OrderAnswer, { id: string }>
@@ -51,6 +52,7 @@ export async function openOrder(again = true): Promise<void> {
   const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
   if (cart().orderId !== order.id) return
   // Paid for what was taken off again: the next customer's goods must not be paid with it.
+  if (order.prepaid_total) void findCoupon(order.id)
   if (!cart().items.length && toHandBack() > 0) void openPayment()
   screen.setState(({ orderMeta }) => ({
     orderMeta: {

@@ -9,6 +9,7 @@ import { useRegisterFlags } from './flags'
 import { report } from './message'
 import { openPayment } from './order'
 import { keepOrderOverReload } from './page-reload'
+import { useScannerKeys } from './scanner'
 import { enter, prepareVisit } from './visit'
 
 const RetailLayout = lazy(() =>
@@ -26,6 +27,7 @@ export default function PosScreen() {
   useEffect(() => enter((path) => go(path)), [])
   useEffect(() => void prepareDialogs(), [])
   usePaymentLink()
+  useScannerKeys()
   const { retailOn } = useRegisterFlags()
   return (
     <>

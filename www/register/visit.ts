@@ -8,8 +8,10 @@ import { setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
 import { forgetSale, sale } from './sale'
+import { followReaders } from './scanner'
 import { resetPosScreen, usePosScreenStore } from './screen'
 import { readRegisterSettings } from './settings'
+import { followCoupon } from './tenders/coupons'
 
 const screen = usePosScreenStore
 const REMOVED_MS = 250
@@ -36,6 +38,8 @@ export function enter(navigate: (path: string) => void): () => void {
     followOtherTills(),
     followCloud(),
     watchRemovedLines(),
+    followCoupon(),
+    followReaders(),
     screen.subscribe(followView),
   ]
   return () => {
@@ -82,5 +86,8 @@ function followView(now: ReturnType<typeof screen.getState>, before: typeof now)
   if (now.editMode !== before.editMode) screen.setState({ catOrder: null })
   if (now.cdCash && !dialogData('payment', now) && !dialogData('receipt', now))
     screen.setState({ cdCash: null })
+  // What was typed belongs to nothing that is open now, but for the keypad.
+  if (now.dialogs.length > before.dialogs.length && now.entry && now.dialogs.at(-1)?.name !== 'keypad')
+    screen.setState({ entry: '' })
   if (now.products !== before.products) catalogueIndex(now.products)
 }

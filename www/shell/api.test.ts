@@ -8,6 +8,7 @@ const shellThat = (invoke: Bridge['invoke']) => createShellApi({ invoke } as Bri
 test('the generic call refuses channels that have a member of their own only', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   const api = createApi(shellThat(async (channel, args) => [channel, ...args]))
+  // @ts-expect-error: the compiler refuses it as well.
   await expect(api.invoke('activity:log', {} as never)).rejects.toThrow(
     'IPC channel not allowed: activity:log',
   )

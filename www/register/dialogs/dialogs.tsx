@@ -4,7 +4,7 @@ import { Dialog } from '../../ui/dialog'
 import { lazyPage } from '../../ui/lazy-page'
 import { NotBuilt } from '../../ui/not-built'
 import { CloudCheckOverlay } from '../cloud-check-overlay'
-import { type FiredCourse, usePosScreenStore } from '../screen'
+import { usePosScreenStore } from '../screen'
 import { ClosingOverlay } from './closing-overlay'
 import { closeDialog } from './open'
 
@@ -23,26 +23,26 @@ export const DIALOGS = {
   weighing: lazyPage(() => import('./weighing-dialog')),
   line: lazyPage(() => import('./item-modifier-dialog')),
   keypad: lazyPage(() => import('./keypad-sheet')),
-  freeAmount: later('free amount'),
-  customer: later('customer'),
-  discount: later('order discount'),
-  notes: later('order notes'),
-  coupon: later('coupon'),
-  points: later('loyalty points'),
-  giftCardSale: later('gift card sale'),
-  holds: later('held tickets'),
+  freeAmount: lazyPage(() => import('./free-amount')),
+  customer: lazyPage(() => import('./customer-dialog')),
+  discount: lazyPage(() => import('./order-discount')),
+  notes: lazyPage(() => import('./order-notes')),
+  coupon: lazyPage(() => import('./coupon-entry')),
+  points: lazyPage(() => import('./loyalty-points')),
+  giftCardSale: lazyPage(() => import('./gift-card-sale')),
+  holds: lazyPage(() => import('./held-tickets')),
 
   // Tables and kitchen
-  guests: later('guests'),
-  transfer: later('table transfer'),
+  guests: lazyPage(() => import('./guests-dialog')),
+  transfer: lazyPage(() => import('./table-transfer')),
   kitchen: lazyPage(() => import('./kitchen-send-dialog')),
-  resend: later<{ options: FiredCourse[]; preselected: number[] }>('kitchen resend'),
+  resend: lazyPage(() => import('./kitchen-resend')),
 
   // Payment
   preconto: lazyPage(() => import('./preconto-dialog')),
   payment: lazyPage(() => import('./register-payment')),
   split: lazyPage(() => import('../split/split-dialog')),
-  giftCardPayment: later<{ code?: string }>('gift card payment'),
+  giftCardPayment: lazyPage(() => import('./gift-card-payment')),
   receipt: lazyPage(() => import('./receipt-actions-dialog')),
   pastTickets: lazyPage(() => import('../receipts/past-tickets-dialog')),
   refund: lazyPage(() => import('../receipts/refund-dialog')),

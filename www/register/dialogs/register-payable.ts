@@ -16,6 +16,7 @@ import { openSplit } from '../order'
 import { usePosScreenStore } from '../screen'
 import { asksCardType } from '../settings'
 import { rowId } from '../stored-line'
+import { scanVoucherForPayment } from '../tenders/vouchers'
 import { closeDialog, openDialog } from './open'
 
 const screen = usePosScreenStore
@@ -82,10 +83,8 @@ export function registerPayable(presetMediaLabel?: string): Payable {
           void openSplit()
         })
       : undefined,
-    onGiftCard: () => openDialog('giftCardPayment'),
-    onScanVoucher: async () => {
-      throw new Error('not built: vouchers in the payment')
-    },
+    onGiftCard: (left) => openDialog('giftCardPayment', { left }),
+    onScanVoucher: scanVoucherForPayment,
     onCashShown: (cdCash) => screen.setState({ cdCash }),
   }
 }

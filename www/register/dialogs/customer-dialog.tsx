@@ -1,0 +1,269 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { ArrowLeft, NotebookPen, Pencil, Trash2, UserMinus, UserPlus } from 'lucide-react'
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '../../shell/api'
+import { Button } from '../../ui/button'
+import { Dialog } from '../../ui/dialog'
+import { TextField } from '../../ui/field'
+import { Initial } from '../../ui/initial'
+import { ListRow } from '../../ui/list-row'
+import { Notice } from '../../ui/notice'
+import { linkCustomer } from '../codes'
+import { report } from '../message'
+import { staff } from '../sale'
+import { persistAllNewItems } from '../saving'
+import { type Customer, usePosField } from '../screen'
+import { customerOf, emptyForm, formOf } from './customer-fields'
+import { CustomerFields } from './customer-form'
+import { DialogTitle } from './dialog-title'
+import type { DialogLife } from './dialogs'
+
+const SEARCH_MS = 150
+
+/** Who the sale is for. */
+export default function CustomerDialog({ onClose }: DialogLife) {
+  const { t, i18n } = useTranslation()
+  const [{ customer: current }] = usePosField('orderMeta')
+  const [search, setSearch] = useState('')
+  const [list, setList] = useState<readonly Customer[]>([])
+  /** The form that is open: for a known customer, or for a new one. */
+  const [editing, setEditing] = useState<Customer | 'new' | null>(null)
+  const [form, setForm] = useState(() => emptyForm(i18n.resolvedLanguage))
+
+  async function pick(customer: Customer | null) {
+    await persistAllNewItems()
+    await linkCustomer(customer)
+    onClose()
+  }
+  const find = (text: string) => api.listCustomers({ search: text || undefined, limit: 30 }).then(setList)
+
+  useEffect(() => {
+    let closed = false
+    api.refreshCustomers({ limit: 200 }).then(
+      (fresh) => !closed && fresh && setList(fresh),
+      () => {},
+    )
+    return () => {
+      closed = true
+    }
+  }, [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new text is searched.
+  useEffect(() => {
+    const timer = setTimeout(() => void find(search).catch(() => {}), SEARCH_MS)
+    return () => clearTimeout(timer)
+  }, [search])
+
+  /** The order shows what was changed of its customer. */
+  async function done(changed: Customer, now: Customer | null) {
+    if (changed.id === current?.id) return pick(now)
+    await find(search)
+    setEditing(null)
+  }
+  async function save() {
+    if (editing === 'new') {
+      const { id } = await api.createCustomer(customerOf(form))
+      return pick(await api.getCustomer(id))
+    }
+    if (!editing) return
+    await api.updateCustomer(editing.id, customerOf(form))
+    await done(editing, editing.id === current?.id ? await api.getCustomer(editing.id) : null)
+  }
+
+  if (editing) {
+    const isNew = editing === 'new'
+    return (
+      <Dialog
+        width="md"
+        title={
+          <DialogTitle
+            kicker=""
+            title={t(isNew ? 'pos.customer_new' : 'pos.customer_edit_title')}
+            detail={t(isNew ? 'pos.customer_new_hint' : 'pos.customer_edit_hint')}
+          />
+        }
+        closeLabel={t('common.close')}
+        onClose={onClose}
+        footer={
+          <>
+            <Button size="lg" variant="secondary" onClick={() => setEditing(null)}>
+              <ArrowLeft className="size-5" aria-hidden />
+              {t('common.back')}
+            </Button>
+            <Button size="lg" disabled={!form.name.trim()} onClick={() => void report(save())}>
+              {t(isNew ? 'pos.customer_create_associate' : 'common.save')}
+            </Button>
+          </>
+        }
+      >
+        <CustomerFields form={form} onChange={(patch) => setForm((before) => ({ ...before, ...patch }))} />
+        {!isNew && <Removal customer={editing} onGone={() => done(editing, null)} />}
+      </Dialog>
+    )
+  }
+
+  return (
+    <Dialog
+      width="md"
+      title={
+        <DialogTitle kicker="" title={t('pos.customer_associate')} detail={t('pos.customer_search_hint')} />
+      }
+      closeLabel={t('common.close')}
+      onClose={onClose}
+      className="h-[min(44rem,100%)]"
+      footer={
+        <Button
+          size="lg"
+          variant="outline"
+          onClick={() => {
+            setForm((before) => emptyForm(before.language))
+            setEditing('new')
+          }}
+        >
+          <UserPlus className="size-5" aria-hidden />
+          {t('pos.customer_new')}
+        </Button>
+      }
+    >
+      <TextField
+        className="sticky top-0 z-10 h-12"
+        aria-label={t('pos.customer_search_placeholder')}
+        placeholder={t('pos.customer_search_placeholder')}
+        value={search}
+        onChange={({ target }) => setSearch(target.value)}
+      />
+      {current?.notes?.trim() && (
+        <Notice tone="warning" icon={NotebookPen} title={t('pos.customer_notes')} className="mt-3">
+          <p className="whitespace-pre-line">{current.notes.trim()}</p>
+        </Notice>
+      )}
+      {current && (
+        <Button variant="ghost" className="mt-2 text-destructive-ink" onClick={() => void report(pick(null))}>
+          <UserMinus className="size-5" aria-hidden />
+          {t('pos.customer_remove', { name: current.name })}
+        </Button>
+      )}
+      <div className="mt-3 flex flex-col gap-1">
+        {list.length === 0 && (
+          <p className="py-8 text-center text-muted-foreground">{t('pos.customer_none')}</p>
+        )}
+        {list.map((customer) => (
+          <div key={customer.id} className="flex items-center gap-1">
+            <ListRow
+              className="min-h-16 min-w-0 flex-1"
+              selected={customer.id === current?.id}
+              leading={<Initial name={customer.name} />}
+              title={customer.name}
+              detail={
+                <>
+                  {customer.phone || customer.email || '—'} ·{' '}
+                  {t('pos.customer_visits', { count: customer.visits ?? 0 })}
+                  {customer.notes?.trim() && (
+                    <span
+                      className="flex items-center gap-1.5 text-warning-ink"
+                      title={customer.notes.trim()}
+                    >
+                      <NotebookPen className="size-3.5 shrink-0" aria-label={t('pos.customer_notes')} />
+                      <span className="truncate">{customer.notes.trim()}</span>
+                    </span>
+                  )}
+                </>
+              }
+              onClick={() => void report(pick(customer))}
+            />
+            <Button
+              variant="ghost"
+              size="icon"
+              className="size-12"
+              aria-label={t('common.edit')}
+              title={t('common.edit')}
+              onClick={() => {
+                setForm(formOf(customer))
+                setEditing(customer)
+              }}
+            >
+              <Pencil className="size-5" />
+            </Button>
+          </div>
+        ))}
+      </div>
+    </Dialog>
+  )
+}
+
+const OFFLINE = ['network_error', 'not_activated']
+
+/** Deleted, a customer is only hidden; erased, nobody gets them back. */
+function Removal({ customer, onGone }: { customer: Customer; onGone: () => Promise<void> }) {
+  const { t } = useTranslation()
+  const [asking, setAsking] = useState(false)
+  const [running, setRunning] = useState(false)
+  const [error, setError] = useState('')
+  const question = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (asking) question.current?.scrollIntoView({ block: 'nearest' })
+  }, [asking])
+
+  async function erase() {
+    setRunning(true)
+    setError('')
+    try {
+      const answer = await api.invoke('customers:erase', {
+        id: customer.id,
+        label: t('privacy.erased_name'),
+        staffId: staff()?.id,
+      })
+      if (answer.ok) return await onGone()
+      setError(
+        OFFLINE.includes(answer.reason)
+          ? t('privacy.erase_offline')
+          : t('privacy.erase_failed', { reason: answer.reason || '?' }),
+      )
+    } catch (fault) {
+      setError(t('privacy.erase_failed', { reason: messageOf(fault) }))
+    } finally {
+      setRunning(false)
+    }
+  }
+
+  if (!asking) {
+    return (
+      <div className="mt-5 flex flex-wrap gap-2">
+        <Button
+          variant="ghost"
+          className="text-destructive-ink"
+          onClick={() => void report(api.deleteCustomer(customer.id).then(onGone))}
+        >
+          <Trash2 className="size-5" aria-hidden />
+          {t('pos.customer_delete')}
+        </Button>
+        <Button variant="ghost" className="text-destructive-ink" onClick={() => setAsking(true)}>
+          {t('privacy.erase_btn')}
+        </Button>
+      </div>
+    )
+  }
+  return (
+    <div ref={question} role="alert" className="mt-5">
+      <Notice tone="error" title={t('privacy.erase_confirm_title')}>
+        <p>{t('privacy.erase_confirm_body')}</p>
+        {error && <p className="mt-2 font-semibold">{error}</p>}
+        <div className="mt-3 flex flex-wrap gap-2">
+          <Button
+            variant="outline"
+            disabled={running}
+            onClick={() => {
+              setAsking(false)
+              setError('')
+            }}
+          >
+            {t('common.cancel')}
+          </Button>
+          <Button variant="destructive" disabled={running} onClick={() => void erase()}>
+            {t(running ? 'privacy.erase_running' : 'privacy.erase_confirm_btn')}
+          </Button>
+        </div>
+      </Notice>
+    </div>
+  )
+}

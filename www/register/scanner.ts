@@ -1,0 +1,79 @@
+import { api } from '../shell/api'
+import { isOnButton, isTyping } from '../shell/keys'
+import { useAuthStore } from '../state/auth'
+import { useKeys } from '../ui/use-keys'
+import { enterCode, linkLoyaltyCard } from './codes'
+import { registerFlags, useRegisterFlags } from './flags'
+import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from './keypad'
+import { report } from './message'
+import { usePosScreenStore } from './screen'
+
+const SCANNER_MS = 60
+const SILENT = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Dead']
+
+/** Slowly typed, they are commands; in a code, characters like the others. */
+const COMMANDS: Record<string, () => void> = {
+  '*': kpQty,
+  '-': () => useAuthStore.getState().logout(),
+  '.': kpClear,
+}
+
+let lastKeyAt = Number.NEGATIVE_INFINITY
+
+/** Collects a code, also from a reader that types into a field. True: the key is used up. */
+export function takeKey(event: KeyboardEvent): boolean {
+  const { key, timeStamp } = event
+  if (SILENT.includes(key)) return false
+  const fast = timeStamp - lastKeyAt < SCANNER_MS
+  lastKeyAt = timeStamp
+  const inField = isTyping(event)
+  const { entry } = usePosScreenStore.getState()
+  if (key === 'Enter') {
+    if (!entry && (inField || isOnButton(event))) return false
+    void report(kpEnter())
+    return true
+  }
+  if (!fast && !inField && Object.hasOwn(COMMANDS, key)) {
+    if (key === '*' && !entry) return false
+    COMMANDS[key]!()
+    return true
+  }
+  if (key === 'Backspace') {
+    if (!entry || inField) return false
+    kpBackspace()
+    return true
+  }
+  if (!/^[a-z\d_.-]$/i.test(key) || (inField && !fast)) return false
+  kpAppend(key)
+  return true
+}
+
+/** Barcode readers that type, and whoever types codes by hand; nothing that covers the register lets a key through. */
+export function useScannerKeys() {
+  const { barcodeOn } = useRegisterFlags()
+  const scannerEnabled = usePosScreenStore((screen) => screen.scannerEnabled)
+  useKeys(takeKey, { enabled: barcodeOn && scannerEnabled })
+}
+
+interface ReaderEvent {
+  class: string
+  kind: string
+  data?: Record<string, unknown>
+}
+
+/** Readers that Windows drives. Answers the function that stops listening. */
+export function followReaders(): () => void {
+  return api.onOposEvent((event: ReaderEvent | null) => {
+    if (event?.kind !== 'data') return
+    const first = (...names: string[]) =>
+      names.map((name) => String(event.data?.[name] ?? '').trim()).find(Boolean)
+    if (event.class === 'MSR' && registerFlags().loyaltyOn) {
+      const card = first('AccountNumber', 'Track2Data', 'Track1Data')
+      if (card) void report(linkLoyaltyCard(card))
+    }
+    const { dialogs, cloudBusy, closingTicket } = usePosScreenStore.getState()
+    if (event.class !== 'Scanner' || dialogs.length > 0 || cloudBusy || closingTicket) return
+    const code = first('ScanDataLabel', 'ScanData')
+    if (code) void report(enterCode(code, 1))
+  })
+}

@@ -1,0 +1,155 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { translator } from '../../shell/i18n/translator'
+import { shell } from '../../shell/testing'
+import { useDialogStore } from '../../state/dialogs'
+import { useToast } from '../../ui/toast'
+import { addLine, addProduct } from '../adding'
+import { useCartStore } from '../cart'
+import { enterCode } from '../codes'
+import { addPrepaidLine } from '../money-taken'
+import { sale } from '../sale'
+import { persistAllNewItems } from '../saving'
+import { usePosScreenStore } from '../screen'
+import { applyCouponCode, followCoupon } from '../tenders/coupons'
+import { scanVoucherForPayment } from '../tenders/vouchers'
+import { openRegister } from '../testing'
+import { cancelCurrentTicket } from './cancel'
+import { holdTicket, resumeHold } from './holds'
+import { toggleRefund } from './returns'
+
+type Register = Awaited<ReturnType<typeof openRegister>>
+let register: Register
+const toast = () => useToast.getState().toast?.text
+const cart = () => useCartStore.getState()
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  register = await openRegister({ modules: ['loyalty', 'gift_cards'] })
+  shell.answers['print:hold'] = () => ({ ok: true })
+  shell.answers['print:cancelled'] = () => ({ ok: true })
+  shell.answers['print:credit-note'] = () => ({ ok: true })
+  useDialogStore.setState({ confirm: async () => true, info: async () => {} } as never)
+  useCartStore.getState().startOrder(register.orders['db:orders:create']({ type: 'counter' }).id)
+})
+
+const giftCard = {
+  product_name: 'Gift card 29',
+  qty: 1,
+  unit_price: 25,
+  vat_rate: 0,
+  gift_card_code: '29000000000001',
+}
+
+test('a parked sale comes back whole, once, and its old order is gone', async () => {
+  const { orderId } = cart()
+  await addProduct(register.product('pizza'))
+  addLine(giftCard)
+  addLine({ product_name: 'Menu', qty: 1, unit_price: 12, vat_rate: 10, combo_id: 'lunch' })
+  await holdTicket()
+  expect(register.row('SELECT status FROM orders WHERE id = ?', orderId!)?.status).toBe('cancelled')
+  expect(cart().items).toEqual([])
+
+  const [held] = register.orders['hold:list']()
+  expect(await resumeHold(held!.code.toLowerCase())).toEqual({ ok: true, n: 3 })
+  expect(cart().items).toMatchObject([
+    { product_id: 'pizza' },
+    { gift_card_code: giftCard.gift_card_code, unit_price: 25 },
+    { combo_id: 'lunch' },
+  ])
+  expect(await resumeHold(held!.code)).toEqual({ ok: false, reason: 'already_used' })
+})
+
+test('a sale whose order can’t be cancelled is not parked either', async () => {
+  await addProduct(register.product('pizza'))
+  shell.answers['db:orders:delete'] = () => ({ ok: false, reason: 'order_ended' })
+  await holdTicket()
+  expect(register.orders['hold:list']()).toEqual([])
+  expect([cart().items.length, shell.called('print:hold').length]).toEqual([1, 0])
+})
+
+test('a cancelled sale gives back what a card paid, and its slip says so', async () => {
+  await addProduct(register.product('pizza'))
+  await persistAllNewItems()
+  const { orderId } = cart()
+  await addPrepaidLine({ media: 'card', amount: 5 })
+  await cancelCurrentTicket()
+  expect(register.row('SELECT status FROM orders WHERE id = ?', orderId!)?.status).toBe('cancelled')
+  expect(register.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 5 })
+  const [slip] = shell.called('print:cancelled')[0] as [{ labels: { hint: string } }]
+  expect(slip.labels.hint).toContain('€5.00 was already taken')
+})
+
+test('a coupon has to earn its discount again, and a silent back office takes none away', async () => {
+  const end = followCoupon()
+  let answer: object = { ok: true, discount: 5 }
+  shell.answers['coupons:validate-cloud'] = () => answer
+  await addProduct(register.product('pizza'))
+  expect([await applyCouponCode('2810001'), await applyCouponCode('2810002')]).toEqual([true, false])
+  expect(toast()).toBe('Only one coupon per ticket: a coupon is already applied.')
+  const prepaid = () => usePosScreenStore.getState().orderMeta.prepaid_total
+  expect(prepaid()).toBe(5)
+
+  answer = { ok: false, reason: 'net' }
+  await addProduct(register.product('beer'))
+  await vi.waitFor(() => expect(shell.called('coupons:validate-cloud')).toHaveLength(2))
+  expect(prepaid()).toBe(5)
+  answer = { ok: false, reason: 'condition_not_met' }
+  await addProduct(register.product('beer'))
+  await vi.waitFor(() => expect(prepaid()).toBe(0))
+  expect(usePosScreenStore.getState().orderMeta.coupon_code).toBeNull()
+  end()
+})
+
+test('a credit note pays no more than the payment still asks for, and only once', async () => {
+  await addProduct(register.product('pizza'))
+  shell.answers['gift_cards:cloud-lookup'] = () => ({ ok: true, found: true, kind: 'credit', available: 50 })
+  shell.answers['gift_cards:cloud-hold'] = () => ({ ok: true, hold_id: 'hold-0001' })
+  shell.answers['gift_cards:order-hold-add'] = () => ({ ok: true })
+  expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe(true)
+  expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe(false)
+  expect(cart().items.at(-1)).toMatchObject({ unit_price: -4 })
+  expect(shell.called('gift_cards:cloud-hold')).toEqual([[{ code: '1234567', amount: 4 }]])
+})
+
+test('goods that come back become a voucher; worth nothing, they leave no line behind', async () => {
+  await toggleRefund()
+  await addProduct(register.product('beer'))
+  expect(cart().items).toMatchObject([{ unit_price: expect.any(Number) }])
+  shell.answers['avoir:issue'] = () => ({ ok: false, reason: 'net' })
+  await toggleRefund()
+  expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([1, true])
+  shell.answers['avoir:issue'] = () => ({ ok: true, code: '2900000000000X' })
+  await toggleRefund()
+  expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([0, false])
+
+  await toggleRefund()
+  addLine({ product_id: 'water', product_name: 'RETURN — Water', qty: 1, unit_price: -0, vat_rate: 10 })
+  sale.avoirIds.add(cart().items[0]!.id)
+  await toggleRefund()
+  expect(cart().items).toEqual([])
+})
+
+test('a scan waits for the one before it', async () => {
+  const order: string[] = []
+  shell.answers['db:products:by-barcode'] = async (code: string) => {
+    order.push(`asked ${code}`)
+    await new Promise((done) => setTimeout(done, code === '111' ? 30 : 0))
+    order.push(`answered ${code}`)
+    return null
+  }
+  await Promise.all([enterCode('111', 1), enterCode('222', 1)])
+  expect(order).toEqual(['asked 111', 'answered 111', 'asked 222', 'answered 222'])
+})
+
+test.each([
+  ['29000000000001', 'gift_cards:cloud-lookup'],
+  ['VD12', 'vidange:redeem'],
+  ['HOLDABCD', 'hold:lookup'],
+  ['2912345', 'loyalty:lookup-card'],
+  ['123456', 'codes:resolve'],
+])('the code %s is asked of %s', async (code, channel) => {
+  shell.answers['loyalty:is-card'] = () => ({ isCard: code === '2912345' })
+  shell.answers['loyalty:lookup-card'] = () => ({ found: false, customer: null })
+  await enterCode(code, 1)
+  expect(shell.called(channel)).toHaveLength(1)
+})

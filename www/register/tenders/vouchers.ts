@@ -1,0 +1,133 @@
+import { r2 } from '@zoltpos/pos-core/money'
+import { formatMoney } from '../../format/money'
+import { api } from '../../shell/api'
+import { playScanSound } from '../../shell/i18n/sounds'
+import { translator } from '../../shell/i18n/translator'
+import { addLine } from '../adding'
+import { currentBill } from '../bill'
+import { useCartStore } from '../cart'
+import { openDialog } from '../dialogs/open'
+import { tell } from '../message'
+import { sale } from '../sale'
+import { persistAllNewItems } from '../saving'
+import { usePosScreenStore } from '../screen'
+import { askCloud } from '../special/ask-cloud'
+
+// Credit notes, deposits and gift cards that somebody scans. What they are worth, the back office says.
+
+const OFFLINE = ['net', 'no_pos_token']
+
+/** Money that comes off the bill as a line of its own. */
+const creditLine = (product_name: string, unit_price: number, qty = 1) =>
+  addLine({
+    product_name,
+    qty,
+    unit_price,
+    vat_rate: 0,
+    course: usePosScreenStore.getState().defaultCourse,
+  })
+
+let redeeming = false
+
+/** Takes a credit note, up to what is left to pay. True: its line is on the bill. */
+async function redeemCreditVoucher(typed: string, available: number, left: number): Promise<boolean> {
+  const { t } = translator
+  const code = typed.trim().toUpperCase()
+  const amount = r2(Math.min(available, left))
+  if (amount <= 0) {
+    tell('err', t('pos.avoir.nothing_due'), 2500)
+    return false
+  }
+  if (redeeming || sale.redeemedCodes.has(code)) {
+    tell('err', t('pos.avoir.already_applied'), 2500)
+    return false
+  }
+  redeeming = true
+  try {
+    const refusal = await askCloud(take(code, amount))
+    if (refusal !== 'taken') {
+      const isOffline = refusal === null || OFFLINE.includes(refusal)
+      tell('err', t(isOffline ? 'cloud_check.offline' : 'pos.avoir.redeem_failed'), 3000)
+      return false
+    }
+  } finally {
+    redeeming = false
+  }
+  sale.redeemedCodes.add(code)
+  const title = t('pos.avoir.bon_title')
+  sale.voucherIds.add(creditLine(`${title} ${code.slice(-6)}`, -amount))
+  playScanSound()
+  tell('ok', `${title} −${formatMoney(amount)}`, 3000)
+  return true
+}
+
+/** Reserves the money on the order, or takes it at once where the back office can't reserve. Answers a refusal's reason. */
+async function take(code: string, amount: number): Promise<'taken' | string> {
+  await persistAllNewItems()
+  const { orderId } = useCartStore.getState()
+  if (orderId) {
+    const held = await api.giftCardHoldCloud({ code, amount })
+    if (held.ok) {
+      await api.giftCardOrderHoldAdd(orderId, { hold_id: held.hold_id, code, amount })
+      return 'taken'
+    }
+    if (held.reason !== 'holds_unavailable') return held.reason
+  }
+  const redeemed = await api.giftCardRedeemCloud({ code, amount })
+  if (!redeemed.ok) return redeemed.reason
+  sale.voucherRedeemIds.add(redeemed.request_id)
+  return 'taken'
+}
+
+export async function redeemDepositVoucher(code: string): Promise<boolean> {
+  const answer = await askCloud(api.invoke('vidange:redeem', code))
+  if (!answer?.ok) {
+    const message = answer && 'message' in answer ? answer.message : undefined
+    tell('err', message || translator.t('pos.vidange_invalid'), 2500)
+    return false
+  }
+  const amount = Number(answer.amount) || 0
+  sale.voucherIds.add(creditLine('VIDANGE', amount))
+  playScanSound()
+  tell('ok', translator.t('pos.vidange_toast', { amount: formatMoney(amount) }), 1500)
+  return true
+}
+
+/** Bottles that come back, while deposits are taken. */
+export async function takeBottles(ean: string, qty: number): Promise<void> {
+  const deposit = await askCloud(api.invoke('vidange:deposit', ean))
+  const price = deposit?.ok ? Math.abs(deposit.deposit_price) : 0
+  if (!deposit?.ok || price === 0) return tell('err', translator.t('pos.vidange.no_deposit'), 1600)
+  creditLine(`VIDANGE ${deposit.name}`.trim(), -price, qty)
+  playScanSound()
+  tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(r2(price * qty))}` }), 1600)
+}
+
+/** A gift card or a credit note that was scanned at the register. */
+export async function takeScannedCard(code: string): Promise<void> {
+  const { t } = translator
+  const card = await askCloud(api.giftCardLookupCloud(code))
+  if (!card?.ok) return tell('err', t('cloud_check.offline'), 3000)
+  if (!card.found) return tell('err', t('pos.gift_card_unknown', { code }), 3000)
+  const isEmpty = !useCartStore.getState().items.length
+  if (card.kind === 'credit') {
+    if (card.voided || card.expired) return tell('err', t('pos.avoir.expired'), 3000)
+    if (isEmpty) return tell('err', t('pos.avoir.empty_cart'), 2500)
+    await redeemCreditVoucher(code, card.available, currentBill().dueAfterPrepaid)
+    return
+  }
+  if (card.voided) return tell('err', t('pos.gift_card_not_found'), 3000)
+  if (card.expired) return tell('err', t('pos.gift_card_expired'), 3000)
+  if (!isEmpty) return openDialog('giftCardPayment', { code })
+  playScanSound()
+  tell('ok', t('pos.gift_card_scan_balance', { code, amount: formatMoney(card.available) }), 4000)
+}
+
+/** A voucher typed or scanned in the payment, which still asks for `left`. */
+export async function scanVoucherForPayment(media: 'avoir' | 'vidange', code: string, left: number) {
+  if (media === 'vidange') return /^vd/i.test(code) && redeemDepositVoucher(code)
+  if (!/^\d{4,40}$/.test(code)) return false
+  const card = await askCloud(api.giftCardLookupCloud(code))
+  if (!card?.ok || !card.found || card.kind !== 'credit' || card.voided || card.expired) return false
+  return redeemCreditVoucher(code, card.available, left)
+}
