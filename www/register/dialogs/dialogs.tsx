@@ -1,8 +1,5 @@
 import { type ComponentType, Suspense } from 'react'
-import { useTranslation } from 'react-i18next'
-import { Dialog } from '../../ui/dialog'
 import { lazyPage } from '../../ui/lazy-page'
-import { NotBuilt } from '../../ui/not-built'
 import { CloudCheckOverlay } from '../cloud-check-overlay'
 import { usePosScreenStore } from '../screen'
 import { ClosingOverlay } from './closing-overlay'
@@ -62,18 +59,6 @@ export const DIALOGS = {
   phonePairing: lazyPage(() => import('../special/phone-pairing-dialog')),
   language: lazyPage(() => import('./language-picker')),
   settings: lazyPage(() => import('../../settings/pos-settings')),
-}
-
-function later<Data extends object = object>(name: string) {
-  // biome-ignore lint/correctness/noComponentHookFactories: called once for each dialog, when their table is made.
-  return function Later({ onClose }: Data & DialogLife) {
-    const { t } = useTranslation()
-    return (
-      <Dialog title="" closeLabel={t('common.close')} onClose={onClose}>
-        <NotBuilt name={name} />
-      </Dialog>
-    )
-  }
 }
 
 /** Fetches them one after the other, before anybody asks for one. */

@@ -43,7 +43,7 @@ export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<
   const action = `ticket.${mode}`
   const details = { receipt_number: ticket.receipt_number, order_id: orderId }
   void api
-    .invoke('activity:log', { staffId: staff_id, action, entity: 'receipt', entityId: ticket.id, details })
+    .logActivity({ staffId: staff_id, action, entity: 'receipt', entityId: ticket.id, details })
     .catch((error) => console.error('[pos]', error))
   return { ok: true }
 }

@@ -53,6 +53,6 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
     onPaid: split.getState().pay,
     onPrepaidLine: addPrepaidLine,
     onCardCharged: split.getState().keepCard,
-    onGiftCard: () => openDialog('giftCardPayment'),
+    onGiftCard: (left) => openDialog('giftCardPayment', { left }),
   }
 }
