@@ -119,26 +119,35 @@ export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
   const items = orderItems(db, orderId)
   const bill = computeBillTotals(db, orderId, now)
   const context = { language, takeaway: orderIsTakeaway(db, orderId) }
-  const lines = items.map((item) => {
-    const line = baseLine(db, item)
-    const own = ownDiscount(item, language)
-    return {
-      ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
-      changes: own ? [own] : [],
-    }
-  })
-
+  const priced = () =>
+    items.map((item) => {
+      const line = baseLine(db, item)
+      const own = ownDiscount(item, language)
+      return {
+        ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
+        changes: own ? [own] : [],
+      }
+    })
   const discount = orderDiscount(db, orderId)
-  const billLabel = changeLabel(
-    'bill',
-    language,
-    discount?.discount_type === 'percent' ? discount.discount_value : null,
-  )
-  addEventChange(lines, { id: 'order-discount', name: billLabel }, toCents(bill.orderDiscount))
-  if (bill.promoTotal > 0) {
+  const percent = discount?.discount_type === 'percent' ? discount.discount_value : null
+  const takeDiscount = (lines: ReducedLine[]) => {
+    const change = { id: 'order-discount', name: changeLabel('bill', language, percent) }
+    addEventChange(lines, change, toCents(bill.orderDiscount))
+  }
+  const takePromotions = (lines: ReducedLine[]) => {
+    if (bill.promoTotal <= 0) return
     const given = addPromotions({ db, orderId, language, now }, items, lines)
-    const name = changeLabel('bill', language)
-    addEventChange(lines, { id: 'promo-adjust', name }, toCents(bill.promoTotal) - given)
+    const change = { id: 'promo-adjust', name: changeLabel('bill', language) }
+    addEventChange(lines, change, toCents(bill.promoTotal) - given)
+  }
+  let lines = priced()
+  takeDiscount(lines)
+  takePromotions(lines)
+  if (lines.some((line) => line.unitPrice > 0 && line.qty > 0 && lineValueCents(line) < 0)) {
+    // A free article has no part in the bill's discount, or it would be worth less than nothing.
+    lines = priced()
+    takePromotions(lines)
+    takeDiscount(lines)
   }
   addEventChange(lines, { id: 'coupon', name: changeLabel('coupon', language) }, toCents(bill.prepaid))
   return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items, context }

@@ -50,10 +50,10 @@ function shareLines(db: Db, whole: ReturnType<typeof wholeOrderLines>, { split_l
     const index = whole.items.findIndex(({ id }) => id === part.order_item_id)
     const line = whole.lines[index]
     if (!line || line.unitPrice <= 0 || line.qty <= 0) return baseLine(db, part)
+    if (split_mode === 'items') return partOf(line, part.qty / whole.items[index]!.qty, charged[at]!)
     const value = lineValueCents(line)
-    const ratio =
-      split_mode === 'items' ? part.qty / whole.items[index]!.qty : value ? charged[at]! / value : 0
-    return partOf(line, ratio, charged[at]!)
+    // Nothing that is charged can be a part of what was free.
+    return value > 0 ? partOf(line, charged[at]! / value, charged[at]!) : baseLine(db, part)
   })
   return { lines, due: sumOf(charged, (cents) => cents) / 100 }
 }

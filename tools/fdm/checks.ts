@@ -73,7 +73,7 @@ export function flawOf(operation: Operation, input: Input): string | null {
 const needsTransaction = (operation: Operation) =>
   (OPERATIONS[operation] as { amount?: string }).amount === 'transaction'
 
-function transactionFlaw({ transactionLines, transactionTotal }: Transaction): string | null {
+export function transactionFlaw({ transactionLines, transactionTotal }: Transaction): string | null {
   for (const line of transactionLines) {
     const parts = partsOf(line)
     if ([line.mainProduct, ...parts].some((part) => part.quantity < 0 !== Boolean(part.negQuantityReason))) {

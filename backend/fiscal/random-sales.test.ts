@@ -1,0 +1,107 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import type { Transaction } from '@zoltpos/fdm/event'
+import { balancePayments, financialLine } from '@zoltpos/fdm/financials'
+import { baseLine, orderItems } from '@zoltpos/fdm/order-lines'
+import { fitToRefund, refundLinesFrom } from '@zoltpos/fdm/refund-lines'
+import { fdmSaleLines } from '@zoltpos/fdm/sale-lines'
+import { buildTransaction, type SaleLine } from '@zoltpos/fdm/transaction'
+import { effectiveUnitPrice, splitByAmount, splitByItems, splitRatioOf } from '@zoltpos/pos-core/bill-split'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { expect, test } from 'vitest'
+import { type Input, transactionFlaw } from '../../tools/fdm/checks'
+import { openCounter } from '../receipts/testing'
+
+/** The same numbers at each run. */
+function dice(seed: number) {
+  let state = seed
+  const next = () => {
+    state = (state * 1_103_515_245 + 12_345) % 2_147_483_648
+    return state / 2_147_483_648
+  }
+  const below = (limit: number) => Math.floor(next() * limit)
+  return {
+    below,
+    pick: <T>(...choices: T[]): T => choices[below(choices.length)]!,
+    euros: (most: number) => r2(next() * most),
+  }
+}
+
+test('whatever is on a bill and however it is split, the module gets lines that add up', () => {
+  const { till, order, run } = openCounter()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'g' WHERE id = 'bag'")
+  run(
+    "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 30, 'product', 'beer')",
+  )
+  for (let seed = 1; seed <= 400; seed++) {
+    const { below, pick, euros } = dice(seed)
+    const lines = Array.from({ length: 1 + below(6) }, () => ({
+      ...pick<Record<string, unknown>>(
+        { product_id: 'pizza', vat_rate: 12 },
+        { product_id: 'beer', vat_rate: 21 },
+        { product_id: 'bag', vat_rate: 6, qty: 50 + below(900), unit_price: 0.02 },
+        { product_id: null, combo_id: 'lunch', vat_rate: 12 },
+        { product_id: null, product_name: 'Bottle', vat_rate: 0, qty: 1, unit_price: -euros(1) },
+      ),
+    })).map((line) => ({
+      qty: 1 + below(4),
+      unit_price: euros(20),
+      ...(below(3) === 0 && { discount_type: pick('percent', 'fixed'), discount_value: below(30) }),
+      ...line,
+    }))
+    const id = `o${seed}`
+    order(id, lines, {
+      ...(below(3) === 0 && { discount_type: pick('percent', 'fixed'), discount_value: below(20) }),
+      ...(below(5) === 0 && { prepaid_total: euros(10) }),
+    })
+    const context = { db: till.db, orderId: id, language: 'FR' as const, now: till.clock.now() }
+    const { total } = computeBillTotals(till.db, id, context.now)
+    const sign = (amount: number, part: Partial<SaleRequest> = {}) => {
+      const transaction = buildTransaction(fdmSaleLines(context, part))
+      const flaw = transactionFlaw(transaction as NonNullable<Input['transaction']>)
+      expect({ seed, flaw, total: transaction.transactionTotal }).toEqual({ seed, flaw: null, total: amount })
+      balancePayments([financialLine({ media: 'cash', amount })], transaction.transactionTotal)
+      return transaction
+    }
+    const giveBack = (sold: Transaction, asked: SaleLine[], amount: number, full = false) => {
+      const lines = fitToRefund(refundLinesFrom({ transaction: sold }, asked, full), amount, 'FR')
+      const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })
+      const flaw = transactionFlaw(transaction as NonNullable<Input['transaction']>)
+      expect({ seed, full, flaw, total: transaction.transactionTotal }).toEqual({
+        seed,
+        full,
+        flaw: null,
+        total: -amount,
+      })
+    }
+    // More promotions than goods: such a bill is refused, so that somebody looks at it.
+    if (total === 0) continue
+    const sold = sign(total)
+    const worthless = sold.transactionLines.filter(
+      ({ mainProduct, lineTotal }) => mainProduct.quantity > 0 && lineTotal < 0,
+    )
+    expect({ seed, worthless }).toEqual({ seed, worthless: [] })
+    giveBack(sold, [], total, true)
+
+    const items = orderItems(till.db, id)
+    const back = items.find(({ unit_price }) => unit_price > 0)!
+    const unit = r2(effectiveUnitPrice(back, splitRatioOf(items, total)))
+    if (unit > 0) giveBack(sold, [baseLine(till.db, { ...back, qty: 1, unit_price: unit })], unit)
+    const half = r2(total / 2)
+    if (half > 0) {
+      sign(half, { split_lines: splitByAmount(items, half, total) })
+      sign(r2(total - half), {
+        split_lines: splitByAmount(items, r2(total - half), total),
+        split_reason: 'balance',
+      })
+    }
+    const chosen = items.filter(({ unit_price }) => unit_price > 0).slice(0, 2)
+    const split_lines = splitByItems(
+      items,
+      Object.fromEntries(chosen.map((item) => [item.id, item.qty])),
+      splitRatioOf(items, total),
+    )
+    const part = r2(split_lines.reduce((sum, { qty, unit_price }) => sum + r2(qty * unit_price), 0))
+    if (part > 0) sign(part, { split_lines, split_mode: 'items' })
+  }
+})
