@@ -31,6 +31,9 @@ export async function startDemoDevices(fiscal?: FiscalPrinter) {
     /** They stand elsewhere after every start; a printer that somebody chose stays. */
     async connect(invoke: Invoke) {
       if (fiscal) await invoke('fdm:config:set', [{ it: fiscal.config }])
+      for (const [key, value] of Object.entries({ enabled: '1', host: '127.0.0.1', port: terminal.port })) {
+        await invoke('db:settings:set', [`viva.${key}`, String(value)])
+      }
       const config = (await invoke('printer:get-config', [])) as PrinterConfig
       const isChosen = config.type === 'escpos' && !config.escpos?.address.startsWith('tcp://127.0.0.1:')
       if (isChosen || (config.type !== 'escpos' && config.type !== 'none')) return
@@ -44,9 +47,6 @@ export async function startDemoDevices(fiscal?: FiscalPrinter) {
       await invoke('printer:stations:save', [
         [station('kitchen', 'Kitchen printer', kitchen), station('bar', 'Receipt printer', till)],
       ])
-      for (const [key, value] of Object.entries({ enabled: '1', host: '127.0.0.1', port: terminal.port })) {
-        await invoke('db:settings:set', [`viva.${key}`, String(value)])
-      }
     },
     /** Before the till's own window, which then stands in front. */
     show(profileDir: string) {

@@ -2,7 +2,7 @@ import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
-import { sumPayments } from '@zoltpos/pos-core/payments'
+import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import { createStore } from 'zustand'
@@ -21,6 +21,7 @@ import { useCartStore } from '../cart'
 import { closeDialog } from '../dialogs/open'
 import { finishSale } from '../leaving'
 import { watchReceipts } from '../lost-answer'
+import { tell } from '../message'
 import { keepCharge } from '../money-taken'
 import { hasEnded, openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
@@ -87,10 +88,11 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         const { used, left } = takePayments(screen.getState().prepaidLines, part.amount)
         const wasUnanswered = unanswered
         unanswered = true
+        const payments = close ? paymentsOf(close, part.amount, used) : used
         const answer = await askForReceipt({
           ...requestOf(get(), part),
           order_id: orderId!,
-          payments: close ? paymentsOf(close, part.amount, used) : used,
+          payments,
           lottery_code: close?.lotteryCode ?? null,
         })
         unanswered = false
@@ -104,6 +106,8 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         noteReceipt(part)
         screen.setState({ prepaidLines: left })
         void print(answer)
+        const change = sumChange(payments)
+        if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
         if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) await end()
         return true
       } finally {
