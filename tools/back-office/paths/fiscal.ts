@@ -48,11 +48,22 @@ export const fiscalPaths: Paths = {
     }
   },
   'GET /api/fdm/establishment-report': ({ shop, query }) => {
-    const sales = signedEvents(shop).filter(
-      ({ operation, booking_date }) => operation === 'SALE' && booking_date === query.date,
-    )
-    const total = sales.reduce((sum, { amount }) => sum + Math.round(Number(amount) * 100), 0) / 100
-    return { json: { ok: true, report: { date: query.date, sales: sales.length, total } } }
+    const closed = signedEvents(shop).filter(({ booking_date }) => booking_date === query.date)
+    const last = (operation: string) => closed.filter((event) => event.operation === operation).at(-1)
+    const turnover = last('REPORT_TURNOVER_Z')
+    const inputOf = (event?: Item) => (event?.input ?? {}) as Record<string, unknown>
+    const report = {
+      date: query.date,
+      est_no: shop.settings.establishment_number ?? '2.123.456.789',
+      registers: turnover
+        ? [{ name: 'Caisse 1', pos_id: turnover.pos_id, report_no: inputOf(turnover).reportNo }]
+        : [],
+      missing: turnover ? [] : [{ name: 'Caisse 1', reason: closed.length ? 'no_z' : 'no_data' }],
+      turnover: inputOf(turnover).turnover ?? {},
+      users: inputOf(last('REPORT_USER_Z')).users ?? [],
+      checks: { coherent: true },
+    }
+    return { json: { ok: true, report } }
   },
   'GET /api/pos/profile': ({ shop, headers }) => ({
     json: { ok: true, choices: [], ...profileOf(shop, headers) },

@@ -91,7 +91,7 @@ export default function EstablishmentDialog({ date = '', onClose }: Establishmen
           {t('pos.special.est_reload')}
         </Button>
       </div>
-      <OutcomeLine outcome={printed} />
+      <div className="mb-4 empty:hidden">{printed && <OutcomeLine outcome={printed} />}</div>
       {!answer && (
         <p className="flex items-center gap-3 py-8 text-muted-foreground">
           <Spinner className="size-5" />
