@@ -71,7 +71,7 @@ export const createPhonePairing = () =>
         isOpen = true
         api.invoke('phone:lan-candidates').then(
           ({ candidates, current }) =>
-            set(({ address }) => ({ networks: candidates ?? [], address: address ?? current ?? null })),
+            set(({ address }) => ({ networks: candidates, address: address ?? current ?? null })),
           () => {},
         )
         void start()
