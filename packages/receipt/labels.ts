@@ -1,3 +1,5 @@
+import { isMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
+
 const LANGUAGES = ['fr', 'it', 'en', 'nl'] as const
 type Language = (typeof LANGUAGES)[number]
 type Texts = Record<string, readonly [fr: string, it: string, en: string, nl: string]>
@@ -61,33 +63,6 @@ const CLOSURE = {
   expected: ['ESPÈCES ATTENDUES', 'CONTANTI ATTESI', 'EXPECTED CASH', 'VERWACHT CONTANT'],
 } as const
 
-const MEDIA = {
-  cash: ['Espèces', 'Contanti', 'Cash', 'Contant'],
-  card: ['Carte', 'Carta', 'Card', 'Kaart'],
-  card_debit: ['Carte de débit', 'Carta di debito', 'Debit card', 'Debetkaart'],
-  card_credit: ['Carte de crédit', 'Carta di credito', 'Credit card', 'Kredietkaart'],
-  check: ['Chèque', 'Assegno', 'Cheque', 'Cheque'],
-  meal_voucher: ['Titre-repas', 'Buono pasto', 'Meal voucher', 'Maaltijdcheque'],
-  gift_card: ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon'],
-  avoir: ['Bon avoir', 'Buono reso', 'Credit note', 'Tegoedbon'],
-  vidange: ['Bon vidange', 'Buono vuoti', 'Deposit voucher', 'Statiegeldbon'],
-  suspended: ['En suspens', 'Sospeso', 'On account', 'Op rekening'],
-  unpaid_goods: ['Non encaissé (biens)', 'Non riscosso (beni)', 'Unpaid (goods)', 'Onbetaald (goederen)'],
-  unpaid_services: [
-    'Non encaissé (services)',
-    'Non riscosso (servizi)',
-    'Unpaid (services)',
-    'Onbetaald (diensten)',
-  ],
-  unpaid_invoice: [
-    'Non encaissé (facture)',
-    'Non riscosso (fattura)',
-    'Unpaid (invoice)',
-    'Onbetaald (factuur)',
-  ],
-  other: ['Autre', 'Altro', 'Other', 'Overig'],
-} as const
-
 export type TicketLabels = Record<keyof typeof TICKET, string>
 export type ClosureLabels = Record<keyof typeof CLOSURE, string>
 
@@ -101,7 +76,6 @@ const byLanguage = <T extends Texts>(texts: T) =>
 
 const ticket = byLanguage(TICKET)
 const closure = byLanguage(CLOSURE)
-const media = byLanguage(MEDIA)
 
 /** Paper speaks four languages; any other code prints in French. */
 function languageOf(code: string | null | undefined): Language {
@@ -114,4 +88,4 @@ export const ticketLabels = (language?: string | null): TicketLabels => ticket[l
 export const closureLabels = (language?: string | null): ClosureLabels => closure[languageOf(language)]
 
 export const paymentMediaLabel = (name: string, language?: string | null): string =>
-  Object.hasOwn(MEDIA, name) ? media[languageOf(language)][name as keyof typeof MEDIA] : name
+  isMedia(name) ? PAYMENT_MEDIA[name].names[LANGUAGES.indexOf(languageOf(language))]! : name

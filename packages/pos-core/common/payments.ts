@@ -14,12 +14,15 @@ const medium = <M extends string>(
   media: M,
   rt3007: string,
   epsonPaymentType: 0 | 1 | 2 | 3,
+  names: readonly [fr: string, it: string, en: string, nl: string],
   rules: Partial<MediumRules> = {},
 ) => ({
   media,
   i18nKey: `pos.media.${media}` as const,
   rt3007,
   epsonPaymentType,
+  /** On paper. */
+  names,
   affectsDrawer: false,
   collected: true,
   allowsChange: false,
@@ -28,22 +31,61 @@ const medium = <M extends string>(
   ...rules,
 })
 
-/** Every medium with its payment codes on the two Italian fiscal printers and its rules, in display order. */
+/** Every medium: its codes on the two Italian fiscal printers, its names and its rules, in display order. */
 export const PAYMENT_MEDIA = {
-  cash: medium('cash', '01', 0, { affectsDrawer: true, allowsChange: true }),
-  card: medium('card', '08', 2),
-  card_debit: medium('card_debit', '08', 2),
-  card_credit: medium('card_credit', '03', 2),
-  check: medium('check', '02', 1),
-  meal_voucher: medium('meal_voucher', '05', 3, { needsQty: true }),
-  gift_card: medium('gift_card', '04', 3),
-  avoir: medium('avoir', '04', 3),
-  vidange: medium('vidange', '04', 3),
-  suspended: medium('suspended', '06', 3, { collected: false }),
-  unpaid_goods: medium('unpaid_goods', '07', 3, { collected: false }),
-  unpaid_services: medium('unpaid_services', '50', 3, { collected: false }),
-  unpaid_invoice: medium('unpaid_invoice', '51', 3, { collected: false }),
-  other: medium('other', '04', 0, { needsLabel: true }),
+  cash: medium('cash', '01', 0, ['Espèces', 'Contanti', 'Cash', 'Contant'], {
+    affectsDrawer: true,
+    allowsChange: true,
+  }),
+  card: medium('card', '08', 2, ['Carte', 'Carta', 'Card', 'Kaart']),
+  card_debit: medium('card_debit', '08', 2, [
+    'Carte de débit',
+    'Carta di debito',
+    'Debit card',
+    'Debetkaart',
+  ]),
+  card_credit: medium('card_credit', '03', 2, [
+    'Carte de crédit',
+    'Carta di credito',
+    'Credit card',
+    'Kredietkaart',
+  ]),
+  check: medium('check', '02', 1, ['Chèque', 'Assegno', 'Cheque', 'Cheque']),
+  meal_voucher: medium(
+    'meal_voucher',
+    '05',
+    3,
+    ['Titre-repas', 'Buono pasto', 'Meal voucher', 'Maaltijdcheque'],
+    { needsQty: true },
+  ),
+  gift_card: medium('gift_card', '04', 3, ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon']),
+  avoir: medium('avoir', '04', 3, ['Bon avoir', 'Buono reso', 'Credit note', 'Tegoedbon']),
+  vidange: medium('vidange', '04', 3, ['Bon vidange', 'Buono vuoti', 'Deposit voucher', 'Statiegeldbon']),
+  suspended: medium('suspended', '06', 3, ['En suspens', 'Sospeso', 'On account', 'Op rekening'], {
+    collected: false,
+  }),
+  unpaid_goods: medium(
+    'unpaid_goods',
+    '07',
+    3,
+    ['Non encaissé (biens)', 'Non riscosso (beni)', 'Unpaid (goods)', 'Onbetaald (goederen)'],
+    { collected: false },
+  ),
+  unpaid_services: medium(
+    'unpaid_services',
+    '50',
+    3,
+    ['Non encaissé (services)', 'Non riscosso (servizi)', 'Unpaid (services)', 'Onbetaald (diensten)'],
+    { collected: false },
+  ),
+  unpaid_invoice: medium(
+    'unpaid_invoice',
+    '51',
+    3,
+    ['Non encaissé (facture)', 'Non riscosso (fattura)', 'Unpaid (invoice)', 'Onbetaald (factuur)'],
+    { collected: false },
+  ),
+  other: medium('other', '04', 0, ['Autre', 'Altro', 'Other', 'Overig'], { needsLabel: true }),
 }
 
 export type Media = keyof typeof PAYMENT_MEDIA
