@@ -75,7 +75,7 @@ export interface Shop {
 }
 
 const MODULES =
-  'tables zoltbook self_order kiosk online_pickup delivery_integrations staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced'.split(
+  'tables zoltbook self_order kiosk online_pickup delivery_integrations staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced gift_cards barcode_scanner'.split(
     ' ',
   )
 const BAR = new Set(['bibite', 'birre', 'vini', 'aperitivi'])
@@ -119,6 +119,9 @@ export function demoShop(): Shop {
       is_food: ingredients ? 1 : 0,
       quick_notes: notes ? JSON.stringify(notes) : null,
       meal_voucher_eligible: BAR.has(category) ? 0 : 1,
+      barcode: BAR.has(category)
+        ? ean13('800', articles.findIndex((article) => article.id === id) + 1)
+        : null,
       sort_order: index + 1,
       active: 1,
     })),
@@ -237,21 +240,26 @@ export function demoShop(): Shop {
     received: {},
     giftCards: [{ code: 'REGALO50', kind: 'gift', balance: 50, held: {}, debits: {} }],
     depositVouchers: [{ code: 'VD100001', amount: 1.5 }],
-    coupons: { CIAO10: 10 },
+    coupons: { '2810001': 10 },
     keys: [],
     criticalVersion: '',
   }
 }
 
-/** Loyalty cards are EAN-13 codes that begin with 29. */
-function customer(number: number, full_name: string, language: string, more: object): Item {
-  const digits = `29${String(number).padStart(10, '0')}`
+/** Twelve digits and the one that checks them. */
+function ean13(prefix: string, number: number): string {
+  const digits = `${prefix}${String(number).padStart(12 - prefix.length, '0')}`
   const sum = [...digits].reduce((total, digit, index) => total + Number(digit) * (index % 2 ? 3 : 1), 0)
+  return `${digits}${(10 - (sum % 10)) % 10}`
+}
+
+function customer(number: number, full_name: string, language: string, more: object): Item {
   return {
     id: `customer-${number}`,
     full_name,
     language,
-    loyalty_card: `${digits}${(10 - (sum % 10)) % 10}`,
+    // Longer ones that begin with 29 are gift cards.
+    loyalty_card: `29${String(number).padStart(5, '0')}`,
     loyalty_points: 0,
     active: 1,
     ...more,
