@@ -111,6 +111,17 @@ test('a paid order that nobody closed takes in no goods, also after its happy ho
   })
 })
 
+test('a dish that is ready after the guests have paid does not seat them again', async () => {
+  const { orders, seat, pay } = open()
+  const id = await seat()
+  await pay(id, 10)
+  expect(await orders['db:orders:update'](id, { status: 'ready' })).toEqual({
+    ok: false,
+    reason: 'order_ended',
+  })
+  expect(orders['db:orders:open-for-table']('t4')).toBeNull()
+})
+
 test('points go back to whoever redeemed them, and take their discount along', async () => {
   const { orders, customers, add, seat, run, row } = open()
   run("INSERT INTO customers (id, name, loyalty_points) VALUES ('dan', 'Dan', 0)")

@@ -43,6 +43,8 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     if (typeof expected === 'number' && expected !== order.version) {
       return { ok: false, reason: 'version conflict', currentVersion: order.version }
     }
+    // The kitchen may finish a dish after its guests have paid: that must not seat them again.
+    if (status && !hasEnded(status) && hasEnded(order.status)) return { ok: false, reason: 'order_ended' }
     const refusal = cancelling && cancelRefusal(tx, order)
     if (refusal) return refusal
     const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
