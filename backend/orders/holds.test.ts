@@ -1,4 +1,5 @@
 import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import { openShop } from './testing'
 
@@ -25,6 +26,15 @@ test('a parked cart comes back by its code, once', async () => {
   expect(await orders['hold:lookup'](code)).toEqual({ ok: false, reason: 'already_used' })
   expect(orders['hold:list']()).toEqual([])
   expect(await orders['hold:create']({ items: [] })).toEqual({ ok: false, reason: 'empty_cart' })
+})
+
+test('a back office that never answers does not keep the cashier from parking a cart', async () => {
+  const { orders, till } = openShop({
+    peers: { ...noPeers, broadcast: () => new Promise(() => {}) },
+  })
+  const parked = orders['hold:create']({ items })
+  await till.clock.advance(1000)
+  expect(await parked).toMatchObject({ ok: true })
 })
 
 const states = [

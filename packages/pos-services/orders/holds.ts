@@ -4,6 +4,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { within } from '@zoltpos/runtime/within'
 import type { PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { HeldLine, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
@@ -40,10 +41,20 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
   return { ok: true, id, code, total, item_count: items.length }
 }
 
+const PATIENCE_MS = 1000
+
 // The cart is parked here in any case; other tills just can't find it while the back office is away.
-async function announce({ peers }: Pick<Till, 'peers'>, code: string, payload: object | null) {
+async function announce(
+  { peers, clock }: Pick<Till, 'peers' | 'clock'>,
+  code: string,
+  payload: object | null,
+) {
   const state: PeerState = { entity_type: 'hold', entity_id: code, payload }
-  await peers.broadcast([], [state]).catch(() => {})
+  await within(
+    clock,
+    PATIENCE_MS,
+    peers.broadcast([], [state]).catch(() => {}),
+  )
 }
 
 interface HoldRow {
