@@ -10,6 +10,7 @@ import type { Operation } from './operations'
 import {
   type Belongings,
   type Consequences,
+  clearPending,
   lastTicketNo,
   noteOpenSales,
   openSales,
@@ -105,7 +106,7 @@ function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
   }
 }
 
-async function send({ till, config }: Turn, pending: Pending): Promise<Journalled> {
+async function send({ till, config }: Turn, pending: Pending, isReplay = false): Promise<Journalled> {
   const memory = memoryOf(till)
   const input = JSON.stringify(pending.input)
   let result: SignResult
@@ -115,7 +116,13 @@ async function send({ till, config }: Turn, pending: Pending): Promise<Journalle
         ? memory.unwritten.result
         : await clientFor(till, config, pending.simulated).sign(pending.op, pending.input, pending.training)
   } catch (error) {
-    if (!mayHaveSigned(error)) till.db.write((tx) => withdrawPending(tx, pending))
+    if (isReplay ? isAboutTheEvent(error) : !mayHaveSigned(error)) {
+      till.db.write((tx) => withdrawPending(tx, pending))
+    } else if (isReplay && isDuplicate(error)) {
+      // Signed, but the module won't say it again: its number must not go to another event.
+      deviceLog('fdm', till).error('réponse perdue', { operation: pending.op, no: pending.no })
+      till.db.write(clearPending)
+    }
     throw error
   }
   memory.unwritten = { input, result }
@@ -136,6 +143,25 @@ const mayHaveSigned = (error: unknown): boolean =>
   (error.kind === 'network' ||
     error.kind === 'timeout' ||
     (error.kind === 'unknown' && error.code === 'INTERNAL_ERROR'))
+
+const EVENT_FAULTS = new Set([
+  'INVALID_REQUEST',
+  'UNDEFINED_ERROR',
+  'UNDEFINED_OTHER',
+  'UNKNOWN_POS',
+  'UPDATE_POS_VATNO',
+  'UPDATE_POS_ESTNO',
+])
+
+/**
+ * What the module finds wrong with an event, it found wrong the first time. A full buffer or a lock only says that it
+ * can't answer now: it may have signed before that.
+ */
+const isAboutTheEvent = (error: unknown): boolean =>
+  error instanceof FdmError && error.kind === 'graphql' && EVENT_FAULTS.has(error.code)
+
+const isDuplicate = (error: unknown): boolean =>
+  error instanceof FdmError && error.code === 'DUPLICATE_REQUEST'
 
 const OF_THE_MOMENT = new Set([
   'posFiscalTicketNo',
@@ -171,10 +197,10 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   if (asked && key === contentKey(pending.op, pending.input)) {
     const { staffId, orderId, receiptId, refEventId } = asked.opts
     const opts = { ...pending.opts, staffId, orderId, receiptId, refEventId }
-    const answer = handOver(till, await send(turn, { ...pending, opts }), pending)
+    const answer = handOver(till, await send(turn, { ...pending, opts }, true), pending)
     return { answer, replayed: answer }
   }
-  const replayed = await send(turn, pending)
+  const replayed = await send(turn, pending, true)
   deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
   return { answer: await settleSales(turn, asked, key), replayed }
 }
