@@ -27,7 +27,9 @@ export async function answerFiscalRequests(till: Asked) {
   const memory = memoryOf(till)
   const now = till.clock.now()
   const everyMs = changesActive(till) || hasFiscalModule(till) ? TICK_MS : RARELY_MS
-  if (now - memory.polledAt < everyMs - TICK_MS / 20) return
+  const since = now - memory.polledAt
+  // A clock that was set back must not silence the till until it has caught up.
+  if (since >= 0 && since < everyMs - TICK_MS / 20) return
   memory.polledAt = now
   if (!till.cloud.token() || !changesGate(till, 'fiscal')) return
 

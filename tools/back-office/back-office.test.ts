@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { loadVerifiedCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { expect, test } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
@@ -11,6 +12,9 @@ import { startConnected } from './testing'
 
 test('after a sale, a refund and a void the back office counts as the till does', async () => {
   const { office, till } = await startConnected()
+  office.change(({ products }) => {
+    products.find(({ id }) => id === 'tiramisu')!.price = 10
+  })
   await syncOnce(till)
   const [orders, receipts] = [orderChannels(till), receiptChannels(till)]
   const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
@@ -74,4 +78,21 @@ test('a shop is there again after a restart, and a void that came before its rec
   const published = await fetch(url.replace(/^http:\/\/[^/]+/, office.url))
   expect(await published.json()).toMatchObject({ voided: true, pdf_base64: 'JVBERi0=' })
   await office.close()
+})
+
+test('the price list has each article at what the till asks for it, here, taken away and delivered', async () => {
+  const { till } = await startConnected()
+  await syncOnce(till)
+  await refreshIntegrityCatalog(till)
+  const { state, catalog } = loadVerifiedCatalog(till, till.clock.now())
+  const sold = till.db
+    .prepare<{ id: string; price: number; price_list2: number; price_list3: number }>(
+      'SELECT * FROM products',
+    )
+    .all()
+  expect([state, sold.length]).toEqual(['unsigned', 60])
+  const cents = (price: number) => Math.round(price * 100)
+  for (const { id, price, price_list2, price_list3 } of sold) {
+    expect([id, catalog?.p?.[id]?.slice(0, 3)]).toEqual([id, [price, price_list2, price_list3].map(cents)])
+  }
 })

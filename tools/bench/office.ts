@@ -7,7 +7,7 @@ const CHANGED = 5_000
 
 const count = <T>(length: number, item: (n: number) => T) => Array.from({ length }, (_, n) => item(n))
 
-/** The back office of the bench's shop, in a process of its own. Each line that comes in changes 5,000 prices. */
+/** The back office of the bench's shop, in a process of its own. Each line that comes in changes 5,000 prices and every customer. */
 const office = await startBackOffice({
   shop: {
     ...demoShop(),
@@ -28,8 +28,9 @@ const office = await startBackOffice({
   },
 })
 createInterface({ input: process.stdin }).on('line', () => {
-  office.change(({ products }) => {
+  office.change(({ products, customers }) => {
     for (const product of products.slice(0, CHANGED)) product.price = Number(product.price) + 1
+    for (const customer of customers) customer.loyalty_points = Number(customer.loyalty_points ?? 0) + 1
   })
   console.log('changed')
 })

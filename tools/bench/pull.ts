@@ -4,7 +4,8 @@ import { startTill, type TillProcess } from '../../tests/till'
 
 const ROUNDS = 3
 
-/** How long a cashier waits at most for an order line while 5,000 changed articles come down; the middle round. */
+/** How long a cashier waits at most for an order line while 5,000 changed articles and 20,000 changed customers come
+ * down; the middle round. */
 export async function longestLineWhilePulling(dir: string): Promise<number> {
   const office = spawn(process.execPath, ['dist/bench/office.js'], { stdio: ['pipe', 'pipe', 'inherit'] })
   const url = String((await once(office.stdout, 'data'))[0]).trim()

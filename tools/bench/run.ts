@@ -128,7 +128,7 @@ limit('script of the login page, compressed', await loginScriptKb(open), 300, 'K
 // One till at a time has the shop's folder.
 server.kill()
 await open.kill()
-limit('an order line while 5,000 articles change', await longestLineWhilePulling(dir), 50, 'ms')
+limit('a line while 5,000 articles, 20,000 guests come', await longestLineWhilePulling(dir), 50, 'ms')
 
 // Half a gigabyte.
 rmSync(dir, { recursive: true })

@@ -1,5 +1,5 @@
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import {
   type Fields,
   firstOf,
@@ -18,6 +18,14 @@ import type { Till } from '@zoltpos/till/till'
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
 
+const CUSTOMER_COLUMNS =
+  'id name phone email address notes language vat loyalty_points loyalty_card active receipt_pref national_id sdi_code pec street_number cap city province country'.split(
+    ' ',
+  )
+const FIND_CUSTOMER = 'SELECT * FROM customers WHERE id = ?'
+const UPSERT_CUSTOMER = `INSERT INTO customers (${CUSTOMER_COLUMNS}) VALUES (${CUSTOMER_COLUMNS.map(() => '?')})
+  ON CONFLICT(id) DO UPDATE SET ${CUSTOMER_COLUMNS.slice(1).map((column) => `${column} = excluded.${column}`)}`
+
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
   const country = loadMerchantProfile(tx).country || 'IT'
@@ -26,48 +34,54 @@ export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
 }
 
 function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
-  const id = textOf(item.id)
-  const known = tx
-    .prepare<{ pending_push: number; country: string }>(
-      'SELECT pending_push, country FROM customers WHERE id = ?',
-    )
-    .get(id)
-  if (known?.pending_push === 1) return
-  const card = freeCard(tx, id, trimmedOrNull(item.loyalty_card))
-  tx.prepare(
-    `INSERT INTO customers (id, name, phone, email, address, notes, language, vat, loyalty_points, loyalty_card,
-       active, receipt_pref, national_id, sdi_code, pec, street_number, cap, city, province, country)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT(id) DO UPDATE SET name = excluded.name, phone = excluded.phone, email = excluded.email,
-       address = excluded.address, notes = excluded.notes, language = excluded.language, vat = excluded.vat,
-       loyalty_points = excluded.loyalty_points, loyalty_card = excluded.loyalty_card, active = excluded.active,
-       receipt_pref = excluded.receipt_pref, national_id = COALESCE(excluded.national_id, national_id),
-       sdi_code = COALESCE(excluded.sdi_code, sdi_code), pec = COALESCE(excluded.pec, pec),
-       street_number = COALESCE(excluded.street_number, street_number), cap = COALESCE(excluded.cap, cap),
-       city = COALESCE(excluded.city, city), province = COALESCE(excluded.province, province),
-       country = excluded.country`,
-  ).run(
-    id,
-    textOf(firstOf(item.full_name, item.name)),
-    textOrNull(item.phone),
-    textOrNull(item.email),
-    textOrNull(item.address),
-    textOrNull(item.notes),
-    oneOf(item.language, LANGUAGES, 'fr'),
-    textOrNull(firstOf(item.vat_number, item.vat)),
-    numberOr(item.loyalty_points, 0),
-    card,
-    numberOr(item.active, 1),
-    textOrNull(item.receipt_pref),
-    textOrNull(item.national_id),
-    textOrNull(item.sdi_code),
-    textOrNull(item.pec),
-    textOrNull(item.street_number),
-    textOrNull(item.cap),
-    textOrNull(item.city),
-    textOrNull(item.province),
-    textOf(item.country).trim().toUpperCase() || known?.country || shopCountry,
+  const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
+  const row = customerRow(item, known, shopCountry)
+  if (isKnownCustomer(row, known)) return
+  const loyalty_card = freeCard(tx, row.id, row.loyalty_card)
+  tx.prepare(UPSERT_CUSTOMER).run(
+    ...CUSTOMER_COLUMNS.map((column) => ({ ...row, loyalty_card })[column as keyof typeof row]),
   )
+}
+
+/** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
+export function isCustomerNews(db: Db) {
+  const country = loadMerchantProfile(db).country || 'IT'
+  const find = db.prepare(FIND_CUSTOMER)
+  return (item: Fields) => {
+    const known = find.get(textOf(item.id))
+    return !isKnownCustomer(customerRow(item, known, country), known)
+  }
+}
+
+const isKnownCustomer = (row: Row, known: Row | undefined) =>
+  known !== undefined &&
+  (known.pending_push === 1 || CUSTOMER_COLUMNS.every((column) => row[column] === known[column]))
+
+/** What an older back office leaves out keeps the value that the till has. */
+function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
+  const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
+  return {
+    id: textOf(item.id),
+    name: textOf(firstOf(item.full_name, item.name)),
+    phone: textOrNull(item.phone),
+    email: textOrNull(item.email),
+    address: textOrNull(item.address),
+    notes: textOrNull(item.notes),
+    language: oneOf(item.language, LANGUAGES, 'fr'),
+    vat: textOrNull(firstOf(item.vat_number, item.vat)),
+    loyalty_points: numberOr(item.loyalty_points, 0),
+    loyalty_card: trimmedOrNull(item.loyalty_card),
+    active: numberOr(item.active, 1),
+    receipt_pref: textOrNull(item.receipt_pref),
+    national_id: kept('national_id'),
+    sdi_code: kept('sdi_code'),
+    pec: kept('pec'),
+    street_number: kept('street_number'),
+    cap: kept('cap'),
+    city: kept('city'),
+    province: kept('province'),
+    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || shopCountry,
+  }
 }
 
 /** A card belongs to one customer. The back office says to whom, unless it was given to another one here since. */

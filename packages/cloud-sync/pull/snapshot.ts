@@ -1,7 +1,8 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { isCustomerNews } from '../people/snapshot-people'
 import { type CatalogueNews, newProducts, newStock, newVariants, repriced, together } from './catalogue-parts'
-import { pullInTurn, writeParts } from './portions'
+import { pullInTurn, sift, writeParts } from './portions'
 import { notWaiting } from './sections'
 
 export interface ApplyOptions {
@@ -47,14 +48,15 @@ export const applyCloudSnapshot = (
     progress(till, 'customers', people.length, people.length)
     const promotions = recordsOf(snapshot.promotions) ?? []
     progress(till, 'promotions', promotions.length, promotions.length)
-    parts.push({ section: 'customers', items: people })
+    const changed = await sift(people, isCustomerNews(till.db))
+    parts.push({ section: 'customers', items: changed })
     const short = Object.entries(snapshot).filter(
       ([name]) => !LONG.has(name) && !(fromPeer && OF_ONE_REGISTER.has(name)),
     )
     parts.push({ section: 'rest', items: [Object.fromEntries(short)] })
     const { server_time, company } = snapshot
     if (!fromPeer) parts.push({ section: 'received', items: [{ server_time, company }] })
-    const applied = known + (await writeParts(till, parts))
+    const applied = known + people.length - changed.length + (await writeParts(till, parts))
     // A key of the shop's tills that was made for another company must not survive a move.
     if (!fromPeer && fieldsOf(company).id) till.peers.checkKey()
     return { applied }

@@ -1,4 +1,6 @@
 import { type Answer, type Ask, done, type Paths, PULLED, refuse, remove, stamp, upsert } from '../answers'
+import { sha256 } from '../designs'
+import { priceList } from '../price-list'
 import type { Item } from '../shop'
 
 const catalogueOf = ({ shop, rev }: Ask) => ({
@@ -61,6 +63,14 @@ function snapshot(ask: Ask): Answer {
 
 export const cataloguePaths: Paths = {
   'GET /api/sync/pull': snapshot,
+  // Unsigned: a till that trusted this shop's key would refuse a real back office's prices later.
+  'GET /api/pos/integrity/catalog': ({ shop, query }) => {
+    const payload = priceList(shop)
+    const digest = sha256(payload)
+    if (query.have === digest) return { json: { ok: true, unchanged: true } }
+    return { json: { ok: true, signed: false, payload, digest } }
+  },
+  'GET /api/pos/integrity/public-key': () => ({ json: { ok: true, configured: false } }),
   'GET /api/pos/sync/rev': ({ rev }) => ({ json: { ok: true, rev } }),
   'GET /api/pos/sync/master': master,
   'GET /api/pos/changes': ({ shop, rev, headers }) => {
