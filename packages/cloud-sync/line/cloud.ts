@@ -11,6 +11,7 @@ import {
   retryAfterSeconds,
   signPayload,
 } from './http'
+import { parseLongJson } from './long-json'
 import { createOnlineFlag } from './online-flag'
 import { createRouting } from './routing'
 import { createThrottle } from './throttle'
@@ -39,6 +40,9 @@ export interface Detour {
 type Sending = Omit<HttpAsk, 'signal'> & { timeoutMs: number }
 
 export type CloudParts = Pick<Till, 'db' | 'settings' | 'clock' | 'events' | 'log'>
+
+/** From this size on, reading an answer at once would be felt at the register. */
+const LONG_ANSWER = 256 * 1024
 
 /** While the line is known to be dead, nobody waits long to be told so once more. */
 const OFFLINE_PATIENCE_MS = 1_500
@@ -124,7 +128,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       // Whoever gets an answer first brings the till back, not only the next look at the network.
       if (!line.now()) void line.check()
       const { ok, status, headers } = answer
-      const json = jsonOf(answer)
+      const json = await readJson(answer)
       if (ok) return { ok, status, json, headers }
       const reason = textOf(fieldsOf(json).reason) || `http_${status}`
       return { ok: false, status, reason, json, headers }
@@ -158,6 +162,9 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     },
   }
 }
+
+const readJson = (answer: HttpAnswer): unknown =>
+  answer.bytes.length < LONG_ANSWER ? jsonOf(answer) : parseLongJson(answer.bytes).catch(() => undefined)
 
 /** What the back office would answer, without asking it. */
 function busyAnswer(seconds: number): HttpAnswer {

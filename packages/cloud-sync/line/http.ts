@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
-import { buffer } from 'node:stream/consumers'
 import { sharedLookup } from './lookup'
 
 export interface HttpAsk {
@@ -38,7 +37,9 @@ export async function netFetch(url: string, { body, ...ask }: HttpAsk): Promise<
       .on('error', reject)
       .end(body)
   })
-  const bytes = await buffer(response)
+  const chunks: Buffer[] = []
+  for await (const chunk of response) chunks.push(chunk)
+  const bytes = Buffer.concat(chunks)
   if (!response.complete) throw new Error('response_incomplete')
   const received = namesAndTexts(response.headers)
   const flaw = integrityFailure(received, bytes)
