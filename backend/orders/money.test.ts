@@ -79,6 +79,9 @@ test('a receipt for a part of the bill uses its payments up', async () => {
   await add(card)
   written(await pay('o1', 10, { split_paid_slices: 1, payments: [{ ...card, amount: 10 }] }))
   expect(orders['db:orders:money-taken']('o1')).toMatchObject({ receipts: 10, payments: [{ amount: 5 }] })
+  // The rest is on the next receipt, and none of it comes back when a register that heard of neither tells it again.
+  written(await pay('o1', 5, { split_paid_slices: 2, payments: [{ ...card, amount: 5 }] }))
+  expect(await add(card)).toEqual({ ok: true, payments: [] })
 })
 
 test('one coupon at a time lowers the bill, and goes with the order', async () => {

@@ -7,6 +7,7 @@ import {
 } from '@zoltpos/pos-core/payments'
 
 interface SentLine {
+  id?: unknown
   media?: unknown
   amount?: unknown
   is_change?: unknown
@@ -31,6 +32,7 @@ function cleanLine(line: SentLine): PaymentLine {
     .trim()
     .slice(0, 40)
   return {
+    ...(typeof line?.id === 'string' && line.id ? { id: line.id } : {}),
     media,
     amount: r2(numberOf(line?.amount)),
     ...(line?.is_change ? { is_change: true } : {}),

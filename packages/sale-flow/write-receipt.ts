@@ -87,10 +87,13 @@ export function writeReceipt(
 }
 
 export function writePayments(tx: Tx, receiptId: string, payments: PaymentLine[]) {
-  for (const { media, amount, is_change, label, qty } of payments) {
+  const isKnown = tx.prepare('SELECT 1 FROM receipt_payments WHERE id = ?')
+  for (const { id, media, amount, is_change, label, qty } of payments) {
+    // The rest of a payment that another receipt has the first part of is a row of its own.
+    const own = id && !isKnown.get(id) ? id : randomUUID()
     tx.prepare(
       'INSERT INTO receipt_payments (id, receipt_id, media, amount, is_change, label, qty) VALUES (?, ?, ?, ?, ?, ?, ?)',
-    ).run(randomUUID(), receiptId, media, amount, is_change ? 1 : 0, label, qty)
+    ).run(own, receiptId, media, amount, is_change ? 1 : 0, label, qty)
   }
 }
 

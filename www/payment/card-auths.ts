@@ -12,6 +12,9 @@ export interface PendingCardAuth {
   byHand?: boolean
 }
 
+/** Names what a card paid, on the order and on the receipt: it counts once. */
+export const chargeId = ({ orderId, at }: Pick<PendingCardAuth, 'orderId' | 'at'>) => `${orderId}:${at}`
+
 type Stored = Record<string, Omit<PendingCardAuth, 'orderId'>>
 
 /** In the browser's storage, so that a reload or a failed closing never charges the card again. */

@@ -28,6 +28,7 @@ export interface CloseRecord {
   card: number
   cardMedia: Media
   cardLabel?: string
+  cardId?: string
   /** A connected terminal approved the card. */
   cardAutomatic: boolean
   /** What was paid otherwise in this dialog; the order's own payments are not in it. */

@@ -9,7 +9,7 @@ import { translator } from '../shell/i18n/translator'
 import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
-import { forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
+import { chargeId, forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
 import { type CardCharge, cardPayment } from './card-payment'
 import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
@@ -162,6 +162,7 @@ export const createPayment = (payable: Payable) =>
         ...amounts().close,
         cardMedia: isMeal || payable.bill().askCardType ? (auth?.media ?? cardMedia()) : 'card',
         cardLabel: auth?.label,
+        cardId: auth ? chargeId(auth) : undefined,
         cardAutomatic: Boolean(auth && !auth.byHand),
         extra,
         lotteryCode: lotteryCode || undefined,

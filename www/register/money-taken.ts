@@ -1,5 +1,5 @@
 import { moneyToHandBack, type PaymentLine } from '@zoltpos/pos-core/payments'
-import type { PendingCardAuth } from '../payment/card-auths'
+import { chargeId, type PendingCardAuth } from '../payment/card-auths'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { newUuid } from '../state/uuid'
@@ -24,9 +24,10 @@ export async function addPrepaidLine(line: PaymentLine): Promise<void> {
 }
 
 /** A card was charged, but no ticket closed with it, as far as this register knows. */
-export async function keepCharge({ orderId, at, cents, media, label, byHand }: PendingCardAuth) {
+export async function keepCharge(card: PendingCardAuth) {
+  const { orderId, cents, media, label, byHand } = card
   const line: PaymentLine = {
-    id: `${orderId}:${at}`,
+    id: chargeId(card),
     media: media ?? 'card',
     amount: cents / 100,
     ...(media === 'meal_voucher' && { qty: 1 }),

@@ -67,7 +67,11 @@ export const paymentsOf = (close: CloseRecord, total: number, extra: readonly Pa
     extra,
   }).map((line) =>
     // The same medium may be among the payments that were made before.
-    close.cardAutomatic && line.media === close.cardMedia && !extra.includes(line)
-      ? { ...line, automatic: true }
+    line.media === close.cardMedia && !extra.includes(line)
+      ? {
+          ...line,
+          ...(close.cardId && { id: close.cardId }),
+          ...(close.cardAutomatic && { automatic: true }),
+        }
       : line,
   )

@@ -22,6 +22,9 @@ export type Refund<L> =
 /** What a line cost after its own discount. */
 export const refundLineGross = lineNet
 
+/** Weighed goods are counted in thousandths; what is left of 2.35 after 1 is 1.35. */
+export const toThousandths = (qty: number): number => Math.round(qty * 1000) / 1000
+
 const unitOf = (line: PricedLine) => {
   const qty = numberOf(line.qty)
   return qty > 0 ? refundLineGross(line) / qty : 0
@@ -63,7 +66,7 @@ export function buildRefund<L extends SoldLine>(
   let lines: RefundLine<L>[] = []
   for (const item of requested) {
     const src = orderLines.find((line) => line.id === item.order_item_id)
-    const qty = Math.round(numberOf(item.qty) * 1000) / 1000
+    const qty = toThousandths(numberOf(item.qty))
     if (!src || qty <= 0) continue
     const available = left.get(src.id)!
     if (qty > available + 1e-9) return { ok: false, reason: 'qty_exceeds_sold' }

@@ -70,12 +70,22 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
         return { ok: false, reason: 'order_ended', on_receipt: isOnReceipt(tx, orderId, line) }
       }
       const known = paymentsOn(order)
-      if (line.id && known.some(({ id }) => id === line.id)) return { ok: true, payments: known }
+      if (line.id && (known.some(({ id }) => id === line.id) || isSpent(tx, line.id))) {
+        return { ok: true, payments: known }
+      }
       const payments = [...known, line]
       writePayments(tx, orderId, payments)
       return { ok: true, payments }
     }),
   )
+
+/** The receipt for a part of the bill has it; the register only didn't hear of that. */
+const isSpent = (db: Db, paymentId: string) =>
+  db
+    .prepare(
+      'SELECT 1 FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id WHERE p.id = ? AND r.voided = 0',
+    )
+    .get(paymentId) !== undefined
 
 const isOnReceipt = (db: Db, orderId: string, { media, amount }: PaymentLine) =>
   db

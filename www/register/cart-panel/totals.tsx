@@ -60,7 +60,7 @@ export function Totals({ compact }: { compact: boolean }) {
   )
 }
 
-function paymentName(t: Translate, { media, label }: PaymentLine) {
+export function paymentName(t: Translate, { media, label }: PaymentLine) {
   if (media !== 'gift_card') return t(PAYMENT_MEDIA[media].i18nKey)
   return t('pos.gift_card_line') + (label ? ` ····${label.slice(-4)}` : '')
 }

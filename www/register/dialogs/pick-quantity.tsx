@@ -1,3 +1,4 @@
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { Minus, Plus } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { Button } from '../../ui/button'
@@ -29,7 +30,7 @@ export function PickQuantity({ name, detail, value, left, disabled, onChange, ch
         className="size-12"
         aria-label={`− ${name}`}
         disabled={disabled || value <= 0}
-        onClick={() => onChange(Math.max(0, value - 1))}
+        onClick={() => onChange(toThousandths(Math.max(0, value - 1)))}
       >
         <Minus className="size-5" />
       </Button>

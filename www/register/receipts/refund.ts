@@ -1,4 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { createStore } from 'zustand'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
@@ -34,7 +35,7 @@ export interface Refund {
 const wholeNumber = (text: string) => Number.parseInt(text, 10) || 0
 
 export const leftOf = ({ refunded_qty }: Sale, { id, qty }: Sale['items'][number]) =>
-  Math.max(0, qty - (refunded_qty[id] ?? 0))
+  toThousandths(Math.max(0, qty - (refunded_qty[id] ?? 0)))
 
 /** Takes back what a receipt sold. What it comes to, only the till says. */
 export const createRefund = (onDone: (text: string) => void) =>

@@ -7,10 +7,11 @@ import {
   splitByAmount,
   splitByItems,
   splitRatioOf,
+  takePayments,
 } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
-import type { Quantities } from '@zoltpos/pos-core/refund-quantities'
+import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { CartLine } from '../cart'
 import { rowId } from '../stored-line'
 
@@ -44,12 +45,13 @@ export function sharesOf(
   const rows = lines.map((line) => ({
     line,
     unit: effectiveUnitPrice(line, ratio),
-    left: Math.max(0, line.qty - (paidQty[line.id] ?? 0)),
+    left: toThousandths(Math.max(0, line.qty - (paidQty[line.id] ?? 0))),
     chosen: chosen[line.id] ?? 0,
   }))
   const left = amountLeft(total, paid)
   // They wait on the order, and the next part takes them first.
-  const prepaid = Math.min(sumPayments(prepaidLines), Math.max(0, left))
+  const waiting = takePayments(prepaidLines, left).used
+  const prepaid = sumPayments(waiting)
   const share = perPersonShare(r2(total - prepaid), people, paid, slices)
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
@@ -65,6 +67,7 @@ export function sharesOf(
   return {
     rows,
     left,
+    waiting,
     prepaid,
     share,
     slice: slices + 1,

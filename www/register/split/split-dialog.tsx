@@ -15,6 +15,7 @@ import { Segmented } from '../../ui/segmented'
 import { Stepper } from '../../ui/stepper'
 import { useBill } from '../bill'
 import { useCartStore } from '../cart'
+import { paymentName } from '../cart-panel/totals'
 import { DialogTitle } from '../dialogs/dialog-title'
 import type { DialogLife } from '../dialogs/dialogs'
 import { PickQuantity } from '../dialogs/pick-quantity'
@@ -127,14 +128,17 @@ function Summary({
   total,
   paid,
   left,
-  prepaid,
-}: Pick<Shares, 'left' | 'prepaid'> & { total: number; paid: number }) {
+  waiting,
+}: Pick<Shares, 'left' | 'waiting'> & { total: number; paid: number }) {
   const { t } = useTranslation()
   return (
     <dl className="flex flex-col gap-1.5 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
       <Sum name={t('pos.split_total_bill')} amount={formatMoney(total)} />
       <Sum name={t('pos.split_paid')} amount={formatMoney(paid)} />
-      {prepaid > 0 && <Sum name={t('pos.gift_card_line')} amount={`−${formatMoney(prepaid)}`} />}
+      {waiting.map((line, at) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: payments keep their order.
+        <Sum key={at} name={paymentName(t, line)} amount={`−${formatMoney(line.amount)}`} />
+      ))}
       <div className="items-baseline border-t pt-2 text-base font-semibold">
         <dt>{t('pos.split_remaining')}</dt>
         <dd className="text-xl">{formatMoney(left)}</dd>

@@ -178,6 +178,29 @@ test('a part whose answer got lost is not written, nor paid, a second time', asy
   expect([receipts(), now().slices, shares().left]).toEqual([['Split 1/2: 10'], 1, 10])
 })
 
+test('a card whose part was written although nobody heard of it pays nothing else', async () => {
+  await table(['pizza', 20])
+  const { store, now } = await split()
+  const create = shell.answers['db:receipts:create']! as (sale: object) => Promise<unknown>
+  shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('gone'))
+  shell.answers['db:receipts:create'] = async (sale: object) => {
+    await create(sale)
+    throw new Error('gone')
+  }
+  await now().proceed()
+  const payment = createPayment(partPayable(store, now().part!)).getState
+  payment().validate()
+  await vi.waitFor(() => expect(payment().card?.step).toBe('manual'))
+  payment().cardAccepted()
+  await vi.waitFor(() => expect(dialogData('split')?.split_paid_slices).toBe(1))
+  await vi.waitFor(() => expect(payment().busy).toBe(false))
+  expect([getCardAuth(order), payments()]).toEqual([null, ['card_debit 10']])
+  expect(shop.row('SELECT prepaid_lines, paid_amount FROM orders')).toEqual({
+    prepaid_lines: null,
+    paid_amount: 10,
+  })
+})
+
 test('nobody hears whether the part was written: the next try finds out', async () => {
   await table(['pizza', 20])
   const { now, pay } = await split()

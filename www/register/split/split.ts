@@ -7,7 +7,7 @@ import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import { createStore } from 'zustand'
 import { formatMoney } from '../../format/money'
-import { forgetCardAuth, type PendingCardAuth } from '../../payment/card-auths'
+import type { PendingCardAuth } from '../../payment/card-auths'
 import type { CloseRecord } from '../../payment/payable'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
@@ -64,8 +64,6 @@ export const currentShares = (choice: Choice) =>
 export const createSplit = ({ split_people, split_paid_slices, paid_qty }: SplitState) =>
   createStore<Split>((set, get) => {
     const { orderId, guests } = useCartStore.getState()
-    /** Nobody knows whether the last part has its receipt, and with it the card that was charged. */
-    let unanswered = false
 
     /** One step at a time. False: another one runs, or it failed. */
     async function once(step: () => Promise<boolean>): Promise<boolean> {
@@ -86,8 +84,6 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       screen.setState({ closingTicket: true })
       try {
         const { used, left } = takePayments(screen.getState().prepaidLines, part.amount)
-        const wasUnanswered = unanswered
-        unanswered = true
         const payments = close ? paymentsOf(close, part.amount, used) : used
         const answer = await askForReceipt({
           ...requestOf(get(), part),
@@ -95,12 +91,8 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
           payments,
           lottery_code: close?.lotteryCode ?? null,
         })
-        unanswered = false
         if (answer.ok === false) {
-          if (answer.reason === 'already_paid') {
-            if (wasUnanswered) forgetCardAuth(orderId)
-            return await lookAgain(answer.message ?? answer.reason)
-          }
+          if (answer.reason === 'already_paid') return await lookAgain(answer.message ?? answer.reason)
           return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice'))
         }
         noteReceipt(part)
@@ -135,9 +127,9 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       }))
     }
 
-    async function wasRecorded() {
+    /** Of another till, or of a part whose answer got lost. */
+    async function hasMoreReceipts() {
       const state = await api.invoke('db:orders:split-state', orderId!)
-      unanswered = false
       return state.ok && state.split_paid_slices > get().slices
     }
 
@@ -166,10 +158,10 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       async proceed() {
         await once(async () => {
           await persistAllNewItems()
-          if (unanswered && (await wasRecorded())) {
-            forgetCardAuth(orderId)
+          if (await hasMoreReceipts()) {
             await openSplit()
-            return true
+            tell('err', t('pos.total_realigned', { amount: formatMoney(currentBill().amountDue) }), 6000)
+            return false
           }
           if (useCartStore.getState().items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
           const { next, left } = currentShares(get())
@@ -187,7 +179,12 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
           const { part } = get()
           return part !== null && record(part, close)
         }),
-      keepCard: async (card) => !unanswered && (await keepCharge(card)) !== 'refused',
+      async keepCard(card) {
+        const place = await keepCharge(card)
+        // The charge is on a receipt that this register didn't hear of.
+        if (await hasMoreReceipts()) await lookAgain(t('common.error'))
+        return place !== 'refused'
+      },
       async closeBill() {
         const { left, prepaid, byAmount } = currentShares(get())
         const lost = r2(left - prepaid)
