@@ -152,3 +152,25 @@ test('old plain backups are encrypted one by one and keep their time', async () 
   expect(place.log.lines.at(-1)).toMatch('zoltpos-data-broken.db : chiffrement impossible')
   db.close()
 })
+
+test.each([true, false])(
+  'a backup put in place of the database of a crashed till is what opens; encrypted: %s',
+  async (encrypt) => {
+    const place = emptyFolder({ encrypt })
+    const [database, wal] = [place.file('zoltpos-data.db'), place.file('zoltpos-data.db-wal')]
+    const db = till(place)
+    await backupDatabase(db, place.file('backups/copy.db'))
+    db.checkpoint('truncate')
+    db.write((tx) => tx.prepare("UPDATE rooms SET name = 'Garden'").run())
+    const leftBehind = fs.readFileSync(wal)
+    db.close()
+    fs.copyFileSync(place.file('backups/copy.db'), database)
+    fs.writeFileSync(wal, leftBehind)
+
+    const restored = initDatabase({ ...place, locale: 'it' })
+    expect(restored.prepare('SELECT name FROM rooms').all()).toEqual([{ name: 'Hall' }])
+    restored.close()
+    const kept = fs.readdirSync(place.dir).filter((name) => name.includes('-wal.aside-'))
+    expect(kept.map((name) => fs.readFileSync(place.file(name)).equals(leftBehind))).toEqual([true])
+  },
+)

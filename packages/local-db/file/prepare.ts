@@ -9,6 +9,7 @@ import type { Protection, SecureStorage } from '../vault'
 import { type Connection, isNotADb, type Opener, openEncrypted } from './connection'
 import { encryptPlainDatabase, resumeEncryption } from './encrypt'
 import { DB_FILE, dbSaltOf, type FileKind, fileKind, fileStamp, removeFiles, sizeOf } from './files'
+import { setForeignLogAside } from './foreign-log'
 import { migrateLegacyDbName, type Renamed } from './legacy-name'
 
 export interface DatabasePlace {
@@ -52,7 +53,9 @@ export function prepareDatabase(place: DatabasePlace): Prepared {
   const dbPath = path.join(dir, DB_FILE)
   const renamed = migrateLegacyDbName(dir, open, log, nowMs)
   let stored = readKey(dir, storage)
-  resumeEncryption(open, dbPath, stored.status === 'ok' ? stored.key : null, log)
+  const known = stored.status === 'ok' ? stored.key : null
+  setForeignLogAside(dbPath, known, log, nowMs)
+  resumeEncryption(open, dbPath, known, log)
   const kind = withoutEmptyFile(dbPath, log, nowMs)
 
   const fail = (
