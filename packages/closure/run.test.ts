@@ -86,7 +86,7 @@ test('the totals of a day: change stays out of the cash, refunds and voids are t
 
 test('a Z takes everything that no Z has closed, older days and training too, and each document once', async () => {
   sell('old', at(9, 3))
-  sell('morning', at(9))
+  sell('morning', at(14))
   sell('training', at(10), { training: 1 })
   sell('later', at(15))
   const [first, second] = await Promise.all([runZ(till, manual(14), acts), runZ(till, manual(16), acts)])

@@ -48,7 +48,9 @@ export interface ClosedPeriod {
  */
 export function zSnapshot(db: Db, { day, hour, until }: ClosedPeriod): ZSnapshot {
   const dayEnd = localDayBounds(day, hour).until
-  const end = until !== undefined && utcStamp(until) < dayEnd ? utcStamp(until) : dayEnd
+  // Stamps hold whole seconds: what was made just now belongs to this closure, as it does on the fiscal printer.
+  const asked = until === undefined ? dayEnd : utcStamp(Number(until) + 1000)
+  const end = asked < dayEnd ? asked : dayEnd
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
