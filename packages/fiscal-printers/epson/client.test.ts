@@ -23,10 +23,11 @@ const sale: RtSale = {
   items: [
     { name: 'Fish & "Chips"', qty: 2, unitPrice: 4.5, vatRate: 10, discount: 0.5 },
     { name: 'Birra', qty: 0.4, unitPrice: 5, vatRate: 22 },
+    { name: 'Salame', qty: 350, unitPrice: 0.0149, vatRate: 4 },
   ],
   payments: [
     { type: 'bancomat', amount: 10 },
-    { type: 'cash', amount: 1, description: 'CONTANTI' },
+    { type: 'cash', amount: 5.72, description: 'CONTANTI' },
   ],
 }
 
@@ -44,10 +45,11 @@ test('a sale comes out as it was sold, and its number comes back', async () => {
         { text: 'Fish & "Chips"', qty: 2, cents: 900, vatRate: 10 },
         { text: 'Sconto', cents: -50 },
         { text: 'Birra', qty: 0.4, cents: 200, vatRate: 22 },
+        { text: '350x Salame', qty: 1, cents: 522, vatRate: 4 },
       ],
       payments: [
         { code: '2', text: 'bancomat', cents: 1000 },
-        { code: '0', text: 'CONTANTI', cents: 100 },
+        { code: '0', text: 'CONTANTI', cents: 572 },
       ],
     },
   ])

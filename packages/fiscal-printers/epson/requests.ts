@@ -1,4 +1,4 @@
-import { r2 } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { epsonPaymentType, normalizeMedia } from '@zoltpos/pos-core/payments'
 import type { RtPayment, RtSale, RtSaleItem } from '../client'
 import { departmentForVatRate } from '../departments'
@@ -43,7 +43,8 @@ export function fiscalReceipt({ items, payments, operator = '1' }: RtSale): stri
 }
 
 function itemElements(item: RtSaleItem, operator: string): string[] {
-  const { name, qty, unitPrice, vatRate, discount = 0 } = item
+  const { vatRate, discount = 0 } = item
+  const { name, qty, unitPrice } = multiplies(item) ? item : inOnePiece(item)
   const sold = element('printRecItem', {
     operator,
     description: name,
@@ -56,6 +57,16 @@ function itemElements(item: RtSaleItem, operator: string): string[] {
   const off = { description: 'Sconto', amount: money(discount), adjustmentType: 0, justification: 1 }
   return [sold, element('printRecItemAdjustment', { operator, ...off })]
 }
+
+/** The printer multiplies by itself, with whole cents: a price for each gram gives another amount. */
+const multiplies = ({ qty, unitPrice }: RtSaleItem) =>
+  Math.round((Math.round(qty * 1000) * toCents(unitPrice)) / 1000) === toCents(qty * unitPrice)
+
+const inOnePiece = ({ name, qty, unitPrice }: RtSaleItem) => ({
+  name: `${qty}x ${name}`,
+  qty: 1,
+  unitPrice: qty * unitPrice,
+})
 
 const paymentElement = ({ type, amount, description }: RtPayment, index: number, operator: string) =>
   element('printRecTotal', {
