@@ -182,6 +182,18 @@ test('a sale whose end nobody saw is not printed again when it is asked for agai
 
 const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
 
+test('a refund whose end nobody saw comes out once, also when the printer stays silent for longer', async () => {
+  const { printer, client } = await openPrinter()
+  await client.signSale(sale())
+  const giveBack = () => client.signSale(sale({ refundRef: reference }), true)
+  printer.fault({ code: '3011', reply: 'none', times: 1 })
+  printer.fault({ code: '1011', refuse: '99', times: 2 })
+  await expect(giveBack()).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  await expect(giveBack()).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  expect(await giveBack()).toMatchObject({ fiscalReceiptNumber: 2 })
+  expect(printer.papers.map(({ kind }) => kind)).toEqual(['sale', 'refund'])
+})
+
 test('a sale is given back once and voided once, by its numbers', async () => {
   const { printer, client } = await openPrinter()
   await client.signSale(sale())

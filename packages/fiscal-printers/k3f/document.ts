@@ -46,22 +46,24 @@ function prepare(type: Prepared['type'], sale: RtSale): Prepared {
   return { type, sale, opening, payments: payments.map(payment3007) }
 }
 
-/** By printer, the sale whose end nobody saw, until the next document comes out there. */
-const unsettledSales = perTill(() => new Map<string, { sale: string; run: DocumentRun }>())
+/** By printer, the sale or refund whose end nobody saw, until the next document comes out there. */
+const unsettledDocuments = perTill(() => new Map<string, { name: string; run: DocumentRun }>())
 
-const nameOf = ({ id, items }: RtSale) => JSON.stringify([id, items])
+const nameOf = ({ type, sale: { id, refundRef, items } }: Prepared) =>
+  JSON.stringify([type, id, refundRef, items])
 
 async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
   const { link, log, till } = printer
-  const unsettled = unsettledSales(till)
+  const unsettled = unsettledDocuments(till)
   const before = unsettled.get(link.key)
-  // Whoever sells it again was told to look at the printer; it may have come out all the same.
-  if (before && document.type === 'sale' && before.sale === nameOf(document.sale)) {
+  // Whoever asks for it again was told to look at the printer; it may have come out all the same.
+  if (before?.name === nameOf(document)) {
     const settled = await settle(printer, before.run)
     if (settled.state === 'closed') {
       unsettled.delete(link.key)
       return answerOf(document, settled.document)
     }
+    if (settled.state === 'unknown' && settled.isSilent) throw failureOf(before.run, 'unknown')
   }
 
   const run = await runDocument(printer, document)
@@ -71,15 +73,16 @@ async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<Rt
   const settled = await settle(printer, run)
   if (settled.state === 'closed') return answerOf(document, settled.document)
   log.warn(`documento non completato: ${settled.state}`, settled)
-  if (settled.state === 'unknown' && run.phase === 'closing' && document.type === 'sale') {
-    unsettled.set(link.key, { sale: nameOf(document.sale), run })
+  // A second void is refused by the printer itself.
+  if (settled.state === 'unknown' && run.phase === 'closing' && document.type !== 'void') {
+    unsettled.set(link.key, { name: nameOf(document), run })
   }
   throw failureOf(run, settled.state)
 }
 
 async function settle({ link, log }: K3fPrinter, run: DocumentRun): Promise<Settled> {
   const settled = await settleAfterFailure(link, run, log).catch(
-    (error): Settled => ({ state: 'unknown', detail: messageOf(error) }),
+    (error): Settled => ({ state: 'unknown', detail: messageOf(error), isSilent: true }),
   )
   if (settled.state === 'closed') log.warn('3011 senza risposta ma documento emesso (verificato)')
   return settled

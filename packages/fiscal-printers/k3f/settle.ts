@@ -23,13 +23,14 @@ export interface DocumentRun {
 export type Settled =
   | { state: 'closed'; document: LastDocument }
   | { state: 'none_open' | 'cancelled' | 'still_open' }
-  | { state: 'unknown'; detail: string }
+  /** `isSilent`: the printer didn't even say whether a document is open. */
+  | { state: 'unknown'; detail: string; isSilent?: true }
 
 /** Asks the printer over a new connection, and voids what it still holds open. */
 export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceLog): Promise<Settled> =>
   link.rawSession(async (exec, renew) => {
     const isOpen = await fiscalDocOpen(exec)
-    if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile' }
+    if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile', isSilent: true }
     if (isOpen && !(await cancelOpenDocument(exec, renew, log))) return { state: 'still_open' }
     if (run.phase === 'open') return { state: isOpen ? 'cancelled' : 'none_open' }
 
