@@ -1,11 +1,19 @@
-import { beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
 import { currencySymbol, formatMoney, setCurrency } from './money'
 import { stockLevel } from './stock'
-import { formatElapsed, formatUiDate, formatWait, parseServerTimestamp } from './time'
+import { formatElapsed, formatUiDate, formatWait, parseServerTimestamp, pickupParts } from './time'
 
-beforeAll(() => translator.changeLanguage('fr'))
+const zone = process.env.TZ
+beforeAll(async () => {
+  process.env.TZ = 'Europe/Brussels'
+  await translator.changeLanguage('fr')
+})
+afterAll(() => {
+  if (zone === undefined) delete process.env.TZ
+  else process.env.TZ = zone
+})
 
 test('amounts follow the language and the currency of the shop', async () => {
   const plain = (text: string) => text.replace(/\s/g, ' ')
@@ -30,6 +38,11 @@ test('stamps: a bare date is local, a time without zone is UTC, a zone is kept',
   expect(formatUiDate('2024-03-01')).toBe('01/03/2024')
   expect(formatUiDate('soon')).toBe('soon')
   expect(formatUiDate(null)).toBe('')
+})
+
+test('a pick-up time is the one that the guest chose, in any zone', () => {
+  expect(pickupParts('2024-07-01 10:15:00')).toEqual({ day: '01/07/2024', time: '10:15' })
+  expect(pickupParts('13:30')).toEqual({ day: '', time: '13:30' })
 })
 
 test.each([

@@ -35,6 +35,12 @@ export const formatDateTime = (value: string | null | undefined) =>
     ? (value ?? '')
     : `${formatUiDate(value)} ${formatTime(value)}`
 
+/** When somebody comes for an order: a time as it was typed, or a stamp in the shop's own time. */
+export function pickupParts(value: string | null | undefined): { day: string; time: string } {
+  const [, day = '', time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value ?? '') ?? []
+  return { day: day === localIsoDate() ? '' : formatUiDate(day), time: time ?? value ?? '' }
+}
+
 export const localIsoDate = (date: Date = new Date()) => localDateISO(date)
 
 /** How long somebody has to wait: "45 seconds", "2 minutes". */

@@ -90,10 +90,10 @@ export const OrderCard = ({ title, detail, aside, tone, children, actions }: Ord
   >
     <div className="flex items-start justify-between gap-3">
       <div className="min-w-0">
-        <h2 className="truncate text-lg font-semibold leading-tight">{title}</h2>
+        <h2 className="break-words text-lg font-semibold leading-tight">{title}</h2>
         {detail && <div className="text-sm text-muted-foreground">{detail}</div>}
       </div>
-      <div className="flex shrink-0 flex-col items-end gap-1 text-sm">{aside}</div>
+      <div className="flex max-w-1/2 shrink-0 flex-col items-end gap-1 text-right text-sm">{aside}</div>
     </div>
     {children}
     {actions && <div className="mt-1 flex flex-wrap gap-2 *:min-h-12 *:flex-1">{actions}</div>}

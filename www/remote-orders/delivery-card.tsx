@@ -200,7 +200,7 @@ function Actions({ order }: { order: BoardOrder }) {
   if (rejecting)
     return (
       <>
-        <p className="flex min-h-0! basis-full items-center font-medium">{t('delivery.reason_title')}</p>
+        <p className="flex min-h-0! basis-full! items-center font-medium">{t('delivery.reason_title')}</p>
         {Object.entries(REASONS).map(([code, name]) => (
           <Button
             key={code}
@@ -215,7 +215,7 @@ function Actions({ order }: { order: BoardOrder }) {
             {t(name)}
           </Button>
         ))}
-        <Button variant="secondary" className="basis-full" onClick={() => setRejecting(false)}>
+        <Button variant="secondary" className="basis-full!" onClick={() => setRejecting(false)}>
           {t('delivery.cancel')}
         </Button>
       </>

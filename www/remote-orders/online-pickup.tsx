@@ -2,7 +2,7 @@ import { Check, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
-import { formatTime } from '../format/time'
+import { pickupParts } from '../format/time'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { useBoard, useEntry } from './board'
@@ -51,6 +51,7 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
     order
   const pending = status === 'pending'
   const discount = couponDiscount(order)
+  const pickup = pickupParts(pickup_at)
   return (
     <OrderCard
       tone={pending ? 'waiting' : undefined}
@@ -58,9 +59,8 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
       detail={<span data-selectable>{customer_phone}</span>}
       aside={
         <>
-          <b className="text-2xl font-semibold leading-none tabular-nums">
-            {formatTime(pickup_at.replace(' ', 'T'))}
-          </b>
+          <b className="text-2xl font-semibold leading-none tabular-nums">{pickup.time}</b>
+          {pickup.day && <span className="tabular-nums">{pickup.day}</span>}
           {deferred && <span className="text-warning-ink">{t('online.deferred')}</span>}
           <Badge variant={BADGES[status] ?? 'secondary'}>{t(`online.status_${status}`)}</Badge>
         </>

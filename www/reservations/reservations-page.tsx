@@ -64,23 +64,25 @@ function Head() {
         />
         <Step label="+1" onClick={() => showDate(shiftIsoDate(date, 1))} icon={ChevronRight} />
       </div>
-      <Button variant="outline" className="h-touch" onClick={() => showDate(todayIsoDate())}>
-        {t('reservations.today')}
-      </Button>
-      <Button
-        variant="outline"
-        size="icon"
-        className="size-touch"
-        aria-label={t('common.refresh')}
-        disabled={loading}
-        onClick={() => void loadReservations()}
-      >
-        <RefreshCw className={mergeClassNames('size-4', loading && 'animate-spin')} />
-      </Button>
-      <Button className="h-touch" onClick={openNewReservation}>
-        <CalendarPlus className="size-4" />
-        {t('reservations.new')}
-      </Button>
+      <div className="ml-auto flex items-center gap-3">
+        <Button variant="outline" className="h-touch" onClick={() => showDate(todayIsoDate())}>
+          {t('reservations.today')}
+        </Button>
+        <Button
+          variant="outline"
+          size="icon"
+          className="size-touch"
+          aria-label={t('common.refresh')}
+          disabled={loading}
+          onClick={() => void loadReservations()}
+        >
+          <RefreshCw className={mergeClassNames('size-4', loading && 'animate-spin')} />
+        </Button>
+        <Button className="h-touch" onClick={openNewReservation}>
+          <CalendarPlus className="size-4" />
+          {t('reservations.new')}
+        </Button>
+      </div>
     </header>
   )
 }
@@ -149,7 +151,7 @@ function Row({ reservation }: { reservation: Reservation }) {
   const { slotTime, guest, partySize, specialRequests, status } = reservation
   const statusKey = `reservations.status.${status}`
   return (
-    <li className="panel grid grid-cols-[auto_1fr] items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm md:grid-cols-[auto_1fr_auto_18rem]">
+    <li className="panel grid grid-cols-[auto_1fr] items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm md:grid-cols-[auto_1fr_auto_14rem] lg:grid-cols-[auto_1fr_auto_18rem]">
       <span className="text-2xl font-semibold tabular-nums">{slotTime.slice(0, 5)}</span>
       <div className="min-w-0">
         <p className="truncate font-semibold">{guest?.fullName || '—'}</p>

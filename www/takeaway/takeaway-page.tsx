@@ -4,7 +4,7 @@ import { useCallback, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { formatMoney } from '../format/money'
-import { formatElapsed, formatTime } from '../format/time'
+import { formatElapsed, formatTime, pickupParts } from '../format/time'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
@@ -91,6 +91,11 @@ export default function Takeaway() {
   )
 }
 
+const pickupText = (stored: string) => {
+  const { day, time } = pickupParts(stored)
+  return [day, time].filter(Boolean).join(' ')
+}
+
 const Heading = ({ children }: { children: string }) => (
   <h2 className="px-1 pt-3 pb-2 text-sm font-semibold text-muted-foreground">{children}</h2>
 )
@@ -126,7 +131,7 @@ function ActiveRow({ order, selected }: { order: ListedOrder; selected: boolean 
           {pickup_time && (
             <span className="flex items-center gap-1 font-medium text-foreground">
               <Clock className="size-4" />
-              {t('takeaway.pickup_label', { time: pickup_time })}
+              {t('takeaway.pickup_label', { time: pickupText(pickup_time) })}
             </span>
           )}
           {customer_phone && (
@@ -157,7 +162,8 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
             {customer_phone && <span>{customer_phone}</span>}
             {pickup_time && (
               <span>
-                {t('takeaway.pickup')}: <b className="font-semibold text-foreground">{pickup_time}</b>
+                {t('takeaway.pickup')}:{' '}
+                <b className="font-semibold text-foreground">{pickupText(pickup_time)}</b>
               </span>
             )}
           </p>
