@@ -205,7 +205,7 @@ function Actions({ order }: { order: BoardOrder }) {
           <Button
             key={code}
             variant="outline"
-            className="min-w-36 whitespace-normal"
+            className="min-w-32 whitespace-normal"
             disabled={busy}
             onClick={() => {
               setRejecting(false)

@@ -12,6 +12,7 @@ export const servicePaths: Paths = {
   'GET /api/pos/kds/list': ({ shop, query }) => ({
     json: {
       ok: true,
+      server_time: stamp(),
       tickets: shop.tickets.filter(
         ({ status, station }) => !isOver(status) && (!query.station || query.station === station),
       ),
@@ -20,6 +21,7 @@ export const servicePaths: Paths = {
   'GET /api/pos/kds/history': ({ shop, query }) => ({
     json: {
       ok: true,
+      server_time: stamp(),
       tickets: shop.tickets.filter(
         ({ status, station }) => isOver(status) && (!query.station || query.station === station),
       ),
