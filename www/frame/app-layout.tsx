@@ -3,6 +3,7 @@ import { Outlet, useLocation, useNavigate } from 'react-router'
 import { isAndroid } from '../shell/android'
 import { api } from '../shell/api'
 import { pushCustomerDisplay } from '../shell/customer-display'
+import { loadFallbacks } from '../shell/i18n/translator'
 import { useAppVersion } from '../state/app-version'
 import { useAppStore } from '../state/appearance'
 import { showGlobalStatusBar } from '../state/appearance-options'
@@ -45,6 +46,7 @@ export function AppLayout() {
 
   useEffect(() => watchPendingOrders(), [])
   useEffect(() => void loadBranding().then(pushCustomerDisplay, () => {}), [])
+  useEffect(() => void loadFallbacks().catch(() => {}), [])
   if (!currentStaff) return null
 
   return (

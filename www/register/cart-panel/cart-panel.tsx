@@ -46,10 +46,12 @@ function Head() {
   const count = useCartStore((cart) => cart.itemCount())
   return (
     <header className="pos-cart__head flex min-h-14 shrink-0 items-center gap-2 border-b px-4">
-      <h2 className="text-base font-semibold">{t('pos.title')}</h2>
-      <span className="flex-1 text-sm tabular-nums text-muted-foreground">
-        {t('pos.items_count', { count })}
-      </span>
+      <div className="flex min-w-0 flex-1 flex-wrap items-baseline gap-x-2">
+        <h2 className="text-base font-semibold">{t('pos.title')}</h2>
+        <span className="whitespace-nowrap text-sm tabular-nums text-muted-foreground">
+          {t('pos.items_count', { count })}
+        </span>
+      </div>
       {suiteUiOn && suiteMode && (
         <Button
           variant="secondary"

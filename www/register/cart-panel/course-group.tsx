@@ -50,10 +50,11 @@ function CourseHeading({ lines, course }: Required<CourseGroupProps>) {
   const label = courseLabel(course)
   const sent = !courseHasPendingSaved(lines, course) && !courseHasUnsaved(lines, course)
   return (
-    <header className="flex min-h-11 items-center gap-2 px-1 text-sm">
-      <h3 className="min-w-0 flex-1 truncate text-xs font-semibold uppercase tracking-wide">
+    // What follows the name goes below it where the cart is narrow.
+    <header className="flex min-h-11 flex-wrap items-center justify-between gap-x-2 px-1 text-sm">
+      <h3 className="min-w-0 wrap-break-word text-xs font-semibold uppercase tracking-wide">
         {label}
-        <span className="ml-1.5 font-normal normal-case tracking-normal text-muted-foreground">
+        <span className="ml-1.5 whitespace-nowrap font-normal normal-case tracking-normal text-muted-foreground">
           · {t('pos.course_qty', { count: courseQty(lines, course) })}
         </span>
       </h3>

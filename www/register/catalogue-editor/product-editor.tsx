@@ -35,9 +35,11 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
     void report(reloadCatalog())
   }
   const [name, setName] = useState(known?.name ?? '')
-  const [categoryId, setCategoryId] = useState(
-    () => (known ? known.category_id : activeCategory === UNCATEGORIZED ? '' : activeCategory) ?? '',
-  )
+  const [categoryId, setCategoryId] = useState(() => {
+    if (known) return known.category_id ?? ''
+    // A new article has a place of its own, or nobody finds it.
+    return (activeCategory === UNCATEGORIZED ? '' : activeCategory) || (categories[0]?.id ?? '')
+  })
   const [barcode, setBarcode] = useState(known?.barcode ?? '')
   // What is typed replaces the old price.
   const [typedPrice, setTypedPrice] = useState<CentsEntry>(null)
@@ -52,7 +54,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
       name: name.trim(),
       category_id: categoryId || null,
       price,
-      vat_rate: Number.parseFloat(vatRate.replace(',', '.')) || 0,
+      vat_rate: Math.max(0, Number.parseFloat(vatRate.replace(',', '.')) || 0),
       barcode: barcode.trim() || null,
     }
     return form.run(async () => {

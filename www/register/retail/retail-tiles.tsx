@@ -213,7 +213,7 @@ const Header = ({ onBack, children }: { onBack: () => void; children: ReactNode 
     className="retail-tile retail-tile--accent min-h-14 shrink-0 uppercase"
   >
     <ArrowLeft className="size-6 shrink-0" />
-    <span className="min-w-0 flex-1 truncate pr-9">{children}</span>
+    <span className="line-clamp-2 min-w-0 flex-1 pr-9 leading-tight">{children}</span>
   </button>
 )
 

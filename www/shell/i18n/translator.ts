@@ -25,13 +25,15 @@ const texts = async (language: Language) => withPlurals((await dictionaries[lang
 const load = async (language: Language) =>
   translator.addResourceBundle(language, 'translation', await texts(language), true)
 
+const FALLBACKS: Language[] = ['fr', 'it']
+
 const languageMemory: LanguageDetectorModule = {
   type: 'languageDetector',
   detect: detectLanguage,
   cacheUserLanguage: rememberLanguage,
 }
 
-// The login page waits for one dictionary, not for four: the others follow once it is drawn.
+// The login page waits for one dictionary, not for four.
 const first = detectLanguage()
 
 await translator
@@ -40,7 +42,7 @@ await translator
   .init({
     resources: { [first]: { translation: await texts(first) } },
     supportedLngs: SUPPORTED_LANGUAGES.map((language) => language.code),
-    fallbackLng: ['fr', 'it'],
+    fallbackLng: FALLBACKS,
     nsSeparator: false,
     interpolation: { escapeValue: false },
   })
@@ -52,10 +54,10 @@ const markPage = (language: string) => {
 markPage(first)
 translator.on('languageChanged', markPage)
 
-const loadAll = () => Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => load(code)))
-if (typeof document === 'undefined') await loadAll()
-// One that fails to load is tried again when somebody asks for it.
-else setTimeout(() => loadAll().catch(() => {}), 3_000)
+/** For texts that the present language lacks. Behind the login: its page has to be there quickly. */
+export const loadFallbacks = () => Promise.all(FALLBACKS.map(load))
+
+if (typeof document === 'undefined') await Promise.all(SUPPORTED_LANGUAGES.map(({ code }) => load(code)))
 
 const { changeLanguage } = translator
 let wanted: string | undefined
