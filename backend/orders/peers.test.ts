@@ -1,10 +1,13 @@
 import type { PeerOrder } from '@zoltpos/pos-services/orders/answers'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
 import {
   closePeerEndedOrders,
   endedOrdersFromEvents,
   recentEndedTableOrders,
 } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { expect, test } from 'vitest'
+import { customerChannels } from '../customers/channels'
+import { openCounter } from '../receipts/testing'
 import { openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
@@ -92,6 +95,20 @@ test('payments on other tills count, this till’s own ones once', async () => {
     paid_amount: 30,
   })
   expect(shop.orders['db:orders:split-state']('o')).toMatchObject({ paid_amount: 30, paid_qty: { line: 3 } })
+})
+
+test('a till that takes the rest of a bill knows what was paid and redeemed elsewhere', async () => {
+  const [here, there] = [openCounter(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_name: 'Pizza', qty: 2, unit_price: 10, vat_rate: 12 })
+  await here.pay(id, 10, { split_people: 2, split_paid_slices: 1 })
+  await adopt(there, announced(here))
+  expect(stillDue(there.till.db, id, 0)).toBe(10)
+
+  await here.orders['db:orders:update'](id, { customer_id: 'cem' })
+  await customerChannels(here.till)['db:loyalty:redeem']({ order_id: id, points: 20 })
+  await adopt(there, announced(here))
+  expect(stillDue(there.till.db, id, 0)).toBe(9)
 })
 
 test('lines that another till merged into this order leave the one they stood in', async () => {

@@ -6,6 +6,7 @@ import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { hasEnded, orderById } from '@zoltpos/pos-services/orders/order'
@@ -18,7 +19,7 @@ import type { CreatedReceipt } from './created-receipt'
 import { answerOfRepeat } from './repeated-sale'
 import { forgetSignedSale, keepSale, keptSales, type SaleAtDevice } from './signed-sales'
 import { uploadSale } from './upload-sale'
-import { writeSale } from './write-sale'
+import { type WrittenSale, writeSale } from './write-sale'
 
 /** What a sale waits in all for a back office that it can do without. */
 const PATIENCE_MS = 1000
@@ -56,9 +57,6 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   if (late) return late
   const written = await signAndWrite(till, sale, gate.verdict)
   if ('ok' in written) return written
-  if (written.hasGiftHolds) till.cloud.flush('giftHolds')
-  if (written.earnedPoints) scheduleCustomersPush(till)
-  if (written.paid) reportPaid(till, written.paid)
   if (!written.training && till.cloud.token())
     await uploadSale(till, written.answer.id, sale.request, patienceMs)
   return written.answer
@@ -70,10 +68,20 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
   if (!finished) return { ok: false, reason: 'paid_elsewhere' } as const
   try {
     const signed = orderRefusal(till.db, sale) ?? (await sign(till, sale, verdict))
-    return signed.ok ? writeSale(till, { sale, verdict, signed }) : signed
+    return signed.ok ? writeAndTell(till, { sale, verdict, signed }) : signed
   } finally {
     finished()
   }
+}
+
+/** The other tills hear of every payment: the one that takes the rest of a bill must know what is paid already. */
+function writeAndTell(till: Till, kept: SaleAtDevice): WrittenSale {
+  const written = writeSale(till, kept)
+  if (written.hasGiftHolds) till.cloud.flush('giftHolds')
+  if (written.earnedPoints) scheduleCustomersPush(till)
+  if (written.paid) reportPaid(till, written.paid)
+  else bcastTableForOrder(till, kept.sale.order_id)
+  return written
 }
 
 function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
@@ -125,7 +133,7 @@ function finish(till: Till, kept: SaleAtDevice) {
     return
   }
   try {
-    writeSale(till, kept)
+    writeAndTell(till, kept)
   } catch (error) {
     // Kept for the next start.
     till.log.error('[fiscal] signed sale without receipt:', error)

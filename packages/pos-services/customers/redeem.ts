@@ -4,6 +4,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { bcastTableForOrder } from '../orders/announce'
 import { addCredit } from '../orders/credits'
 import { hasEnded, orderById } from '../orders/order'
 import { recalcOrderTotal } from '../orders/totals'
@@ -50,6 +51,7 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
 
   const { customerId, points: debited, euros } = redeemed
   scheduleCustomersPush(till)
+  bcastTableForOrder(till, order_id)
   logActivity(till, {
     staff_id,
     action: 'loyalty.redeem',

@@ -1,6 +1,7 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { bcastTableForOrder } from './announce'
 import { hasEnded, type Order, orderById } from './order'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
@@ -45,12 +46,12 @@ export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros 
 
 /** One coupon for each order; null takes it off. Answers what is off the bill now. */
 export const setCoupon = (
-  till: Pick<Till, 'db'>,
+  till: Till,
   orderId: string,
   coupon: { code: string; euros: number } | null,
 ): Promise<{ ok: boolean; prepaid_total: number }> =>
-  inTurnOfOrders(till, [orderId], async () =>
-    till.db.write((tx) => {
+  inTurnOfOrders(till, [orderId], async () => {
+    const answer = till.db.write((tx) => {
       const order = orderById(tx, orderId)
       if (!order || hasEnded(order.status))
         return { ok: false, prepaid_total: numberOf(order?.prepaid_total) }
@@ -67,8 +68,10 @@ export const setCoupon = (
         addCredit(tx, orderId, { kind: 'coupon', owner: coupon.code, points: 0, euros: r2(coupon.euros) })
       recalcOrderTotal(tx, orderId)
       return { ok: true, prepaid_total: numberOf(orderById(tx, orderId)?.prepaid_total) }
-    }),
-  )
+    })
+    if (answer.ok) bcastTableForOrder(till, orderId)
+    return answer
+  })
 
 const lowerPrepaid = (tx: Tx, orderId: string, euros: number, points: number) =>
   tx
