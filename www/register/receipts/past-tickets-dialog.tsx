@@ -52,6 +52,9 @@ function methodText(t: Translate, method: string) {
   return isTextKey(key) ? t(key) : method
 }
 
+const tableText = (t: Translate, { table_name: name }: Pick<ListedTicket, 'table_name'>) =>
+  name && t('pos.table_name', { name })
+
 const numberOf = ({ receipt_number, receipt_year }: Pick<ListedTicket, 'receipt_number' | 'receipt_year'>) =>
   `#${receipt_number}${receipt_year ? `/${receipt_year}` : ''}`
 
@@ -120,7 +123,7 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
     formatDateTime(ticket.created_at),
     methodText(t, ticket.payment_method),
     t('pos.special.old_ticket_lines', { count: ticket.item_count }),
-    ticket.table_name,
+    tableText(t, ticket),
   ]
   return (
     <ListRow
@@ -164,7 +167,7 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
           <span>{formatMoney(receipt.total)}</span>
         </p>
         <p className="text-sm text-muted-foreground">
-          {[formatDateTime(receipt.created_at), methodText(t, receipt.payment_method), receipt.table_name]
+          {[formatDateTime(receipt.created_at), methodText(t, receipt.payment_method), tableText(t, receipt)]
             .filter(Boolean)
             .join(' · ')}
         </p>

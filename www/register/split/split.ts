@@ -83,7 +83,8 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       const release = holdIdle('receipt')
       screen.setState({ closingTicket: true })
       try {
-        const { used, left } = takePayments(screen.getState().prepaidLines, part.amount)
+        const { prepaidLines, orderMeta } = screen.getState()
+        const { used, left } = takePayments(prepaidLines, part.amount)
         const payments = close ? paymentsOf(close, part.amount, used) : used
         const answer = await askForReceipt({
           ...requestOf(get(), part),
@@ -95,12 +96,18 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
           if (answer.reason === 'already_paid') return await lookAgain(answer.message ?? answer.reason)
           return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice'))
         }
-        noteReceipt(part)
+        noteReceipt(part, r2(orderMeta.paid_amount + part.amount))
         screen.setState({ prepaidLines: left })
         void print(answer)
         const change = sumChange(payments)
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
-        if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) await end()
+        if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) {
+          // The till has closed a paid order itself. One to which somebody else has added stays on its table.
+          await api
+            .updateOrder(orderId!, { status: 'closed' })
+            .catch((error) => console.error('[pos]', error))
+          finish()
+        }
         return true
       } finally {
         screen.setState({ closingTicket: false })
@@ -108,19 +115,20 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       }
     }
 
-    function noteReceipt({ mode, amount }: Part) {
+    function noteReceipt({ mode }: Part, paid: number) {
       const { chosen, paidQty } = get()
       const { slice, people } = currentShares(get())
       if (mode === 'items') {
-        const paid = { ...paidQty }
-        for (const [id, qty] of Object.entries(chosen)) paid[id] = (paid[id] ?? 0) + qty
-        set({ paidQty: paid, chosen: {} })
+        const sum = { ...paidQty }
+        for (const [id, qty] of Object.entries(chosen)) sum[id] = (sum[id] ?? 0) + qty
+        set({ paidQty: sum, chosen: {} })
       }
       set({ slices: slice, part: null })
       screen.setState(({ orderMeta }) => ({
         orderMeta: {
           ...orderMeta,
-          paid_amount: r2(orderMeta.paid_amount + amount),
+          // Whoever has read the order again since knows of it already.
+          paid_amount: Math.max(orderMeta.paid_amount, paid),
           split_people: people,
           split_paid_slices: slice,
         },
@@ -131,13 +139,6 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
     async function hasMoreReceipts() {
       const state = await api.invoke('db:orders:split-state', orderId!)
       return state.ok && state.split_paid_slices > get().slices
-    }
-
-    /** The till has closed a paid order itself; only a bill that somebody gives up still needs it. */
-    async function end(patch: { give_up_rest?: true } = {}) {
-      const answer = await api.updateOrder(orderId!, { status: 'closed', ...patch })
-      if (!answer.ok) throw new Error(answer.reason)
-      finish()
     }
 
     return {
@@ -193,8 +194,11 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         await once(async () => {
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
-          if (useCartStore.getState().orderId === orderId)
-            await end(lost > NOTHING ? { give_up_rest: true } : {})
+          if (useCartStore.getState().orderId !== orderId) return true
+          const gives = lost > NOTHING && { give_up_rest: true }
+          const answer = await api.updateOrder(orderId!, { status: 'closed', ...gives })
+          if (!answer.ok) throw new Error(answer.reason)
+          finish()
           return true
         })
       },
