@@ -42,80 +42,82 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
   const { left, next } = shares
   const tooMuch = next.amount - left > 0.005
   return (
-    <Dialog
-      width="xl"
-      className="h-[min(60rem,100%)]"
-      title={
-        tableName ? (
-          <DialogTitle kicker={t('pos.table_name', { name: tableName })} title={t('pos.split_bill')} />
-        ) : (
-          t('pos.split_bill')
-        )
-      }
-      closeLabel={busy ? undefined : t('common.close')}
-      onClose={busy ? undefined : onClose}
-      footer={
-        <>
-          {mode === 'items' && (
+    <>
+      <Dialog
+        width="xl"
+        className="h-[min(60rem,100%)]"
+        title={
+          tableName ? (
+            <DialogTitle kicker={t('pos.table_name', { name: tableName })} title={t('pos.split_bill')} />
+          ) : (
+            t('pos.split_bill')
+          )
+        }
+        closeLabel={busy ? undefined : t('common.close')}
+        onClose={busy ? undefined : onClose}
+        footer={
+          <>
+            {mode === 'items' && (
+              <Button
+                variant="secondary"
+                size="lg"
+                className="h-14 max-w-60"
+                disabled={busy}
+                onClick={() => void split.closeBill()}
+              >
+                {t('pos.close_check')}
+              </Button>
+            )}
             <Button
-              variant="secondary"
               size="lg"
-              className="h-14 max-w-60"
-              disabled={busy}
-              onClick={() => void split.closeBill()}
+              className="h-14 text-lg"
+              disabled={busy || next.amount <= 0 || left <= 0 || tooMuch}
+              onClick={() => {
+                swallowSecondTap()
+                void split.proceed()
+              }}
             >
-              {t('pos.close_check')}
+              {t('pos.split_proceed')}
+              {next.amount > 0 && ` · ${formatMoney(next.amount)}`}
             </Button>
-          )}
-          <Button
-            size="lg"
-            className="h-14 text-lg"
-            disabled={busy || next.amount <= 0 || left <= 0 || tooMuch}
-            onClick={() => {
-              swallowSecondTap()
-              void split.proceed()
-            }}
-          >
-            {t('pos.split_proceed')}
-            {next.amount > 0 && ` · ${formatMoney(next.amount)}`}
-          </Button>
-        </>
-      }
-    >
-      <Segmented
-        label={t('pos.split_bill')}
-        value={mode}
-        options={[
-          { value: 'equal', label: t('pos.split_equal'), disabled: busy },
-          { value: 'items', label: t('pos.split_by_items'), disabled: busy },
-        ]}
-        onChange={split.choose}
-      />
-      <div className="mt-5 flex gap-8 upright:flex-col-reverse upright:gap-5">
-        <section className="min-w-0 flex-1">
-          {mode === 'equal' ? (
-            <BillLines rows={shares.rows} />
-          ) : (
-            <ChooseLines split={split} rows={shares.rows} />
-          )}
-        </section>
-        <aside className="flex w-80 shrink-0 flex-col gap-5 self-start upright:w-full md:sticky md:top-0">
-          <Summary total={bill.total} paid={bill.paid} {...shares} />
-          {mode === 'equal' ? (
-            <EqualShare split={split} shares={shares} />
-          ) : (
-            <div className={mergeClassNames('rounded-xl bg-muted p-4', tooMuch && 'text-destructive-ink')}>
-              <p className="text-sm font-medium">{t('pos.split_selected')}</p>
-              <BigAmount amount={next.amount} className="mt-1 [--most:2.5rem]" />
-            </div>
-          )}
-          {tooMuch && (
-            <Notice tone="error">{t('pos.split_over_residual', { amount: formatMoney(left) })}</Notice>
-          )}
-        </aside>
-      </div>
+          </>
+        }
+      >
+        <Segmented
+          label={t('pos.split_bill')}
+          value={mode}
+          options={[
+            { value: 'equal', label: t('pos.split_equal'), disabled: busy },
+            { value: 'items', label: t('pos.split_by_items'), disabled: busy },
+          ]}
+          onChange={split.choose}
+        />
+        <div className="mt-5 flex gap-8 upright:flex-col-reverse upright:gap-5">
+          <section className="min-w-0 flex-1">
+            {mode === 'equal' ? (
+              <BillLines rows={shares.rows} />
+            ) : (
+              <ChooseLines split={split} rows={shares.rows} />
+            )}
+          </section>
+          <aside className="flex w-80 shrink-0 flex-col gap-5 self-start upright:w-full md:sticky md:top-0">
+            <Summary total={bill.total} paid={bill.paid} {...shares} />
+            {mode === 'equal' ? (
+              <EqualShare split={split} shares={shares} />
+            ) : (
+              <div className={mergeClassNames('rounded-xl bg-muted p-4', tooMuch && 'text-destructive-ink')}>
+                <p className="text-sm font-medium">{t('pos.split_selected')}</p>
+                <BigAmount amount={next.amount} className="mt-1 [--most:2.5rem]" />
+              </div>
+            )}
+            {tooMuch && (
+              <Notice tone="error">{t('pos.split_over_residual', { amount: formatMoney(left) })}</Notice>
+            )}
+          </aside>
+        </div>
+      </Dialog>
       {part && <PartPayment store={store} part={part} />}
-    </Dialog>
+    </>
   )
 }
 
