@@ -35,7 +35,7 @@ const clockGuard = createClockGuard({
   env,
   setsZone: !isTablet,
   serverDate: async () => {
-    const answer = await fetch(`${primaryBase(env)}/api/health`, {
+    const answer = await fetch(`${await backOffice()}/api/health`, {
       method: 'HEAD',
       signal: AbortSignal.timeout(5000),
     })
@@ -49,6 +49,13 @@ const packaged = env.ZOLT_DEV !== '1'
 process.on('unhandledRejection', (error) => log.error('[boot] unhandled:', error))
 
 const fixedContext = (url: string) => ({ sender: { id: 1 }, senderFrame: { url } })
+
+/** A shop may have an address of its own, which its open database tells. */
+async function backOffice(): Promise<string> {
+  const channel = 'cloud:primary-base'
+  const answer = registry.has(channel) ? await registry.invoke(channel, [], fixedContext('/')) : null
+  return answer?.ok ? String(answer.result) : primaryBase(env)
+}
 
 interface Shell {
   host: Host
@@ -84,7 +91,7 @@ async function onTablet(): Promise<Shell> {
     return answer.ok && answer.result === '1'
   }
   registry.wrap('printer:scan', (scan) => withNativePrinters(host.dataDir, scan))
-  const apiHost = new URL(primaryBase(env)).host
+  const apiHost = async () => new URL(await backOffice()).host
   registry.register(tabletChannels({ host, clock: clockGuard, apiHost, belgianModuleOn }))
   log.info(`[zuvo] ${process.version} ${env.TZ ?? ''} ${localStamp(Date.now())}`)
   return { host, bridge, base: origin, pageUrl: (route = '') => `${origin}/${route}` }

@@ -39,6 +39,15 @@ test('only https links leave the till', () => {
   expect(sent).toEqual([['zuvo:open-url', 'https://a.b/c']])
 })
 
+test('a legal page opens in the browser of the tablet, which has no window for it', async () => {
+  const open = (url: string, profile?: 'main') =>
+    host.openWindow({ url, profile, title: '', allows: () => true })
+  await open('https://till/', 'main')
+  await open('https://a.b/privacy')
+  await expect(open('http://10.0.0.9/pdf/1')).rejects.toThrow()
+  expect(sent).toEqual([['zuvo:open-url', 'https://a.b/privacy']])
+})
+
 test('a package from elsewhere is installed from a copy in the data folder, the older ones go', () => {
   const outside = join(mkdtempSync(join(tmpdir(), 'apk-')), 'two.apk')
   writeFileSync(outside, 'two')
@@ -75,7 +84,7 @@ test('the page reaches the back office through the till, and nobody else', async
   const channels = tabletChannels({
     host,
     clock: createClockGuard({ env: { TZ: 'Europe/Paris' }, serverDate: async () => null }),
-    apiHost: 'api.zoltpos.example',
+    apiHost: async () => 'api.zoltpos.example',
     belgianModuleOn: async () => false,
   })
   for (const url of [

@@ -37,6 +37,12 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     onClosed: () => {},
   }
 
+  async function openExternal(url: string) {
+    if (!/^https:\/\//i.test(url)) return false
+    broadcast('zuvo:open-url', [url])
+    return true
+  }
+
   return {
     platform: process.platform,
     packaged: true,
@@ -45,7 +51,11 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     dataDir,
     documentsDir: dataDir,
     secureStorage: sealingStorage(key),
-    openWindow: async () => window,
+    // The shell shows the till's own pages; any other one needs the tablet's browser.
+    async openWindow({ url, profile }) {
+      if (!profile && !(await openExternal(url))) throw new Error('the tablet shows no such page')
+      return window
+    },
     // The tablet's shell films its screen itself.
     openScreenPage: async () => null,
     input: () => null,
@@ -55,11 +65,7 @@ export function tabletHost({ env, broadcast, log }: TabletOptions): TabletHost {
     onDisplaysChanged: (changed) => void displayListeners.push(changed),
     ask: async () => 0,
     showError: async (title, text) => log.error(`[dialog] ${title}: ${text}`),
-    async openExternal(url) {
-      if (!/^https:\/\//i.test(url)) return false
-      broadcast('zuvo:open-url', [url])
-      return true
-    },
+    openExternal,
     registerScheme: async () => {},
     startAtLogin: async () => {},
     // Only packages, which go to the tablet's installer.
@@ -121,7 +127,8 @@ function nativePrinters(dataDir: string) {
 interface TabletChannelOptions {
   host: TabletHost
   clock: ClockGuard
-  apiHost: string
+  /** The one host that the page may reach through the till. */
+  apiHost: () => Promise<string>
   belgianModuleOn: () => Promise<boolean>
 }
 
@@ -132,7 +139,7 @@ export const tabletChannels = ({ host, clock, apiHost, belgianModuleOn }: Tablet
     const fdmOn = await belgianModuleOn()
     return { fdmOn, problem: fdmOn ? clock.problem() : null }
   },
-  'zuvo:api-fetch': (request: ApiFetch) => apiFetch(request, apiHost),
+  'zuvo:api-fetch': async (request: ApiFetch) => apiFetch(request, await apiHost()),
   'zuvo:set-displays': (count: number) => host.setDisplays(count),
 })
 
