@@ -28,7 +28,7 @@ export function createEscrowService(
 ) {
   const requests = new Map<
     string,
-    { code: string; secret: string; pubkey: string; held: Deposited; approved: boolean }
+    { code: string; secret: string; pubkey: string; held: Deposited[]; approved: boolean }
   >()
 
   function deposit(body: Record<string, unknown>, token: string) {
@@ -41,10 +41,11 @@ export function createEscrowService(
   }
 
   function recover({ key_id, db_salt, pubkey, device_name }: Record<string, unknown>) {
-    const held = deposits.findLast(
+    // A machine with a key of its own may hold the database of another one: the till finds out which key opens it.
+    const held = deposits.filter(
       (one) => one.key_id === key_id || (one.db_salt !== null && one.db_salt === db_salt),
     )
-    if (!held) return { status: 404, json: { ok: false, reason: 'not_escrowed' } }
+    if (held.length === 0) return { status: 404, json: { ok: false, reason: 'not_escrowed' } }
     const id = randomUUID()
     const request = {
       code: String(randomInt(100000, 1000000)),
@@ -87,7 +88,7 @@ export function createEscrowService(
   }
 }
 
-function seal(requestId: string, pubkey: string, { key_id, key }: Deposited) {
+function seal(requestId: string, pubkey: string, held: Deposited[]) {
   const tillKey = Buffer.from(pubkey, 'base64')
   const mine = generateKeyPairSync('x25519')
   const epk = rawPublicKey(mine.publicKey)
@@ -99,12 +100,12 @@ function seal(requestId: string, pubkey: string, { key_id, key }: Deposited) {
     }),
   })
   const sealingKey = hkdfSync('sha256', shared, Buffer.concat([epk, tillKey]), SEAL_LABEL + requestId, 32)
-  const nonce = randomBytes(12)
-  const cipher = createCipheriv('chacha20-poly1305', Buffer.from(sealingKey), nonce, { authTagLength: 16 })
-  cipher.setAAD(Buffer.from(`${requestId}:${key_id}`), { plaintextLength: 32 })
-  const ct = Buffer.concat([cipher.update(Buffer.from(key, 'base64')), cipher.final(), cipher.getAuthTag()])
-  return {
-    epk: epk.toString('base64'),
-    keys: [{ key_id, nonce: nonce.toString('base64'), ct: ct.toString('base64') }],
-  }
+  const keys = held.map(({ key_id, key }) => {
+    const nonce = randomBytes(12)
+    const cipher = createCipheriv('chacha20-poly1305', Buffer.from(sealingKey), nonce, { authTagLength: 16 })
+    cipher.setAAD(Buffer.from(`${requestId}:${key_id}`), { plaintextLength: 32 })
+    const ct = Buffer.concat([cipher.update(Buffer.from(key, 'base64')), cipher.final(), cipher.getAuthTag()])
+    return { key_id, nonce: nonce.toString('base64'), ct: ct.toString('base64') }
+  })
+  return { epk: epk.toString('base64'), keys }
 }

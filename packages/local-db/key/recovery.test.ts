@@ -1,5 +1,6 @@
 import fs from 'node:fs'
 import { expect, test } from 'vitest'
+import { dbSaltOf } from '../file/files'
 import { emptyFolder, storageOf, type TestPlace } from '../file/fixtures'
 import { type DbFailure, prepareDatabase } from '../file/prepare'
 import type { CloudPost } from './cloud-post'
@@ -64,6 +65,40 @@ test('a till whose system was installed anew gets its key back and opens its dat
   const again = prepareDatabase(reinstalled)
   if (!again.ok) throw new Error(again.failure.reason)
   expect(again.db.prepare('SELECT total FROM sold').pluck().get()).toBe(12.5)
+  again.db.close()
+})
+
+test("a broken till's backup opens on the machine that takes its place", async () => {
+  const [broken, fresh] = [emptyFolder(), emptyFolder({ storage: storageOf('till 2') })]
+  const office = createEscrowService()
+  const sell = (place: TestPlace, total: number) => {
+    const till = prepareDatabase(place)
+    if (!till.ok || !till.info.key) throw new Error('no database')
+    till.db.exec(
+      `PRAGMA journal_mode = WAL; CREATE TABLE sold (total REAL); INSERT INTO sold VALUES (${total})`,
+    )
+    const deposit = { key_id: till.info.keyId, key: till.info.key.toString('base64') }
+    office.answer('/api/pos/db-key', { ...deposit, db_salt: dbSaltOf(till.info.dbPath) }, 'token')
+    return till.db
+  }
+  const backup = fresh.file('backup.db')
+  const old = sell(broken, 12.5)
+  old.prepare('VACUUM INTO ?').run(backup)
+  old.close()
+  const tried = sell(fresh, 1)
+  const leftBehind = fs.readFileSync(fresh.file('zoltpos-data.db-wal'))
+  tried.close()
+  fs.renameSync(backup, fresh.file('zoltpos-data.db'))
+  fs.writeFileSync(fresh.file('zoltpos-data.db-wal'), leftBehind)
+
+  const lost = prepareDatabase(fresh)
+  if (lost.ok) throw new Error('opened without its key')
+  const recovery = recoveryOf(fresh, cloudOf({ 'https://a.test': office.answer }), lost.failure)
+  office.approve((await recovery.start()).code ?? '')
+  expect(await recovery.poll()).toEqual({ ok: true, status: 'recovered' })
+  const again = prepareDatabase(fresh)
+  if (!again.ok) throw new Error(again.failure.reason)
+  expect(again.db.prepare('SELECT total FROM sold').pluck().all()).toEqual([12.5])
   again.db.close()
 })
 

@@ -5,6 +5,7 @@ import { encryptedCopies } from '../backup/names'
 import type { Opener } from '../file/connection'
 import { opens } from '../file/encrypt'
 import { DB_FILE, fileKind } from '../file/files'
+import { setForeignLogAside } from '../file/foreign-log'
 import type { DbFailure } from '../file/prepare'
 import type { SecureStorage } from '../vault'
 import type { CloudPost } from './cloud-post'
@@ -91,9 +92,8 @@ export class DbRecovery {
     const said = text(status) || text(reason) || text(error) || 'error'
     if (said !== 'approved') return { ok: ok === true, status: said }
 
-    const { failure, open, backupsDir } = this.host
     const key = openSealedKeys(request.ephemeral, request.id, epk, keys).find((key) =>
-      keyOpensDatabase(open, failure.dir, backupsDir, key),
+      keyOpensDatabase(this.host, key),
     )
     this.pending = null
     if (!key) return { ok: false, status: 'key_rejected' } as const
@@ -111,8 +111,10 @@ export class DbRecovery {
 }
 
 /** Tried on the database itself or, when that isn't encrypted, on the newest copy that is. */
-export function keyOpensDatabase(open: Opener, dir: string, backupsDir: string, key: Buffer): boolean {
-  const database = path.join(dir, DB_FILE)
+function keyOpensDatabase({ open, failure, backupsDir, log }: RecoveryHost, key: Buffer): boolean {
+  const database = path.join(failure.dir, DB_FILE)
+  // Only now can it be told whether the log beside it is its own.
+  setForeignLogAside(database, key, log, Date.now())
   const file = fileKind(database) === 'encrypted' ? database : encryptedCopies(backupsDir)[0]
   return file !== undefined && opens(open, file, key)
 }
