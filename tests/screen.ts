@@ -92,7 +92,9 @@ export async function openScreen({ answers = {}, settings = {}, staff, ...view }
 export async function openTillScreen(till: TillProcess, view: View = {}) {
   const pages = servePages(view.pages ?? PAGES)
   const server = createServer((asked, reply) =>
-    /^\/(invoke|events)/.test(asked.url ?? '') ? forward(till.base, asked, reply) : void pages(asked, reply),
+    /^\/(invoke|events|idle-cache)/.test(asked.url ?? '')
+      ? forward(till.base, asked, reply)
+      : void pages(asked, reply),
   )
   await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   const window = await openWindow((server.address() as AddressInfo).port, till.token, view)

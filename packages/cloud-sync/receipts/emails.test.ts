@@ -2,6 +2,7 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
+import { startConnected } from '../../../tools/back-office/testing'
 import { accepted, refused, testCloud, unreachable } from '../line/testing'
 import { getOutboundPending } from '../send/pending'
 import { emailQueue, sendOrQueueReceiptEmail } from './emails'
@@ -56,4 +57,13 @@ test('what waits goes out whole and in order; a dead line counts as no try, and 
   await till.clock.advance(3_601_000)
   await emailQueue.send(till, false)
   expect([sent, rows()]).toEqual([[email('cleo')], []])
+})
+
+test('a message whose answer got lost goes again, and the customer gets it once', async () => {
+  const { office, till } = await startConnected()
+  office.fault({ path: '/api/pos/receipts/email', line: 'drop', times: 1 })
+  expect(await sendOrQueueReceiptEmail(till, 'r1', email('ana'))).toMatchObject({ queued: true })
+  await emailQueue.send(till, false)
+  expect(getOutboundPending(till.db).emails).toBe(0)
+  expect(Object.keys(office.shop.received).filter((key) => key.startsWith('email:'))).toHaveLength(1)
 })

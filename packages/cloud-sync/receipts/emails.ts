@@ -38,12 +38,16 @@ export function ensureEmailOutbox(tx: Tx) {
   ).run()
 }
 
-/** One try. An answer that can't be read counts as none: nobody knows whether the message went out. */
-async function emailReceipt({ cloud }: Pick<Till, 'cloud'>, email: object): Promise<CloudAnswer> {
+/**
+ * One try. An answer that can't be read counts as none: nobody knows whether the message went out. It goes again under
+ * the same key, so that a customer gets it once.
+ */
+async function emailReceipt({ cloud }: Pick<Till, 'cloud'>, id: string, email: object): Promise<CloudAnswer> {
   const answer = await cloud.request({
     method: 'POST',
     path: '/api/pos/receipts/email',
     body: email,
+    headers: { 'Idempotency-Key': id },
     timeoutMs: 20_000,
   })
   const { ok, reason, message } = fieldsOf(answer.json)
@@ -62,7 +66,8 @@ export async function sendOrQueueReceiptEmail(
   email: ReceiptEmail,
 ): Promise<EmailAnswer> {
   if (!till.cloud.token()) return { ok: false, reason: 'not_activated' }
-  const answer = await emailReceipt(till, email)
+  const id = randomUUID()
+  const answer = await emailReceipt(till, id, email)
   if (answer.ok) {
     const delivered = fieldsOf(answer.json).delivered !== false
     return { ok: true, delivered, queued: !delivered }
@@ -70,7 +75,7 @@ export async function sendOrQueueReceiptEmail(
   const { reason } = answer
   if (isRefused(answer)) return { ok: false, reason }
   try {
-    till.db.write((tx) => enqueueEmail(tx, receiptId, email, till.clock.now()))
+    till.db.write((tx) => enqueueEmail(tx, { id, receiptId, email }, till.clock.now()))
   } catch (error) {
     till.log.error('[cloud] enqueueEmail failed:', error)
     return { ok: false, reason: reason || 'queue_unavailable' }
@@ -85,12 +90,16 @@ const isRefused = (answer: CloudAnswer & { ok: false }) =>
   !/rate_limited|http_429/.test(answer.reason) &&
   /invalid_email|http_4/.test(answer.reason)
 
-function enqueueEmail(tx: Tx, receiptId: string, email: ReceiptEmail, now: number) {
+function enqueueEmail(
+  tx: Tx,
+  { id, receiptId, email }: { id: string; receiptId: string; email: ReceiptEmail },
+  now: number,
+) {
   ensureEmailOutbox(tx)
   tx.prepare(
     `INSERT INTO email_outbox (id, receipt_id, to_email, payload, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
-  ).run(randomUUID(), receiptId, email.to, JSON.stringify(email), utcStamp(now), utcStamp(now))
+  ).run(id, receiptId, email.to, JSON.stringify(email), utcStamp(now), utcStamp(now))
 }
 
 /** One batch, oldest first. What failed too often is tried hourly, or now when `immediate`. */
@@ -126,7 +135,7 @@ export async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
       drop(id)
       continue
     }
-    const answer = await emailReceipt(till, email)
+    const answer = await emailReceipt(till, id, email)
     if (answer.ok) {
       drop(id)
       done.ok++

@@ -39,11 +39,12 @@ export const salesPaths: Paths = {
     else shop.received[`void:${id}`] = body
     return { json: { ok: true, found: !!found } }
   },
-  'POST /api/pos/receipts/email': ({ shop, body }) => {
+  'POST /api/pos/receipts/email': ({ shop, body, headers }) => {
     const to = String(body.to)
     if (!/^\S+@\S+\.\S+$/.test(to)) return refuse(400, 'invalid_email')
     const { pdf_base64, ...email } = body
-    shop.received[`email:${randomUUID()}`] = { ...email, pdf: typeof pdf_base64 === 'string' }
+    const key = headers['idempotency-key'] ?? randomUUID()
+    once(shop, `email:${key}`, () => ({ ...email, pdf: typeof pdf_base64 === 'string' }))
     return { json: { ok: true, delivered: true } }
   },
   'POST /api/pos/receipts/payment-correction': keep('correction', ({ correction_id }) => correction_id),
