@@ -8,6 +8,7 @@ import { startRelay } from './assistance/relay'
 import { DEMO_TOKEN, startBackOffice } from './back-office/back-office'
 import { GUEST_SOURCES, placeOrder, startGuests } from './back-office/guests'
 import { DEMO_STAFF } from './back-office/shop'
+import { TROUBLE_NAMES, troubleMaker } from './back-office/troubles'
 import { build } from './build'
 import { startDemoDevices } from './devices/demo'
 import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/demo'
@@ -141,8 +142,11 @@ async function startDemoOffice() {
       console.log(`\n${device} asks for the key of its database. Type its code to approve it: ${code}\n`),
   })
   startGuests(office.change)
+  const makeTrouble = troubleMaker(office)
   createInterface({ input: process.stdin }).on('line', (line) => {
     const typed = line.trim()
+    const trouble = makeTrouble(typed)
+    if (trouble) return console.log(trouble)
     const source = GUEST_SOURCES.find((each) => each === typed)
     if (source) office.change((shop) => void placeOrder(shop, source))
     else if (typed && office.approveKey(typed)) console.log('Approved: the till gets its key back.')
@@ -190,6 +194,7 @@ function sayWhoMaySignIn() {
   const rows = DEMO_STAFF.map(({ code, pin, name, role }) => `  ${code}    ${pin}   ${name} (${role})`)
   console.log(
     `\nThe demo shop is open. Sign in with a code and its PIN:\n\n  code   PIN\n${rows.join('\n')}\n\n` +
-      `Guests order by themselves now and then, or as soon as you type: ${GUEST_SOURCES.join(', ')}\n`,
+      `Guests order by themselves now and then, or as soon as you type: ${GUEST_SOURCES.join(', ')}\n` +
+      `The line to the back office fails as you type: ${TROUBLE_NAMES.join(', ')}; ok mends it\n`,
   )
 }

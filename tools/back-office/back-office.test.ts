@@ -9,6 +9,7 @@ import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
 import { startBackOffice } from './back-office'
 import { startConnected } from './testing'
+import { troubleMaker } from './troubles'
 
 test('after a sale, a refund and a void the back office counts as the till does', async () => {
   const { office, till } = await startConnected()
@@ -95,4 +96,13 @@ test('the price list has each article at what the till asks for it, here, taken 
   for (const { id, price, price_list2, price_list3 } of sold) {
     expect([id, catalog?.p?.[id]?.slice(0, 3)]).toEqual([id, [price, price_list2, price_list3].map(cents)])
   }
+})
+
+test('somebody at the terminal can break the line to the back office and mend it', async () => {
+  const { office, till } = await startConnected()
+  const type = troubleMaker(office)
+  const ask = async () => (await till.cloud.request({ path: '/api/pos/employees' })).status
+  expect([type('half'), await ask()]).toEqual([expect.stringContaining('breaks off'), 0])
+  expect([type('down'), await ask()]).toEqual([expect.stringContaining('is down'), 503])
+  expect([type('ok'), await ask(), type('ABCD')]).toEqual([expect.any(String), 200, null])
 })
