@@ -5,7 +5,7 @@ export default defineConfig({
     include: ['{backend,packages,www,tools,tests}/**/*.test.{ts,tsx}'],
     globalSetup: 'tools/test-setup.ts',
     // A browser on a busy machine takes its time.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
   },
 })

@@ -48,9 +48,7 @@ async function windowOf(till: ChildProcess, port: number): Promise<{ browser: Br
 
 const ended = (till: ChildProcess) => once(till, 'exit').then(([code]) => code)
 
-test('the window belongs to one till: it remembers, comes back after a crash, and ends the till when it is closed', {
-  timeout: 60_000,
-}, async () => {
+test('the window belongs to one till: it remembers, comes back after a crash, and ends the till when it is closed', async () => {
   const { dataDir, till, messages, window } = await startDesktop()
   const { page } = await window()
   const [{ token }] = messages as [Bridge]

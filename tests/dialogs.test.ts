@@ -1,11 +1,9 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildScreens } from '../tools/build'
 import { openScreen } from './screen'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 const pages = mkdtempSync(join(tmpdir(), 'zoltpos-pages-'))
 let screen: Awaited<ReturnType<typeof openScreen>>
@@ -47,6 +45,8 @@ async function ask(kind: 'confirm' | 'prompt', options: unknown) {
     [kind, options] as const,
   )
   await page.getByRole('alertdialog').waitFor()
+  // Keys without a pause after those of the test before would be a barcode reader's.
+  await page.waitForTimeout(100)
   return () => page.evaluate(() => (globalThis as unknown as Reach).answer)
 }
 
@@ -85,8 +85,14 @@ test.each([
 
 test('what a barcode reader types answers no question', async () => {
   const answer = await ask('confirm', 'Sure?')
-  await screen.page.keyboard.type('5410041001204')
-  await screen.page.keyboard.press('Enter')
+  // At once, however busy this machine is: a pause would make them a person's.
+  await screen.page.evaluate(
+    (keys) => {
+      for (const key of keys)
+        document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
+    },
+    [...'5410041001204', 'Enter'],
+  )
   await screen.page.keyboard.press('Escape')
   expect(await answer()).toBe(false)
 })

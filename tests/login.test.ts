@@ -1,9 +1,7 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { startBackOffice } from '../tools/back-office/back-office'
 import { openTillScreen } from './screen'
 import { startTill } from './till'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 test('a wrong PIN has to wait, the right one opens the till, also once the back office is gone', async () => {
   const office = await startBackOffice()

@@ -2,8 +2,6 @@ import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { BUILTIN_DESIGNS } from '../www/designs/login-comptoir'
 import { openScreen } from './screen'
 
-vi.setConfig({ testTimeout: 60_000 })
-
 type Screen = Awaited<ReturnType<typeof openScreen>>
 
 const answers: Record<string, (...args: never[]) => unknown> = {}

@@ -1,8 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openTillScreen } from './screen'
 import { startTill } from './till'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 /** A counter with one article, and an order that already has two of it. */
 async function openCounter(route: string) {

@@ -1,8 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openTillScreen } from './screen'
 import { startTill, type TillProcess } from './till'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 let till: TillProcess
 let screen: Awaited<ReturnType<typeof openTillScreen>>

@@ -1,7 +1,5 @@
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
 import { openScreen } from './screen'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 type Options = Parameters<typeof openScreen>[0]
 let screen: Awaited<ReturnType<typeof openScreen>>

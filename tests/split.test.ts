@@ -1,8 +1,6 @@
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openTillScreen } from './screen'
 import { startTill } from './till'
-
-vi.setConfig({ testTimeout: 60_000 })
 
 test('a table pays in two parts, one after a reload, then gets a dish back and takes the rest up again', async () => {
   const till = await startTill()
