@@ -176,20 +176,20 @@ export const takeKioskOrder = (order: KioskOrder) =>
         },
         resolve: async () => (await api.invoke('kiosk:ack', id))?.ok === true,
       })
-      storeTaken({
-        ...readTaken(),
-        [id]: {
-          number: order_number,
-          tracker: tracker || null,
-          service,
-          paid: order.paid_amount,
-          card: payment?.card_label ?? null,
-          cardType: payment?.card_type ?? null,
-          kiosk: order.kiosk_name ?? '',
-          localOrderId: done.localOrderId!,
-          at: Date.now(),
-        },
-      })
+      const taken = readTaken()
+      const record: ToRingUp = {
+        number: order_number,
+        tracker: tracker || null,
+        service,
+        paid: order.paid_amount,
+        card: payment?.card_label ?? null,
+        cardType: payment?.card_type ?? null,
+        kiosk: order.kiosk_name ?? '',
+        localOrderId: done.localOrderId!,
+        at: taken[id]?.at ?? Date.now(),
+      }
+      storeTaken({ ...taken, [id]: record })
+      rememberCharge(record)
       if (done.resolved) kioskBoard.remove(id)
     } catch (error) {
       console.error('[kiosk]', error)
@@ -199,14 +199,18 @@ export const takeKioskOrder = (order: KioskOrder) =>
 
 const CARD_MEDIA = { credit: 'card_credit', debit: 'card_debit', meal: 'meal_voucher' } as const
 
-/** The kiosk's terminal has charged the card: the payment takes that, and asks for no second one. */
-export function ringUpKioskOrder(
-  go: (path: string) => void,
-  { localOrderId, paid, card, cardType }: ToRingUp,
-) {
+/**
+ * The kiosk's terminal has charged the card: the payment takes that, and asks for no second one, also when the order is
+ * opened from another page. With the same time it stays the same charge, however often it is rung up.
+ */
+function rememberCharge({ localOrderId, paid, card, cardType, at }: ToRingUp) {
   const label = [t('kiosk.media'), card].filter(Boolean).join(' · ').slice(0, 40)
   const media = CARD_MEDIA[cardType as keyof typeof CARD_MEDIA]
-  rememberCardAuth(localOrderId, Math.round(paid * 100), Date.now(), { label, media })
-  useCartStore.getState().setOrder(localOrderId)
+  rememberCardAuth(localOrderId, Math.round(paid * 100), at, { label, media })
+}
+
+export function ringUpKioskOrder(go: (path: string) => void, taken: ToRingUp) {
+  rememberCharge(taken)
+  useCartStore.getState().setOrder(taken.localOrderId)
   go('/pos?pay=1')
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
 import { openShop } from '../../backend/orders/testing'
 import { getCardAuth } from '../payment/card-auths'
@@ -53,10 +53,14 @@ test('a paid kiosk order keeps its record through a failed read, and its card is
   shell.answers['db:orders:get'] = () => Promise.reject(new Error('line'))
   await kioskBoard.load()
   const record = readTaken()['kiosk-0001']!
+  const charge = getCardAuth(record.localOrderId)
   const visited: string[] = []
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
   ringUpKioskOrder((path) => visited.push(path), record)
+  vi.useRealTimers()
   expect(visited).toEqual(['/pos?pay=1'])
-  expect(getCardAuth(record.localOrderId)).toMatchObject({
+  expect(getCardAuth(record.localOrderId)).toEqual(charge)
+  expect(charge).toMatchObject({
     cents: 2200,
     media: 'card_debit',
     label: 'Kiosk · Debit',

@@ -34,7 +34,7 @@ export const servicePaths: Paths = {
   'POST /api/pos/kds/:id/status': ({ shop, params: [id], body }) => {
     const ticket = shop.tickets.find((each) => each.id === id)
     if (!ticket) return refuse(404, 'not_found')
-    ticket.status = body.status
+    Object.assign(ticket, { status: body.status, updated_at: stamp() })
     return { json: done }
   },
   'POST /api/pos/kds/close-by-ref': ({ shop, body }) => {
