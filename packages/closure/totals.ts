@@ -49,8 +49,8 @@ export interface ClosedPeriod {
 export function zSnapshot(db: Db, { day, hour, until }: ClosedPeriod): ZSnapshot {
   const dayEnd = localDayBounds(day, hour).until
   // Stamps hold whole seconds: what was made just now belongs to this closure, as it does on the fiscal printer.
-  const asked = until === undefined ? dayEnd : utcStamp(Number(until) + 1000)
-  const end = asked < dayEnd ? asked : dayEnd
+  const asked = until === undefined ? null : utcStamp(Number(until) + 1000)
+  const end = asked && asked < dayEnd ? asked : dayEnd
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
