@@ -22,7 +22,7 @@ const descColsOf = (asked = DEFAULT_DESC_COLS) => {
 
 export function k3fClient(
   { descCols, ...address }: Options,
-  till: Pick<Till, 'db' | 'clock' | 'log'>,
+  till: Pick<Till, 'db' | 'settings' | 'clock' | 'log'>,
 ): RtClient {
   const link = k3fLink(address, till)
   const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: deviceLog('rt', till) }

@@ -180,6 +180,17 @@ test('a sale whose end nobody saw is not printed again when it is asked for agai
   expect(printer.papers).toHaveLength(3)
 })
 
+test('a till that dies while its printer prints finds the document when the sale is paid again', async () => {
+  const { till, printer, client } = await openPrinter()
+  const dying = client.signSale(sale({ id: 'o1' }))
+  await printer.hears('3011')
+  const left = till.settings.text('z.document_at_printer')
+  await dying
+  till.settings.set('z.document_at_printer', left)
+  expect(await client.signSale(sale({ id: 'o1' }))).toMatchObject({ fiscalReceiptNumber: 1 })
+  expect(await client.signSale(sale({ id: 'o1' }))).toMatchObject({ fiscalReceiptNumber: 2 })
+})
+
 const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
 
 test('a refund whose end nobody saw comes out once, also when the printer stays silent for longer', async () => {

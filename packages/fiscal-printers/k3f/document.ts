@@ -1,9 +1,9 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
-import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { RtSale, RtSignResult } from '../client'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
@@ -15,7 +15,7 @@ import { cachedVatTable, programDepartment } from './vat-table'
 export interface K3fPrinter {
   link: K3fLink
   descCols: number
-  till: Pick<Till, 'db' | 'clock'>
+  till: Pick<Till, 'db' | 'settings' | 'clock'>
   log: DeviceLog
 }
 
@@ -46,37 +46,41 @@ function prepare(type: Prepared['type'], sale: RtSale): Prepared {
   return { type, sale, opening, payments: payments.map(payment3007) }
 }
 
-/** By printer, the sale or refund whose end nobody saw, until the next document comes out there. */
-const unsettledDocuments = perTill(() => new Map<string, { name: string; run: DocumentRun }>())
+/** The sale or refund that is being closed, or whose end nobody saw, also because the till died meanwhile. */
+const AT_PRINTER = 'z.document_at_printer'
 
-const nameOf = ({ type, sale: { id, refundRef, items } }: Prepared) =>
-  JSON.stringify([type, id, refundRef, items])
+const nameOf = ({ link }: K3fPrinter, { type, sale: { id, refundRef, items } }: Prepared) =>
+  JSON.stringify([link.key, type, id, refundRef, items])
+
+function unsettledRun(printer: K3fPrinter, document: Prepared): DocumentRun | null {
+  const { name, run } = storedRecord(printer.till.settings.get(AT_PRINTER)) ?? {}
+  return name === nameOf(printer, document) ? { ...(run as DocumentRun), error: nobodyAnswers('1011') } : null
+}
 
 async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
-  const { link, log, till } = printer
-  const unsettled = unsettledDocuments(till)
-  const before = unsettled.get(link.key)
+  const { log, till } = printer
+  const settledNow = () => till.settings.remove(AT_PRINTER)
+  const before = unsettledRun(printer, document)
   // Whoever asks for it again was told to look at the printer; it may have come out all the same.
-  if (before?.name === nameOf(document)) {
-    const settled = await settle(printer, before.run)
+  if (before) {
+    const settled = await settle(printer, before)
     if (settled.state === 'closed') {
-      unsettled.delete(link.key)
+      settledNow()
       return answerOf(document, settled.document)
     }
-    if (settled.state === 'unknown' && settled.isSilent) throw failureOf(before.run, 'unknown')
+    if (settled.state === 'unknown' && settled.isSilent) throw failureOf(before, 'unknown')
   }
 
   const run = await runDocument(printer, document)
-  if (run.phase !== 'pre') unsettled.delete(link.key)
-  if (!('error' in run)) return answerOf(document, run.issued)
+  if (!('error' in run)) {
+    settledNow()
+    return answerOf(document, run.issued)
+  }
   if (run.phase === 'pre') throw run.error
   const settled = await settle(printer, run)
+  if (settled.state !== 'unknown' || run.phase === 'open') settledNow()
   if (settled.state === 'closed') return answerOf(document, settled.document)
   log.warn(`documento non completato: ${settled.state}`, settled)
-  // A second void is refused by the printer itself.
-  if (settled.state === 'unknown' && run.phase === 'closing' && document.type !== 'void') {
-    unsettled.set(link.key, { name: nameOf(document), run })
-  }
   throw failureOf(run, settled.state)
 }
 
@@ -148,8 +152,9 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
       run.tolCents = k3fRoundingTolerance(plans)
       const wasSilent = await renew()
       run.baseline = await readLastDoc(exec)
-      if ((await renew()) && wasSilent) throw nobodyAnswers()
-      await send(exec, run, document, plans, printer.log)
+      // Nothing is begun yet, so the cashier needn't wait for two more time-outs.
+      if ((await renew()) && wasSilent) throw nobodyAnswers('1017')
+      await send(exec, run, document, plans, printer)
       await exec('3013').catch(() =>
         printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
       )
@@ -164,18 +169,30 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
   return run
 }
 
-/** Known before anything was begun, so the cashier needn't wait for two more time-outs. */
-const nobodyAnswers = () =>
-  new RtError('K3F timeout waiting reply to 1017', { code: 'REPLY_TIMEOUT', kind: 'fiscal', retryable: true })
+const nobodyAnswers = (code: string) =>
+  new RtError(`K3F timeout waiting reply to ${code}`, {
+    code: 'REPLY_TIMEOUT',
+    kind: 'fiscal',
+    retryable: true,
+  })
 
-async function send(exec: Exec, run: DocumentRun, document: Prepared, plans: ItemPlan[], log: DeviceLog) {
+async function send(
+  exec: Exec,
+  run: DocumentRun,
+  document: Prepared,
+  plans: ItemPlan[],
+  printer: K3fPrinter,
+) {
   run.phase = 'open'
   if (document.opening) await openTakingBack(exec, run, document)
-  if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, log)
+  if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, printer.log)
   for (const plan of plans) for (const line of plan.lines) await sendLine(exec, plan, line)
   await exec('3003')
   for (const payment of document.payments) await exec(payment)
   run.phase = 'closing'
+  // A second void is refused by the printer itself.
+  if (document.type !== 'void')
+    printer.till.settings.set(AT_PRINTER, { name: nameOf(printer, document), run })
   await exec('3011')
 }
 
