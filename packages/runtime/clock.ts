@@ -56,7 +56,8 @@ export function handClock(startMs = Date.UTC(2027, 0, 4, 9, 0, 0)): HandClock {
         next.step()
         await settle()
       }
-      now = end
+      // Another call may have turned it further meanwhile.
+      now = Math.max(now, end)
       await settle()
     },
   }

@@ -1,6 +1,6 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { k3fLine, lun } from './frames'
-import type { K3fLink } from './link'
+import type { Exec, K3fLink } from './link'
 
 /** What the printer does besides fiscal documents. A failure is an answer here. */
 
@@ -65,11 +65,25 @@ export const showDisplay = (link: K3fLink, ...lines: [string, string]) =>
 /** Gives the display back to the printer. */
 export const releaseDisplay = (link: K3fLink) => answerOf(link.session((exec) => exec('7007')))
 
+/** A ticket that broke off, because the till died or the line did, would refuse every sale and ticket from then on. */
+export async function closeLeftTicket(exec: Exec): Promise<boolean> {
+  const reply = await exec('1011').catch(() => '')
+  if (reply[5] !== '1') return false
+  return exec('4004').then(
+    () => true,
+    () => false,
+  )
+}
+
 export const printNonFiscal = (link: K3fLink, lines: readonly NonFiscalLine[]) =>
   answerOf(
     link.session(async (exec, renew) => {
       // Some firmware wants the longer form.
-      await exec('40011').catch(() => exec('400110000000000'))
+      const open = () => exec('40011').catch(() => exec('400110000000000'))
+      await open().catch(async (refusal) => {
+        if (!(await closeLeftTicket(exec))) throw refusal
+        await open()
+      })
       try {
         for (const { text, pitch = '1' } of lines) await exec(`4003${pitch}${lun(k3fLine(text, 42))}`)
       } finally {

@@ -1,3 +1,5 @@
+import { k3fLink } from '@zoltpos/escpos/k3f/link'
+import { printNonFiscal } from '@zoltpos/escpos/k3f/printer'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
@@ -230,6 +232,17 @@ test.each([
   const { printer, client } = await openPrinter()
   await expect(client.signVoid!(sale({ refundRef }))).rejects.toMatchObject({ code })
   expect(printer.state.connections).toBe(0)
+})
+
+test('a ticket that was cut short keeps neither sales nor tickets from coming out', async () => {
+  const { till, printer, client } = await openPrinter()
+  const breakOff = () => void printer.device.answer('40011')
+  breakOff()
+  expect(await client.signSale(sale())).toMatchObject({ fiscalReceiptNumber: 1 })
+  breakOff()
+  const link = k3fLink({ host: printer.host, port: printer.port }, till)
+  expect(await printNonFiscal(link, [{ text: 'CUCINA' }])).toEqual({ ok: true })
+  expect(printer.papers.map(({ kind }) => kind)).toEqual(['ticket', 'sale', 'ticket', 'ticket'])
 })
 
 test('a department that the printer has lost is programmed anew', async () => {

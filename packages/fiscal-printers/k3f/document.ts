@@ -1,5 +1,6 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
+import { closeLeftTicket } from '@zoltpos/escpos/k3f/printer'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -57,8 +58,12 @@ function unsettledRun(printer: K3fPrinter, document: Prepared): DocumentRun | nu
   return name === nameOf(printer, document) ? { ...(run as DocumentRun), error: nobodyAnswers('1011') } : null
 }
 
-async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
-  const { log, till } = printer
+async function runAndSettle(
+  printer: K3fPrinter,
+  document: Prepared,
+  isSecondTry = false,
+): Promise<RtSignResult> {
+  const { link, log, till } = printer
   const settledNow = () => till.settings.remove(AT_PRINTER)
   const before = unsettledRun(printer, document)
   // Whoever asks for it again was told to look at the printer; it may have come out all the same.
@@ -80,6 +85,10 @@ async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<Rt
   const settled = await settle(printer, run)
   if (settled.state !== 'unknown' || run.phase === 'open') settledNow()
   if (settled.state === 'closed') return answerOf(document, settled.document)
+  if (settled.state === 'none_open' && !isSecondTry) {
+    const wasBlocked = await link.rawSession(closeLeftTicket).catch(() => false)
+    if (wasBlocked) return runAndSettle(printer, document, true)
+  }
   log.warn(`documento non completato: ${settled.state}`, settled)
   throw failureOf(run, settled.state)
 }
