@@ -1,17 +1,21 @@
 import { execFileSync } from 'node:child_process'
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { writeFileSafely } from '@zoltpos/local-db/file/files'
 import type { SecureStorage } from '@zoltpos/local-db/vault'
 
 /** Runs a program at once and answers its output; throws when it fails. */
 export type RunNow = (program: string, args: string[], input?: string) => string
 
+/** Somebody may have to type the vault's password, and a computer that has just started takes its time. */
+const PATIENCE_MS = 120_000
+
 const runNow: RunNow = (program, args, input = '') =>
   execFileSync(program, args, {
     input,
     encoding: 'utf8',
-    timeout: 10_000,
+    timeout: PATIENCE_MS,
     windowsHide: true,
     stdio: ['pipe', 'pipe', 'ignore'],
   }).trim()
@@ -65,9 +69,11 @@ function linuxKey(account: string, fresh: () => string, run: RunNow) {
     const stored = run('secret-tool', ['lookup', ...where])
     if (stored) return stored
   } catch (error) {
-    // It fails with code 1 both for an absent secret and for an absent vault; storing tells which.
+    // It fails with code 1 for an absent secret, an absent vault and a locked one.
     if ((error as { status?: number }).status !== 1) throw error
   }
+  // Somebody may unlock the vault only when it is asked again: a new key would replace the one that opens the database.
+  if (run('secret-tool', ['search', ...where])) throw new Error('the vault is locked')
   run('secret-tool', ['store', '--label', SERVICE, ...where], fresh())
   return run('secret-tool', ['lookup', ...where])
 }
@@ -104,6 +110,6 @@ function windowsKey(dataDir: string, fresh: () => string, run: RunNow) {
     )
   if (existsSync(file)) return protect('Unprotect', readFileSync(file, 'utf8'))
   const key = fresh()
-  writeFileSync(file, protect('Protect', key), { flag: 'wx', mode: 0o600 })
+  writeFileSafely(file, protect('Protect', key))
   return key
 }
