@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
+import { imageSource } from '../state/appearance'
 import type { ProductInfo } from './display-state'
 
 const NUTRI_SCORE = { A: '#038141', B: '#85bb2f', C: '#fecb02', D: '#ee8100', E: '#e63e11' }
@@ -13,7 +14,7 @@ export function ProductInfoCard({ product }: { product: ProductInfo }) {
     <article className="panel m-auto flex max-h-full max-w-5xl animate-rise gap-10 overflow-hidden rounded-3xl border p-10 shadow-lg portrait:flex-col">
       {image_url && (
         <img
-          src={image_url}
+          src={imageSource(image_url)}
           alt=""
           className="w-96 shrink-0 rounded-2xl object-cover portrait:max-h-80 portrait:w-full"
         />
