@@ -76,6 +76,27 @@ test('a deleted line stays deleted, whichever till deleted it, and gives its sto
   expect(shop.row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 12 })
 })
 
+test('what two tills add to one table at the same moment stays on both', async () => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const gone = await here.add({ order_id: id, product_name: 'Bread', unit_price: 2 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:order-items:remove'](gone.id)
+  await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await there.add({ order_id: id, product_name: 'Beer', unit_price: 4 })
+
+  await adopt(here, announced(there))
+  await adopt(there, announced(here))
+  const names = (shop: Shop) => shop.orders['db:order-items:list'](id).map(({ product_name }) => product_name)
+  expect([names(here).sort(), names(there).sort()]).toEqual([
+    ['Beer', 'Soup'],
+    ['Beer', 'Soup'],
+  ])
+  const told = there.told.length
+  await adopt(there, announced(here))
+  expect(there.told.length).toBe(told)
+})
+
 test('payments on other tills count, this till’s own ones once', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })

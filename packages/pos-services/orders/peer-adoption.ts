@@ -4,6 +4,7 @@ import { isRecord } from '@zoltpos/pos-core/fields'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { bcastTableForOrder } from './announce'
 import type { PeerLine, PeerOrder } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
@@ -17,31 +18,47 @@ import { inTurnOfOrders } from './turn'
 
 /** Takes over another till's copy of an order. The last adoption wins; an order that ended here stays as it is. */
 export async function adoptPeerOrder(
-  till: Pick<Till, 'db' | 'clock'>,
+  till: Till,
   peer: PeerOrder | null | undefined,
-): Promise<Adopted | { ok: false }> {
+): Promise<{ ok: true; order_id: string } | { ok: false }> {
   const orderId = peer?.order_id
-  return orderId ? inTurnOfOrders(till, [orderId], async () => adopt(till, orderId, peer)) : { ok: false }
+  if (!orderId) return { ok: false }
+  const hasMore = await inTurnOfOrders(till, [orderId], async () => adopt(till, orderId, peer))
+  if (hasMore) bcastTableForOrder(till, orderId)
+  return { ok: true, order_id: orderId }
 }
 
-type Adopted = { ok: true; order_id: string }
-
-function adopt({ db, clock }: Pick<Till, 'db' | 'clock'>, orderId: string, peer: PeerOrder): Adopted {
+/** Answers whether this till has lines that the other one doesn't know yet. */
+function adopt({ db, clock }: Till, orderId: string, peer: PeerOrder): boolean {
   return db.write((tx) => {
+    let unknown: string[] = []
     const local = orderById(tx, orderId)
     const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const lines = itemsToAdopt(peer.items, deleted, randomUUID)
     if (!local || !hasEnded(local.status) || (lines.length && reviveEmptyOrder(tx, local, 'in-progress'))) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
-      replaceLines(tx, orderId, lines, clock.now())
+      unknown = unknownThere(tx, orderId, peer, deleted)
+      replaceLines(tx, orderId, lines, unknown, clock.now())
       adoptPeerOrderFields(tx, orderId, peer)
       recomputePaidAmount(tx, orderId)
       recalcOrderTotal(tx, orderId)
     }
     purgeOldItemDeletions(tx)
-    return { ok: true, order_id: orderId }
+    return unknown.length > 0
   })
+}
+
+/**
+ * Two waiters serve one table at the same moment: what this till took down stays, or it would be cooked and never be
+ * paid. Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
+ */
+function unknownThere(db: Db, orderId: string, peer: PeerOrder, deleted: ReadonlySet<string>): string[] {
+  const known = new Set(peer.items?.map(({ id }) => id))
+  if (!Array.isArray(peer.deleted_ids) || known.has(undefined)) return []
+  return linesOf(db, orderId)
+    .map(({ id }) => id)
+    .filter((id) => !known.has(id) && !deleted.has(id))
 }
 
 function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
@@ -53,10 +70,17 @@ function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: Peer
 
 type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
 
-function replaceLines(tx: Tx, orderId: string, adopted: readonly AdoptedLine[], nowMs: number) {
-  const local = new Map(linesOf(tx, orderId).map((line) => [line.id, line]))
+function replaceLines(
+  tx: Tx,
+  orderId: string,
+  adopted: readonly AdoptedLine[],
+  kept: readonly string[],
+  nowMs: number,
+) {
+  const replaced = linesOf(tx, orderId).filter(({ id }) => !kept.includes(id))
+  const local = new Map(replaced.map((line) => [line.id, line]))
   const bereft = takeFromOtherOrders(tx, orderId, adopted, local)
-  tx.prepare('DELETE FROM order_items WHERE order_id = ?').run(orderId)
+  for (const { id } of replaced) tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
   for (const { id, item } of adopted) {
     insertAdopted(tx, orderId, id, item, local.get(id))
     local.delete(id)
