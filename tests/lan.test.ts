@@ -102,6 +102,22 @@ test('one till pays what the other took, and the other closes its copy', async (
   await vi.waitFor(async () => expect(await statusOf(bar, id)).toBe('closed'), SOON)
 })
 
+test('a till that looked at a table before hears of every later dish, and keeps its own', async () => {
+  const [bar, terrace] = tills as [TillProcess, TillProcess]
+  const { id, table } = await serve(bar, 0)
+  await takeOver(terrace, table)
+  await bar.call('db:order-items:add', { order_id: id, product_name: 'Soup', unit_price: 5, qty: 1 })
+  await terrace.call('db:order-items:add', { order_id: id, product_name: 'Beer', unit_price: 4, qty: 1 })
+  for (const till of [terrace, bar]) {
+    await vi.waitFor(async () => {
+      await takeOver(till, table)
+      expect(await till.call('db:orders:get', id)).toMatchObject({ total: 23, items: { length: 3 } })
+    }, SOON)
+  }
+  await terrace.call('db:orders:delete', id)
+  await bar.call('db:orders:delete', id)
+})
+
 test('two tills that are asked to pay the same bill at the same moment write one receipt', async () => {
   const [bar, terrace] = tills as [TillProcess, TillProcess]
   const bills = await Promise.all([1, 2, 3, 4, 5].map((at) => serve(bar, at)))

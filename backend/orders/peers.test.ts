@@ -97,6 +97,29 @@ test('what two tills add to one table at the same moment stays on both', async (
   expect(there.told.length).toBe(told)
 })
 
+test('an older copy of an order only completes it', async () => {
+  const shop = openShop()
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await shop.add({ order_id: id, product_name: 'Soup', unit_price: 5, qty: 3 })
+  const bread = await shop.add({ order_id: id, product_name: 'Bread', unit_price: 2 })
+  const older = {
+    order_id: id,
+    at: '2026-12-31T20:00:00.000Z',
+    items: [{ ...pizza, id: soup.id, qty: 1 }, pizza],
+    deleted_ids: [bread.id],
+    discount_type: 'percent',
+    discount_value: 50,
+  }
+  await adopt(shop, older)
+  const now = () =>
+    shop.orders['db:order-items:list'](id).map(({ product_name, qty }) => `${qty} ${product_name}`)
+  expect(now().sort()).toEqual(['2 Pizza', '3 Soup'])
+  expect(shop.row('SELECT total FROM orders')).toEqual({ total: 35 })
+  const version = shop.version(id)
+  await adopt(shop, older)
+  expect(shop.version(id)).toBe(version)
+})
+
 test('payments on other tills count, this till’s own ones once', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })

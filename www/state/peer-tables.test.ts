@@ -27,6 +27,16 @@ test('the local network names what changed; the cloud names everything', () => {
   expect(held()).toEqual({})
 })
 
+test('of what two sources say about an order, the later change counts', () => {
+  const entry = (at: string, total: number) => [
+    table('t1', { occupied: true, order_id: 'o1', at: `2026-05-04T${at}:00Z`, total }),
+  ]
+  shell.emit('peer:events', { complete: true, states: entry('10:00', 12) })
+  shell.emit('peer:events', { states: entry('11:00', 30) })
+  shell.emit('peer:events', { complete: true, states: entry('10:00', 12) })
+  expect(store.getState().tables.get('t1')?.total).toBe(30)
+})
+
 test('a freed table gives a notice and goes, unless the same message still holds it', () => {
   const freed = {
     event_type: 'table.changed',

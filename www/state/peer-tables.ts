@@ -12,7 +12,7 @@ export interface PeerTable {
   total?: number
   guests?: number
   items?: Record<string, unknown>[]
-  /** When it changed; only the cloud says so. */
+  /** When it changed; an older till says so only through the cloud. */
   at?: string
   deleted_ids?: string[]
   [field: string]: unknown
@@ -129,13 +129,10 @@ export function mergePeerTables(before: Known, message: PeerMessage, now: number
       forget(id)
       continue
     }
-    if (from === 'lan') {
-      lanSeenAt.set(id, now)
-      const present = tables.get(id)
-      // The cloud's entry of the same order also knows when it changed.
-      const better = present?.at && !payload.at && present.order_id === payload.order_id
-      if (better && source.get(id) === 'cloud') continue
-    }
+    if (from === 'lan') lanSeenAt.set(id, now)
+    const present = tables.get(id)
+    // The cloud may still tell how a table stood before the internet failed.
+    if (present?.at && present.order_id === payload.order_id && (payload.at ?? '') < present.at) continue
     tables.set(id, payload)
     source.set(id, from)
   }
@@ -183,6 +180,7 @@ export function buildAdoptPeerPayload(peer: PeerTable, tableId: string) {
     guests: peer.guests,
     items: peer.items,
     deleted_ids: peer.deleted_ids,
+    at: peer.at,
     ...Object.fromEntries(TAKEN_OVER.filter((field) => field in peer).map((field) => [field, peer[field]])),
   }
 }

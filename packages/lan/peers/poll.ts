@@ -86,6 +86,8 @@ export async function fetchPeerState(
 
 const SHOWN = [
   'order_id',
+  'at',
+  'deleted_ids',
   'total',
   'guests',
   'items',

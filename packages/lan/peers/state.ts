@@ -1,4 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
+import { deletedItemIds } from '@zoltpos/pos-services/orders/deletions'
 import { isClosedByPeer, recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
@@ -10,6 +12,7 @@ interface TableRow {
   order_id: string
   total: number
   guests: number | null
+  updated_at: string
 }
 
 /** What the other tills may know of this one: its tables with their orders, and what was cashed in the last hours. */
@@ -36,8 +39,17 @@ export const dataRevision = (settings: Till['settings']): string =>
 const takenTables = (db: Db) =>
   db
     .prepare<TableRow>(
-      `SELECT t.id, t.name, o.id AS order_id, o.total, o.guests FROM orders o JOIN tables t ON t.id = o.table_id
+      `SELECT t.id, t.name, o.id AS order_id, o.total, o.guests, o.updated_at FROM orders o JOIN tables t ON t.id = o.table_id
        WHERE o.status IN ('open', 'in-progress', 'ready') ORDER BY o.created_at, o.rowid`,
     )
     .all()
-    .map((table) => ({ ...table, items: [], ...peerOrderSnapshot(db, table.order_id) }))
+    .map(({ updated_at, ...table }) => {
+      const at = readStamp(updated_at)
+      return {
+        ...table,
+        items: [],
+        ...peerOrderSnapshot(db, table.order_id),
+        at: at === null ? undefined : isoStamp(at),
+        deleted_ids: deletedItemIds(db, table.order_id),
+      }
+    })

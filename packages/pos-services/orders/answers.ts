@@ -239,6 +239,8 @@ export interface PeerOrder {
   guests?: number
   items?: PeerLine[]
   deleted_ids?: string[]
+  /** When it was changed last. */
+  at?: string | null
   paid_amount?: number | null
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null

@@ -3,6 +3,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
 import type { PeerLine, PeerOrder } from './answers'
@@ -10,13 +11,16 @@ import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
 import { giftCardCode } from './line-fields'
 import { endMergedOrder } from './merged'
-import { hasEnded, type OrderLine, orderById } from './order'
+import { hasEnded, type Order, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
 
-/** Takes over another till's copy of an order. The last adoption wins; an order that ended here stays as it is. */
+/**
+ * Takes over another till's copy of an order. Of what both know, the later change wins; an order that ended here stays
+ * as it is.
+ */
 export async function adoptPeerOrder(
   till: Till,
   peer: PeerOrder | null | undefined,
@@ -28,37 +32,78 @@ export async function adoptPeerOrder(
   return { ok: true, order_id: orderId }
 }
 
-/** Answers whether this till has lines that the other one doesn't know yet. */
+/** Answers whether this till knows more of the order now than the other one. */
 function adopt({ db, clock }: Till, orderId: string, peer: PeerOrder): boolean {
   return db.write((tx) => {
-    let unknown: string[] = []
+    let hasMore = false
     const local = orderById(tx, orderId)
     const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const lines = itemsToAdopt(peer.items, deleted, randomUUID)
     if (!local || !hasEnded(local.status) || (lines.length && reviveEmptyOrder(tx, local, 'in-progress'))) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
-      unknown = unknownThere(tx, orderId, peer, deleted)
-      replaceLines(tx, orderId, lines, unknown, clock.now())
-      adoptPeerOrderFields(tx, orderId, peer)
-      recomputePaidAmount(tx, orderId)
-      recalcOrderTotal(tx, orderId)
+      const at = readStamp(peer.at)
+      const isOld = local && !hasEnded(local.status) && at !== null && at < (readStamp(local.updated_at) ?? 0)
+      hasMore = isOld
+        ? completeOrder(tx, local, lines, deleted, peer, clock.now())
+        : replaceOrder(tx, orderId, lines, deleted, peer, clock.now())
+      // The time of the change itself: taken over from one another, two equal copies would else never come to rest.
+      if (!isOld && !hasMore && at !== null) {
+        tx.prepare('UPDATE orders SET updated_at = ? WHERE id = ?').run(isoStamp(at), orderId)
+      }
     }
     purgeOldItemDeletions(tx)
-    return unknown.length > 0
+    return hasMore
   })
 }
 
-/**
- * Two waiters serve one table at the same moment: what this till took down stays, or it would be cooked and never be
- * paid. Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
- */
-function unknownThere(db: Db, orderId: string, peer: PeerOrder, deleted: ReadonlySet<string>): string[] {
+type Deleted = ReadonlySet<string>
+
+function replaceOrder(
+  tx: Tx,
+  orderId: string,
+  lines: AdoptedLine[],
+  deleted: Deleted,
+  peer: PeerOrder,
+  nowMs: number,
+): boolean {
+  const unknown = unknownThere(tx, orderId, peer, deleted)
+  replaceLines(tx, orderId, lines, unknown, nowMs)
+  adoptPeerOrderFields(tx, orderId, peer)
+  recomputePaidAmount(tx, orderId)
+  recalcOrderTotal(tx, orderId)
+  return unknown.length > 0
+}
+
+/** Two waiters serve one table at the same moment: what this till took down would else be cooked and never be paid. */
+function unknownThere(db: Db, orderId: string, peer: PeerOrder, deleted: Deleted): string[] {
   const known = new Set(peer.items?.map(({ id }) => id))
+  // Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
   if (!Array.isArray(peer.deleted_ids) || known.has(undefined)) return []
   return linesOf(db, orderId)
     .map(({ id }) => id)
     .filter((id) => !known.has(id) && !deleted.has(id))
+}
+
+/** From a copy that is older than this one only comes what is missing here. */
+function completeOrder(
+  tx: Tx,
+  order: Order,
+  lines: AdoptedLine[],
+  deleted: Deleted,
+  { paid_amount, paid_qty }: PeerOrder,
+  nowMs: number,
+): boolean {
+  const own = linesOf(tx, order.id).map(({ id }) => id)
+  const missing = lines.filter(({ id, item }) => item.id && !own.includes(id))
+  const paidMore = numberOf(paid_amount) > order.paid_amount
+  if (!missing.length && !paidMore && !own.some((id) => deleted.has(id))) return false
+  const kept = own.filter((id) => !deleted.has(id))
+  replaceLines(tx, order.id, missing, kept, nowMs)
+  if (paidMore) adoptPeerOrderFields(tx, order.id, { order_id: order.id, paid_amount, paid_qty })
+  recomputePaidAmount(tx, order.id)
+  recalcOrderTotal(tx, order.id)
+  return true
 }
 
 function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
