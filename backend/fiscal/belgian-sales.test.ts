@@ -216,6 +216,29 @@ test('a refund gives back what was signed; only a whole one names the sale', asy
   expect(signed()).toEqual(['1 SALE 27', '2 SALE -9', '3 SALE 10', '4 SALE -10'])
 })
 
+test('a menu brings back the VAT that was charged for it', async () => {
+  const { order, pay, run, receipts, fdm } = await openBelgianShop()
+  run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")
+  run("UPDATE combo_items SET menu_price = 1 WHERE id = 'lunch-2'")
+  const lunch = { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 }
+  order('o1', [{ ...lunch, qty: 2, discount_type: 'percent', discount_value: 15 }])
+  written(await pay('o1', 20.4, by))
+  for (const _ of [1, 2]) {
+    await receipts['db:receipts:refund']({
+      number: 1,
+      method: 'cash',
+      staffId: CASHIER.id,
+      items: [{ order_item_id: 'o1-1', qty: 1 }],
+    })
+  }
+  const vat = (a: number, b: number) => ({ vatCalc: [{ totalAmount: a }, { totalAmount: b }] })
+  expect(fdm.log.map(({ answer }) => answer)).toMatchObject([
+    vat(18.7, 1.7),
+    vat(-9.35, -0.85),
+    vat(-9.35, -0.85),
+  ])
+})
+
 test('one article comes back at what the whole bill’s promotion left of it', async () => {
   const { order, pay, run, receipts, signed } = await openBelgianShop()
   run(

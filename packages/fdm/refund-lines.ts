@@ -4,7 +4,7 @@ import { round2, round4, sumOf } from './amounts'
 import { changeLabel } from './change-labels'
 import type { EventInput, Language, Product, TransactionLine } from './event'
 import { addCents, lineValueCents } from './order-lines'
-import type { SaleLine } from './transaction'
+import { type SaleLine, worthOf } from './transaction'
 import { rateOfLabel } from './vat-label'
 
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
@@ -63,13 +63,18 @@ function partOf({ mainProduct, subProducts, lineTotal }: TransactionLine, qty: n
   const ratio = qty / mainProduct.quantity
   const line = { ...namesOf(mainProduct), qty, unitPrice: mainProduct.unitPrice }
   if (subProducts?.length) {
-    const components = subProducts.map((part) => ({
+    const price = round2(lineTotal * ratio)
+    // Spread afresh, the price could bring back more of one VAT rate than was charged.
+    const worths = subProducts.map(({ vats }) => Math.abs(toCents(sumOf(vats, worthOf))))
+    const shares = spreadCents(worths, Math.abs(toCents(price)))
+    const components = subProducts.map((part, at) => ({
       ...namesOf(part),
       ...rateOf(part),
       qty: part.quantity / mainProduct.quantity,
       unitPrice: part.unitPrice,
+      menuPrice: shares[at]! / 100 / Math.abs(part.quantity * ratio),
     }))
-    return { ...line, price: round2(lineTotal * ratio), vatRate: 0, components }
+    return { ...line, price, vatRate: 0, components }
   }
   const [vat] = mainProduct.vats
   return {
