@@ -45,7 +45,8 @@ export function createIdleWatch() {
     const { config: before, resting } = store.getState()
     if (resting && !config.enabled) wake()
     const begins = config.enabled && !before?.enabled
-    store.setState({ config, resting: config.enabled && (resting || (begins && nobody())) })
+    const rests = resting || (begins && nobody() && !anyIdleHold())
+    store.setState({ config, resting: config.enabled && rests })
     arm()
   }
 
@@ -58,7 +59,11 @@ export function createIdleWatch() {
         if (nobody() && store.getState().config?.enabled) store.setState({ resting: true })
         arm()
       }),
-      useIdleHoldStore.subscribe(arm),
+      useIdleHoldStore.subscribe(() => {
+        // The first set-up begins right after somebody was logged out.
+        if (anyIdleHold()) wake()
+        arm()
+      }),
     ]
     return () => {
       clearTimeout(timer)

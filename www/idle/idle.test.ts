@@ -75,6 +75,14 @@ test('without a cashier the till rests at once, but not again while somebody typ
   expect(state()).toEqual([false, false])
 })
 
+test('after a reset the first set-up is on screen, although nobody is logged in', async () => {
+  const { state } = await open()
+  useAuthStore.getState().logout()
+  const release = holdIdle('onboarding')
+  expect(state()).toEqual([false, false])
+  release()
+})
+
 test('a till whose idle screens are switched off never rests, and one that rests wakes up', async () => {
   const { state, refresh } = await open()
   await vi.advanceTimersByTimeAsync(2 * MINUTE)

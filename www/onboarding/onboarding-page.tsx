@@ -1,8 +1,9 @@
 import { ArrowLeft, ArrowRight, Check, Sparkles } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { LanguageSwitcher } from '../login/language-switcher'
 import { BUSINESS_TYPES } from '../state/business-types'
+import { holdIdle } from '../state/idle-holds'
 import { MODULES, type Module } from '../state/module-catalog'
 import { AppLogo } from '../ui/app-logo'
 import { Badge } from '../ui/badge'
@@ -23,6 +24,7 @@ const SCREENS: Record<Step, (props: { setup: Onboarding }) => ReactNode> = {
 /** The first screen of a new till. */
 export default function OnboardingPage() {
   const { t } = useTranslation()
+  useEffect(() => holdIdle('onboarding'), [])
   const setup = useOnboarding()
   const { step, number, busy } = setup
   const Screen = SCREENS[step]
