@@ -5,6 +5,8 @@ const MOVE = 'transform 0.18s ease-out'
 /** Moves what holds the field up so far that the keyboard doesn't hide it, and puts it back. */
 export function createLift() {
   let moved: HTMLElement | null = null
+  /** For the next field of a page that is up already: it must not fall and rise again. */
+  let isUp = false
 
   const putBack = () => {
     if (moved) Object.assign(moved.style, { transform: '', transition: '', maxHeight: '', overflowY: '' })
@@ -12,7 +14,7 @@ export function createLift() {
   }
   const move = (element: HTMLElement, by: number) => {
     moved = element
-    element.style.transition = MOVE
+    element.style.transition = isUp ? '' : MOVE
     element.style.transform = `translateY(${-by}px)`
   }
   const centre = (field: HTMLElement) => field.scrollIntoView({ block: 'center' })
@@ -27,6 +29,7 @@ export function createLift() {
   }
 
   function keepVisible(field: HTMLElement, keyboard: HTMLElement) {
+    isUp = moved !== null
     putBack()
     const limit = window.innerHeight - keyboard.offsetHeight - GAP
     const panel = panelAround(field, keyboard)

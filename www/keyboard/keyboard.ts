@@ -31,6 +31,8 @@ export interface Keyboard {
   shown: boolean
   /** Directly over the layer of the field that it writes into. */
   level: number
+  /** How many fields it has served: each one has to be seen above it. */
+  served: number
   shift: boolean
   layout: LayoutName
   page: KeyboardPage
@@ -67,6 +69,7 @@ export function createKeyboard() {
     return {
       ...HIDDEN,
       level: 0,
+      served: 0,
       layout: chosen ?? loadKeyboardLayout(uiLocale()),
       emojiTab: 'smileys',
       recent: loadRecentEmoji(),
@@ -124,7 +127,15 @@ export function createKeyboard() {
       field = target
       const page = wantsNumericPad(target) ? 'numeric' : 'letters'
       const layout = chosen ?? loadKeyboardLayout(uiLocale())
-      store.setState({ shown: true, choosing: false, page, layout, level: levelOf(target) + KEYBOARD })
+      const level = levelOf(target) + KEYBOARD
+      store.setState(({ served }) => ({
+        shown: true,
+        choosing: false,
+        page,
+        layout,
+        level,
+        served: served + 1,
+      }))
       requestAnimationFrame(updateShift)
     }
     // A field that had the focus before the first touch gets no new one.

@@ -19,7 +19,7 @@ export function VirtualKeyboard({ kiosk = false, emoji = true }: VirtualKeyboard
   const state = useStore(keyboard.store)
   const [lift] = useState(createLift)
   const panel = useRef<HTMLDivElement>(null)
-  const { shown, page, choosing, level } = state
+  const { shown, page, choosing, level, served } = state
 
   useEffect(() => keyboard.attach({ kiosk }), [keyboard, kiosk])
   // biome-ignore lint/correctness/useExhaustiveDependencies: another page has another height.
@@ -30,7 +30,7 @@ export function VirtualKeyboard({ kiosk = false, emoji = true }: VirtualKeyboard
       if (field && panel.current) lift.keepVisible(field, panel.current)
     })
     return () => cancelAnimationFrame(frame)
-  }, [shown, page, choosing, level])
+  }, [shown, page, choosing, served])
   useEffect(() => (shown ? lift.putBack : undefined), [shown, lift])
 
   if (!shown) return null

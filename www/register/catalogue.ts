@@ -28,6 +28,7 @@ export const catalogueIndex = lastAnswer((products: readonly Product[]) => ({
   byId: new Map(products.map((product) => [product.id, product])),
   byCategory: byCategory(products),
   byBarcode: new Map(products.map((product) => [product.barcode?.trim(), product])),
+  byName: new Map(products.map((product) => [product.name, product])),
 }))
 
 function byCategory(products: readonly Product[]) {

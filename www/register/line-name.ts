@@ -16,7 +16,16 @@ export function lineName({ product_id, combo_id, product_name }: NamedLine): str
   return sold ? translatedLineName(product_name, sold, uiLocale()) : product_name
 }
 
-/** The same for a component, which follows the language and the catalogue. */
+/** Of a line that was taken off only its name is known, with its size or weight behind it. */
+export function removedLineName(name: string): string {
+  const { products, combos } = usePosScreenStore.getState()
+  const { byName } = catalogueIndex(products)
+  const [own = name] = name.split(/ [·(]/)
+  const sold = byName.get(name) ?? byName.get(own) ?? combos.find((combo) => combo.name === name)
+  return sold ? translatedLineName(name, sold, uiLocale()) : name
+}
+
+/** `lineName` for a component, which follows the language and the catalogue. */
 export function useLineName() {
   useTranslation()
   usePosField('products')

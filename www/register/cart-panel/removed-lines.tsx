@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
+import { removedLineName } from '../line-name'
 import { quantityText } from './cart-line'
 
 interface RemovedLinesPanelProps {
@@ -27,7 +28,7 @@ export function RemovedLinesPanel({ lines, className }: RemovedLinesPanelProps) 
             className="flex gap-3 text-xs leading-6"
           >
             <span className="min-w-0 flex-1 truncate">
-              {quantityText(qty)} × {name}
+              {quantityText(qty)} × {removedLineName(name)}
             </span>
             <span className="tabular-nums text-destructive-ink">{formatMoney(amount)}</span>
           </li>
