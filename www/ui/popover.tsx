@@ -29,7 +29,8 @@ function OpenPopover(props: Omit<PopoverProps, 'open'>) {
       const anchor = anchorRef.current?.getBoundingClientRect()
       if (!anchor) return
       const view = { width: window.innerWidth, height: window.innerHeight }
-      setPlace(placePopover(anchor, view, panel.current?.scrollHeight || 320, minWidth))
+      const { offsetWidth: width = 0, scrollHeight = 0 } = panel.current ?? {}
+      setPlace(placePopover(anchor, view, { width, height: scrollHeight || 320 }, minWidth))
     }
     measure()
     const frame = requestAnimationFrame(measure)
@@ -60,6 +61,7 @@ function OpenPopover(props: Omit<PopoverProps, 'open'>) {
         left: place?.left ?? -9999,
         top: place?.top ?? -9999,
         minWidth: place?.width,
+        maxWidth: place?.maxWidth,
         transform: place?.above ? 'translateY(-100%)' : undefined,
       }}
     >

@@ -55,8 +55,13 @@ test.each([
   [{ left: 100, top: 640, bottom: 680, width: 200 }, 60, { above: false, top: 684, maxHeight: 160 }],
   [{ left: 1200, top: 10, bottom: 50, width: 200 }, 60, { left: 1072, top: 54 }],
 ])('a popover at %o with %i px of content', (anchor, content, place) =>
-  expect(placePopover(anchor, view, content)).toMatchObject(place),
+  expect(placePopover(anchor, view, { width: 0, height: content })).toMatchObject(place),
 )
+
+test('a list that is wider than its control stays on the screen', () => {
+  const anchor = { left: 900, top: 10, bottom: 50, width: 360 }
+  expect(placePopover(anchor, view, { width: 450, height: 60 }).left).toBe(822)
+})
 
 test('a select reads its option elements, through fragments and rich labels', () => {
   const options = collectOptions([
