@@ -1,5 +1,6 @@
 import { request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { handClock } from '@zoltpos/runtime/clock'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createPeerPoll } from './peers/poll'
@@ -155,4 +156,18 @@ test("a kitchen sees another till's dishes and says when they are done", async (
   expect(await bump('company-1')).toMatchObject({ ok: true, verified: true })
   expect(await tickets()).toEqual([])
   expect(bar.till.db.prepare('SELECT status FROM order_items').get()).toEqual({ status: 'ready' })
+})
+
+test('without the back office, a kitchen also sees what was paid at the counter before it is cooked', async () => {
+  const bar = await start({ name: 'Bar' })
+  bar.cloud.online = () => false
+  const kitchen = await start()
+  seat(bar, 'order-1')
+  seat(bar, 'order-2')
+  bar.till.db.write((tx) =>
+    tx.prepare("UPDATE orders SET status = 'closed', created_at = ?").run(utcStamp(bar.till.clock.now())),
+  )
+  bar.till.db.write((tx) => tx.prepare("UPDATE orders SET table_id = NULL WHERE id = 'order-2'").run())
+  const { tickets } = JSON.parse((await kitchen.lan.fetch(`${bar.url}/peer/kds`)).text)
+  expect(tickets).toMatchObject([{ id: 'peer:order-2:kitchen', items: [{ name: 'Soup' }] }])
 })

@@ -20,17 +20,27 @@ export interface PeerKitchenTicket {
   item_ids: string[]
 }
 
-/** What this till's kitchen and bar still have to make, one ticket for each order and station, the oldest first. */
-export function buildLocalKdsTickets(db: Db): PeerKitchenTicket[] {
+const COOKING = `SELECT o.id, o.created_at, o.customer_name, t.name AS table_name
+  FROM orders o LEFT JOIN tables t ON t.id = o.table_id
+  WHERE EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+
+/**
+ * What this till's kitchen and bar still have to make, one ticket for each order and station, the oldest first. At the
+ * counter guests pay before anybody cooks: `paidSince` adds those orders, where no list in the back office has them.
+ */
+export function buildLocalKdsTickets(db: Db, paidSince?: string): PeerKitchenTicket[] {
   const orders = db
     .prepare<KitchenOrder>(
-      `SELECT o.id, o.created_at, o.customer_name, t.name AS table_name
-       FROM orders o LEFT JOIN tables t ON t.id = o.table_id
-       WHERE o.status IN ('open', 'in-progress', 'ready') AND EXISTS (
-         SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))
-       ORDER BY o.created_at, o.rowid`,
+      `${COOKING} AND o.status IN ('open', 'in-progress', 'ready') ORDER BY o.created_at, o.rowid`,
     )
     .all()
+  if (paidSince) {
+    const paid = db.prepare<KitchenOrder>(
+      `${COOKING} AND o.created_at >= ? AND o.status = 'closed' AND o.table_id IS NULL`,
+    )
+    orders.push(...paid.all(paidSince))
+    orders.sort((a, b) => Number(a.created_at > b.created_at) - Number(a.created_at < b.created_at))
+  }
   const lines = linesForOrders(
     db,
     orders.map(({ id }) => id),

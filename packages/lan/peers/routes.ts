@@ -1,5 +1,6 @@
 import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/peer-journal'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
 import { forwardToCloud } from './cloud-proxy'
@@ -9,6 +10,8 @@ import type { PaymentClaims } from './payments'
 import { mutationAllowed, sameStore } from './scope'
 import { peerOpen, peerSeal } from './signing'
 import { tillState } from './state'
+
+const COOKED_WITHIN_MS = 2 * 3_600_000
 
 interface PeerRoutesOptions {
   version: string
@@ -26,7 +29,8 @@ export function peerRoutes(
   till: Till,
   { version, key, scope, online, payments, localAddress }: PeerRoutesOptions,
 ): Routes {
-  const { db, settings, cloud } = till
+  const { db, settings, cloud, clock } = till
+  const counterSince = () => utcStamp(clock.now() - COOKED_WITHIN_MS)
 
   const shared = (answer: (ask: WebAsk) => WebAnswer): Route => ({
     answer(ask) {
@@ -52,7 +56,7 @@ export function peerRoutes(
         ok: true,
         pos_name: settings.text('restaurant_name') || 'Caisse',
         company_id: scope(),
-        tickets: buildLocalKdsTickets(db),
+        tickets: buildLocalKdsTickets(db, cloud.token() && cloud.online() ? undefined : counterSince()),
       },
     })),
     'POST /peer/kds/bump': guarded(({ body }) => {
