@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { api } from '../shell/api'
 import { SUPPORTED_LANGUAGES } from '../shell/i18n/languages'
+import { relaunchApp } from '../state/device-mode'
 import { AppLogo } from '../ui/app-logo'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
@@ -37,10 +38,10 @@ export function DbRecoveryScreen({ status }: { status: RecoveryStatus }) {
           <State recovery={useStore(recovery.store)} keyId={status.keyId} />
         </div>
         <div className="grid grid-cols-2 gap-3">
-          <Button variant="outline" className="h-12" onClick={() => leave('db-recovery:retry')}>
+          <Button variant="outline" className="h-12" onClick={() => relaunchApp('db-recovery:retry')}>
             {t('dbRecovery.retry')}
           </Button>
-          <Button variant="outline" className="h-12" onClick={() => leave('db-recovery:quit')}>
+          <Button variant="outline" className="h-12" onClick={quit}>
             {t('dbRecovery.quit')}
           </Button>
         </div>
@@ -50,7 +51,7 @@ export function DbRecoveryScreen({ status }: { status: RecoveryStatus }) {
 }
 
 /** The main process ends before it can answer. */
-const leave = (channel: 'db-recovery:retry' | 'db-recovery:quit') => void api.invoke(channel).catch(() => {})
+const quit = () => void api.invoke('db-recovery:quit').catch(() => {})
 
 function State({ recovery, keyId }: { recovery: Recovery; keyId: string | null }) {
   const { t } = useTranslation()

@@ -14,7 +14,9 @@ const open = (request: { code: string; expiresAt: string } | null = null) => {
   return { ...store.getState(), stop, shown: () => ({ ...store.getState(), start: undefined }) }
 }
 
-test('a request that is open already goes on by itself, and the till starts again once', async () => {
+test('a request that is open already goes on by itself, and the till and its page start again once', async () => {
+  const reload = vi.fn()
+  vi.stubGlobal('location', { reload })
   let status = 'pending'
   shell.answers['db-recovery:poll'] = () => ({ ok: true, status })
   const { shown } = open({ code: '483920', expiresAt: '' })
@@ -30,6 +32,7 @@ test('a request that is open already goes on by itself, and the till starts agai
   expect(shell.called('app:relaunch')).toHaveLength(0)
   await vi.advanceTimersByTimeAsync(60_000)
   expect(shell.called('app:relaunch')).toHaveLength(1)
+  expect(reload).toHaveBeenCalledOnce()
   expect(shell.called('db-recovery:poll')).toHaveLength(2)
 })
 

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand'
 import { type Answer, api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
+import { relaunchApp } from '../state/device-mode'
 
 export type RecoveryStatus = Extract<Answer<'db-recovery:status'>, { needed: true }>
 
@@ -60,7 +61,7 @@ export function createRecovery({ request }: Pick<RecoveryStatus, 'request'>) {
       clearInterval(timer)
       if (status !== 'recovered') return fail(status)
       store.setState({ phase: 'recovered' })
-      timer = setTimeout(() => void api.invoke('app:relaunch').catch(() => {}), RELAUNCH_MS)
+      timer = setTimeout(relaunchApp, RELAUNCH_MS)
     }, POLL_MS)
   }
 

@@ -28,8 +28,8 @@ export const useDeviceModeStore = create<DeviceMode>((set) => ({
 
 const RELOAD_MS = 1500
 
-/** The new mode's work begins with the next start. */
-export function relaunchApp() {
-  void api.invoke('app:relaunch').catch(() => {})
+/** Starts the till anew. On a tablet its page outlives it, and has to begin anew as well. */
+export function relaunchApp(channel: 'app:relaunch' | 'db-recovery:retry' = 'app:relaunch') {
+  void api.invoke(channel).catch(() => {})
   setTimeout(() => location.reload(), RELOAD_MS)
 }
