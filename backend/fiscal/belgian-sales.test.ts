@@ -158,6 +158,19 @@ test('the parts of a split bill are signed as what they are', async () => {
   expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
 })
 
+test('guests who share a menu pay its VAT rates together', async () => {
+  const { order, pay, run, fdm } = await openBelgianShop()
+  run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")
+  run("UPDATE combo_items SET menu_price = 1 WHERE id = 'lunch-2'")
+  order('o1', [{ product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 }])
+  const split_lines = [{ order_item_id: 'o1-1', qty: 1, unit_price: 1.5 }]
+  for (let guest = 1; guest <= 8; guest++) {
+    written(await pay('o1', 1.5, { ...by, split_mode: 'equal', split_lines }))
+  }
+  const beer = fdm.log.map(({ answer }) => (answer.vatCalc as { totalAmount: number }[])[1]?.totalAmount)
+  expect(beer).toEqual(Array(8).fill(0.12))
+})
+
 test('change is not money that the shop kept, a rounded bill has its rounding, and a tip stands apart', async () => {
   const { order, pay, fdm } = await openBelgianShop()
   order('o1', [{ unit_price: 9.98 }])

@@ -4,7 +4,7 @@ import { round2, round4, sumOf } from './amounts'
 import { changeLabel } from './change-labels'
 import type { EventInput, Language, Product, TransactionLine } from './event'
 import { addCents, lineValueCents } from './order-lines'
-import { type SaleLine, worthOf } from './transaction'
+import { pricedFor, type SaleLine, worthOf } from './transaction'
 import { rateOfLabel } from './vat-label'
 
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
@@ -65,16 +65,14 @@ function partOf({ mainProduct, subProducts, lineTotal }: TransactionLine, qty: n
   if (subProducts?.length) {
     const price = round2(lineTotal * ratio)
     // Spread afresh, the price could bring back more of one VAT rate than was charged.
-    const worths = subProducts.map(({ vats }) => Math.abs(toCents(sumOf(vats, worthOf))))
-    const shares = spreadCents(worths, Math.abs(toCents(price)))
-    const components = subProducts.map((part, at) => ({
+    const worths = subProducts.map(({ vats }) => toCents(sumOf(vats, worthOf)))
+    const components = subProducts.map((part) => ({
       ...namesOf(part),
       ...rateOf(part),
       qty: part.quantity / mainProduct.quantity,
       unitPrice: part.unitPrice,
-      menuPrice: shares[at]! / 100 / Math.abs(part.quantity * ratio),
     }))
-    return { ...line, price, vatRate: 0, components }
+    return { ...line, price, vatRate: 0, components: pricedFor(components, worths, qty, price) }
   }
   const [vat] = mainProduct.vats
   return {

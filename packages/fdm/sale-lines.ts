@@ -12,7 +12,7 @@ import {
   type SaleContext,
   wholeOrderLines,
 } from './order-lines'
-import type { SaleLine } from './transaction'
+import { pricedFor, type SaleLine } from './transaction'
 
 type Part = Pick<SaleRequest, 'split_lines' | 'split_mode' | 'split_reason'>
 
@@ -69,7 +69,17 @@ function partOf(line: SaleLine, ratio: number, cents: number): SaleLine {
       amount: Math.round(toCents(change.amount) * ratio) / 100,
     })),
   }
-  return addCents(part, cents - lineValueCents(part))
+  return withMenuPrices(addCents(part, cents - lineValueCents(part)), line)
+}
+
+/** Rounded for each part, the shop's own prices for a menu's articles would no longer add up and be passed over. */
+function withMenuPrices(part: SaleLine, { components = [], qty, price, unitPrice }: SaleLine): SaleLine {
+  const worths = components.map((each) => toCents(qty * each.qty * (each.menuPrice ?? 0)))
+  const isPriced =
+    components.every(({ menuPrice }) => typeof menuPrice === 'number') &&
+    sumOf(worths, (cents) => cents) === toCents(price ?? qty * unitPrice)
+  if (!isPriced || part.price === undefined) return part
+  return { ...part, components: pricedFor(components, worths, part.qty, part.price) }
 }
 
 interface Correction {

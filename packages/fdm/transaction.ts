@@ -175,6 +175,20 @@ function menuOffs(
   return shares.map((share) => Math.sign(gap) * share + 0)
 }
 
+/** The articles of a part of a menu, at prices that add up to what that part costs. */
+export function pricedFor(
+  components: readonly Component[],
+  worths: readonly number[],
+  qty: number,
+  price: number,
+): Component[] {
+  const shares = spreadCents(worths.map(Math.abs), Math.abs(cents(price)))
+  return components.map((component, at) => ({
+    ...component,
+    menuPrice: shares[at]! / 100 / Math.abs(qty * component.qty),
+  }))
+}
+
 export const worthOf = ({ price, priceChanges }: VatEntry): number =>
   price + sumOf(priceChanges ?? [], ({ amount }) => amount)
 
