@@ -131,8 +131,9 @@ export function mergePeerTables(before: Known, message: PeerMessage, now: number
     }
     if (from === 'lan') lanSeenAt.set(id, now)
     const present = tables.get(id)
-    // The cloud may still tell how a table stood before the internet failed.
-    if (present?.at && present.order_id === payload.order_id && (payload.at ?? '') < present.at) continue
+    // The cloud may still tell how a table stood before the internet failed. Of one source, its latest word counts.
+    const older = present?.at && present.order_id === payload.order_id && (payload.at ?? '') < present.at
+    if (older && source.get(id) !== from) continue
     tables.set(id, payload)
     source.set(id, from)
   }

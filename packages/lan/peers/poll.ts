@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { type Fields, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { readStamp } from '@zoltpos/pos-core/time'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
@@ -59,7 +60,8 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     }
     for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
 
-    const taken = live.flatMap(({ id }) => tablesOf.get(id) ?? [])
+    // Tills that took an order over have copies of it: of one table, the state that changed last comes last.
+    const taken = live.flatMap(({ id }) => tablesOf.get(id) ?? []).sort((a, b) => changedAt(a) - changedAt(b))
     const present = new Set(taken.map(({ entity_id }) => entity_id))
     const released = [...occupied]
       .filter((id) => !present.has(id))
@@ -83,6 +85,8 @@ export async function fetchPeerState(
   }
   return null
 }
+
+const changedAt = ({ payload }: PeerState) => readStamp(textOf(fieldsOf(payload).at)) ?? 0
 
 const SHOWN = [
   'order_id',
