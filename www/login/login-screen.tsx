@@ -59,11 +59,11 @@ function LoginPage({ preparePages }: LoginProps) {
     <div className="flex h-full">
       <SidePanel version={version} />
       <main className="relative flex min-w-0 flex-1 flex-col overflow-y-auto bg-card">
-        <div className="flex shrink-0 items-center justify-end gap-4 p-4">
+        <div className="flex shrink-0 items-center justify-end gap-4 p-4 low:p-2">
           <DeviceStatusIndicator />
           <LanguageSwitcher />
         </div>
-        <div className="flex flex-1 flex-col items-center justify-center px-6 pb-8">
+        <div className="flex flex-1 flex-col items-center justify-center px-6 pb-8 low:pb-2">
           <header className="mb-6 flex items-center gap-3 lg:hidden">
             <AppLogo className="size-9" />
             <p className="font-semibold">
@@ -78,7 +78,7 @@ function LoginPage({ preparePages }: LoginProps) {
             <div
               key={login.step}
               className={mergeClassNames(
-                'flex h-36 flex-col items-center justify-end text-center',
+                'flex h-36 flex-col low:h-32 items-center justify-end text-center',
                 login.direction === 'forward' && 'animate-from-right',
                 login.direction === 'back' && 'animate-from-left',
               )}
@@ -123,7 +123,7 @@ function CodeHead({ login: { code, error } }: { login: Login }) {
     <>
       <h1 className="text-2xl font-semibold tracking-tight">{t('login.who_are_you')}</h1>
       <p className="mt-1 text-sm text-muted-foreground">{t('login.cashier_code_hint')}</p>
-      <p className="mt-4 text-2xs font-semibold tracking-widest text-muted-foreground">
+      <p className="mt-4 text-2xs font-semibold tracking-widest text-muted-foreground low:mt-1.5">
         {t('login.cashier_code_label')}
       </p>
       <p
@@ -174,7 +174,7 @@ function Status({ login: { error, lock } }: { login: Login }) {
     <p
       role="alert"
       className={mergeClassNames(
-        'flex h-14 items-center justify-center text-balance pb-2 text-center text-sm font-medium leading-tight',
+        'flex h-14 items-center justify-center text-balance pb-2 low:h-11 low:pb-1 text-center text-sm font-medium leading-tight',
         lock ? 'text-warning-ink' : 'text-destructive-ink',
       )}
     >

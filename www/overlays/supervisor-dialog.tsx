@@ -113,7 +113,7 @@ function Question({ action }: { action: string }) {
       </p>
       <p
         role="alert"
-        className="flex h-11 items-center justify-center text-center text-sm font-medium leading-tight text-destructive-ink"
+        className="flex h-11 items-center justify-center text-center text-sm low:h-9 font-medium leading-tight text-destructive-ink"
       >
         {error}
       </p>

@@ -103,8 +103,12 @@ function Panel(props: DialogProps) {
           </Button>
         )}
       </header>
-      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-5">{props.children}</div>
-      {footer && <footer className="flex shrink-0 gap-3 border-t px-5 py-4 *:flex-1">{footer}</footer>}
+      <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pt-1 pb-5 low:pb-3">
+        {props.children}
+      </div>
+      {footer && (
+        <footer className="flex shrink-0 gap-3 border-t px-5 py-4 *:flex-1 low:py-2.5">{footer}</footer>
+      )}
     </div>
   )
 }

@@ -70,7 +70,7 @@ interface DigitPadProps {
 export function DigitPad(props: DigitPadProps) {
   const nothing = props.disabled || props.empty
   return (
-    <div className={mergeClassNames('grid grid-cols-3 gap-2.5', props.className)}>
+    <div className={mergeClassNames('grid grid-cols-3 gap-2.5 low:gap-1.5', props.className)}>
       {['1', '2', '3', '4', '5', '6', '7', '8', '9'].map((digit) => (
         <NumpadKey key={digit} label={digit} disabled={props.disabled} onClick={() => props.onDigit(digit)} />
       ))}
