@@ -302,7 +302,7 @@ test('a reversal that the module refuses stays owed, and the shop goes on sellin
   expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE -10', '4 SALE 30'])
 })
 
-test('no national number lies on the disk in the clear, and one that can’t be read is entered anew', async () => {
+test('no national number lies on the disk in the clear, and none that can’t be read is replaced by nothing', async () => {
   let machine = 'this'
   const storage = {
     isEncryptionAvailable: () => true,
@@ -314,18 +314,16 @@ test('no national number lies on the disk in the clear, and one that can’t be 
     },
   }
   const vault = createVault(storage, { platform: 'linux', log: memoryLog() })
-  const { till, fdm, order, pay, run, signed, channels } = await openBelgianShop({ vault })
+  const { till, fdm, order, pay, signed } = await openBelgianShop({ vault })
   fdm.fault({ reply: 'hang up', times: 1 })
   await pay(order('o1'), 10, by)
   const pending = till.settings.get('fdm.pending')
   expect(pending).toContain('"employeeId":"ss:')
   expect(pending).not.toContain(CASHIER.insz)
   machine = 'another'
-  run('UPDATE staff SET insz = NULL')
   expect(await pay('o1', 10, { staff_id: null })).toMatchObject({ ok: false, fiscal_error: true })
   expect(till.settings.get('fdm.pending')).toBe(pending)
-  run('UPDATE staff SET insz = ? WHERE id = ?', CASHIER.insz, CASHIER.id)
-  channels['fdm:certs:import'](fdm.files)
+  machine = 'this'
   written(await pay('o1', 10, by))
   expect(signed()).toEqual(['1 SALE 10'])
   expect(JSON.stringify(till.db.prepare('SELECT * FROM fdm_events').all())).not.toContain(CASHIER.insz)

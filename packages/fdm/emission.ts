@@ -187,8 +187,7 @@ const contentKey = (operation: Operation, input: EventInput): string =>
 export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   const { till } = turn
   forgetSalesWithReceipt(till)
-  const stored = readPending(till)
-  const pending = stored && { ...stored, input: withOperator(turn, stored.input, stored.opts.staffId) }
+  const pending = readPending(till)
   if (!pending && openSales(till.db).length === 0) return { answer: null, replayed: null }
   const event = draft?.()
   const asked = event && inputOf(turn, event)
@@ -205,13 +204,6 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
   return { answer: await settleSales(turn, asked, key), replayed }
 }
-
-/** A number that was sealed on another machine has been entered anew for the same person. */
-const withOperator = (
-  { till, config }: Turn,
-  input: EventInput,
-  staffId: string | null | undefined,
-): EventInput => (input.employeeId ? input : { ...input, employeeId: employeeIdFor(till, config, staffId) })
 
 function forgetSalesWithReceipt(till: FdmTill) {
   const { db } = till
@@ -264,14 +256,16 @@ const waitsForItsReceipt = ({ db }: FdmTill, { id, order_id }: EventRow, askedFo
 
 /** Takes back a sale that was signed for nobody. */
 async function reverse(turn: Turn, sale: EventRow) {
+  const log = deviceLog('fdm', turn.till)
+  // Sealed on another machine: signed with an empty number, it would be nobody's.
+  if (!sale.input.employeeId) return log.error('annulation impossible : INSZ illisible', { eventId: sale.id })
   try {
-    const { employeeId, deviceId } = withOperator(turn, sale.input, sale.staff_id)
     await emit(
       { ...turn, config: { ...turn.config, mode: sale.simulated ? 'simulator' : 'production' } },
       {
         operation: 'SALE',
-        employeeId,
-        deviceId,
+        employeeId: sale.input.employeeId,
+        deviceId: sale.input.deviceId,
         training: sale.training,
         refEventId: sale.id,
         reverses: sale.id,
@@ -281,6 +275,6 @@ async function reverse(turn: Turn, sale: EventRow) {
   } catch (error) {
     // A refusal must not keep the shop from selling: it stays owed and is tried again before the next event.
     if (mayHaveSigned(error)) throw error
-    deviceLog('fdm', turn.till).error('annulation refusée', { eventId: sale.id, message: String(error) })
+    log.error('annulation refusée', { eventId: sale.id, message: String(error) })
   }
 }

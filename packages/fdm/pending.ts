@@ -2,7 +2,6 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
-import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { EventInput, TicketMedium } from './event'
 import type { Operation } from './operations'
 import type { SnapshotLine } from './order-snapshot'
@@ -45,12 +44,11 @@ const LAST_NUMBER = 999_999_999
 
 export const hasPending = (db: Db): boolean => readSetting(db, KEY) !== null
 
-/** The operator's number is empty when it was sealed on another machine. */
 export function readPending({ db, vault }: Pick<FdmTill, 'db' | 'vault'>): Pending | null {
   const stored = storedRecord(readSetting(db, KEY))
   if (!stored?.op || !stored.input) return null
-  // Sent again with empty numbers, a report would be another one.
-  if (unreadableInsz(vault, fieldsOf(stored.input).users)) {
+  // Sent again with an empty number, it would be another event.
+  if (unreadableInsz(vault, stored)) {
     throw new Error("FDM : l'événement en attente ne peut pas être lu sur cette machine")
   }
   return vault.openInszIn(stored) as unknown as Pending
