@@ -117,3 +117,16 @@ test('the display sounds for what arrives while it is open, says when it is cut 
   leave()
   expect(stationTabs(['kitchen', 'bar'], false)).toEqual(['kitchen', 'bar'])
 })
+
+test('what was paid at the counter still has to be cooked, and leaves the page once it is ready', async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'counter', staff_id: 'ada' })
+  await shop.add({ order_id: id, product_id: 'pizza', product_name: 'pizza', qty: 1, unit_price: 1 })
+  await shop.orders['db:orders:fire-all'](id)
+  shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
+  await loadKitchen()
+  expect(own()).toEqual([['pizza sent']])
+  await orderReady(useKitchenStore.getState().own[0]!.order)
+  expect([own(), shop.row('SELECT status FROM orders WHERE id = ?', id)?.status]).toEqual([[], 'closed'])
+  await undoReady()
+  expect(own()).toEqual([['pizza preparing']])
+})

@@ -90,7 +90,7 @@ export async function loadKitchen() {
   const own = ++asked
   const { station } = kitchen()
   try {
-    const orders = await api.getOrders({ active: true })
+    const orders = await api.getOrders({ active: true, cooking: true })
     const registerNumber = await api.getSetting('register_number').catch(() => null)
     const codes = await cashierCodes()
     const ids = orders.map(({ id }) => id)
@@ -236,9 +236,10 @@ export async function undoReady() {
   const before = (status: KitchenLine['status']) => (status === 'sent' ? 'preparing' : status)
   const outcomes = await Promise.all(undo.lines.map(({ id, status }) => changeLine(id, before(status))))
   const orderBack =
-    undo.orderStatus === 'ready' ||
+    ['ready', 'closed'].includes(undo.orderStatus) ||
     (await api.updateOrder(undo.orderId, { status: undo.orderStatus }).then(
-      ({ ok }) => ok !== false,
+      // Paid meanwhile, it stays paid; the dishes are back all the same.
+      (answer) => answer.ok !== false || answer.reason === 'order_ended',
       () => false,
     ))
   if (!orderBack || outcomes.includes(false)) {

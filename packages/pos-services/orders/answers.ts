@@ -7,6 +7,8 @@ import type { Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './
 export interface OrderFilter {
   /** Only orders that have not ended; wins over `status`. */
   active?: boolean
+  /** With `active`: also what was paid at the counter in the last two hours and still has to be made. */
+  cooking?: boolean
   status?: OrderStatus
   type?: OrderType
   /** A local calendar date, "2027-01-04". Without it, only the newest 200 of the orders that ended are listed. */

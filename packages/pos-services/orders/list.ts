@@ -20,6 +20,10 @@ const ofDay = `${LISTED} WHERE o.created_at >= ? AND o.created_at < ?
 const ofEnded = `${ENDED} ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 const ofEndedType = `${ENDED} AND o.type = ? ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 
+const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 hours') AND o.status = 'closed'
+  AND o.table_id IS NULL
+  AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+
 const isActive = ({ status }: Order) => !hasEnded(status)
 
 const newestFirst = (a: Order, b: Order) =>
@@ -34,6 +38,8 @@ export function listOrders(db: Db, filter?: OrderFilter | null): ListedOrder[] {
     return active ? orders.filter(isActive) : orders
   }
   const current = db.prepare<ListedOrder>(ofActive).all(status, status, type, type)
+  if (active && filter?.cooking)
+    return [...current, ...db.prepare<ListedOrder>(PAID_AND_COOKING).all()].sort(newestFirst)
   if (active || (status && !hasEnded(status))) return current
   const ended = type
     ? db.prepare<ListedOrder>(ofEndedType).all(status, status, type)
