@@ -265,25 +265,13 @@ const Named = ({ colour, name }: { colour: string; name: string }) => (
   </>
 )
 
-interface ColourPickerProps {
-  label: string
-  value: string
-  onPick: (colour: string) => void
-}
-
-/** Picks once, when the picker closes: every colour on the way would be sent to the back office. */
-const ColourPicker = ({ label, value, onPick }: ColourPickerProps) => (
+const ColourPicker = (props: { label: string; value: string; onPick: (colour: string) => void }) => (
   <input
-    key={value}
-    ref={(input) => {
-      const picked = () => input && onPick(input.value)
-      input?.addEventListener('change', picked)
-      return () => input?.removeEventListener('change', picked)
-    }}
     type="color"
-    title={label}
-    aria-label={label}
-    defaultValue={value}
+    title={props.label}
+    aria-label={props.label}
+    value={props.value}
+    onChange={({ target }) => props.onPick(target.value)}
     className="size-touch shrink-0 cursor-pointer rounded-lg border border-input bg-card-solid p-1"
   />
 )
