@@ -14,6 +14,9 @@ import { closeNewReservation, reservationCreated, useReservationsStore } from '.
 
 type Booking = ReturnType<typeof createNewReservation>
 
+/** On a low screen it would stand below the fold, and the button seemed to do nothing. */
+const comeIntoView = (line: HTMLElement | null) => line?.scrollIntoView({ block: 'nearest' })
+
 export function NewReservationDialog() {
   const { t } = useTranslation()
   const [booking] = useState(() =>
@@ -120,7 +123,11 @@ export function NewReservationDialog() {
         </Field>
       </div>
       {error && (
-        <p role="alert" className="mt-4 rounded-lg bg-destructive-soft px-4 py-3 text-destructive-ink">
+        <p
+          ref={comeIntoView}
+          role="alert"
+          className="mt-4 rounded-lg bg-destructive-soft px-4 py-3 text-destructive-ink"
+        >
           {t(error)}
         </p>
       )}
