@@ -28,14 +28,36 @@ const UPSERT_CUSTOMER = `INSERT INTO customers (${CUSTOMER_COLUMNS}) VALUES (${C
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
-  const country = loadMerchantProfile(tx).country || 'IT'
-  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, country)).ok)
+  const shop = shopOf(tx)
+  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, shop)).ok)
     .length
 }
 
-function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
+interface Shop {
+  country: string
+  /** Customer id → points that they have paid with, and of which the back office hears only with the receipt. */
+  spent: ReadonlyMap<string, number>
+}
+
+const OF_ORDER = 'o.id AS order_id, o.customer_id AS id, o.loyalty_redeemed AS points'
+const REDEEMED = 'o.loyalty_redeemed > 0 AND o.customer_id IS NOT NULL'
+// The receipts that wait are few; without the order of a cross join every order ever made would be read.
+const SPENT = `SELECT ${OF_ORDER} FROM orders o WHERE o.status IN ('open', 'in-progress', 'ready') AND ${REDEEMED}
+  UNION SELECT ${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id
+    WHERE r.cloud_status = 'pending' AND r.voided = 0 AND ${REDEEMED}
+  UNION SELECT ${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id
+    WHERE r.cloud_status = 'failed' AND r.voided = 0 AND ${REDEEMED}`
+
+function shopOf(db: Db): Shop {
+  const spent = new Map<string, number>()
+  for (const { id, points } of db.prepare<{ id: string; points: number }>(SPENT).all())
+    spent.set(id, (spent.get(id) ?? 0) + points)
+  return { country: loadMerchantProfile(db).country || 'IT', spent }
+}
+
+function writeCustomer(tx: Tx, item: Fields, shop: Shop) {
   const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
-  const row = customerRow(item, known, shopCountry)
+  const row = customerRow(item, known, shop)
   if (isKnownCustomer(row, known)) return
   const loyalty_card = freeCard(tx, row.id, row.loyalty_card)
   tx.prepare(UPSERT_CUSTOMER).run(
@@ -45,11 +67,11 @@ function writeCustomer(tx: Tx, item: Fields, shopCountry: string) {
 
 /** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
 export function isCustomerNews(db: Db) {
-  const country = loadMerchantProfile(db).country || 'IT'
+  const shop = shopOf(db)
   const find = db.prepare(FIND_CUSTOMER)
   return (item: Fields) => {
     const known = find.get(textOf(item.id))
-    return !isKnownCustomer(customerRow(item, known, country), known)
+    return !isKnownCustomer(customerRow(item, known, shop), known)
   }
 }
 
@@ -58,7 +80,7 @@ const isKnownCustomer = (row: Row, known: Row | undefined) =>
   (known.pending_push === 1 || CUSTOMER_COLUMNS.every((column) => row[column] === known[column]))
 
 /** What an older back office leaves out keeps the value that the till has. */
-function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
+function customerRow(item: Fields, known: Row | undefined, { country, spent }: Shop) {
   const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
   return {
     id: textOf(item.id),
@@ -69,7 +91,7 @@ function customerRow(item: Fields, known: Row | undefined, shopCountry: string) 
     notes: textOrNull(item.notes),
     language: oneOf(item.language, LANGUAGES, 'fr'),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
-    loyalty_points: numberOr(item.loyalty_points, 0),
+    loyalty_points: numberOr(item.loyalty_points, 0) - (spent.get(textOf(item.id)) ?? 0),
     loyalty_card: trimmedOrNull(item.loyalty_card),
     active: numberOr(item.active, 1),
     receipt_pref: textOrNull(item.receipt_pref),
@@ -80,7 +102,7 @@ function customerRow(item: Fields, known: Row | undefined, shopCountry: string) 
     cap: kept('cap'),
     city: kept('city'),
     province: kept('province'),
-    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || shopCountry,
+    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || country,
   }
 }
 
