@@ -3,7 +3,7 @@ import { openTillScreen } from './screen'
 import { startTill } from './till'
 
 /** A counter with one article, and an order that already has two of it. */
-async function openCounter(route: string) {
+async function openCounter(route: string, ...modules: string[]) {
   const till = await startTill()
   onTestFinished(() => till.kill())
   await till.call('db:settings:set', 'onboarding_completed', '1')
@@ -13,9 +13,15 @@ async function openCounter(route: string) {
     { key: 'module.takeaway', enabled: false },
     { key: 'module.kitchen', enabled: true },
     { key: 'module.suite_service', enabled: false },
+    ...modules.map((key) => ({ key, enabled: true })),
   ])
   const { id: category_id } = await till.call('db:categories:create', { name: 'Bar' })
-  const { id: product_id } = await till.call('db:products:create', { name: 'Soup', price: 5, category_id })
+  const { id: product_id } = await till.call('db:products:create', {
+    name: 'Soup',
+    price: 5,
+    category_id,
+    barcode: '5410041001204',
+  })
   const { id: order_id } = await till.call('db:orders:create', { type: 'counter' })
   await till.call('db:order-items:add', { order_id, product_id, product_name: 'Soup', qty: 2, unit_price: 5 })
 
@@ -66,6 +72,28 @@ test('what a barcode reader types presses neither the article that was tapped no
   await page.keyboard.press('Enter')
   await tap('Soup')
   await page.getByText('4 items').waitFor()
+})
+
+test('a barcode that a reader types into the search sells its article, and the search stays as it was', async () => {
+  const { page } = await openCounter('/pos', 'module.barcode_scanner')
+  await page.getByText('2 items').waitFor()
+  await page.getByRole('button', { name: 'Search' }).first().click()
+  const search = page.getByRole('textbox').first()
+  await search.pressSequentially('so', { delay: 100 })
+  // At once, as a reader does: each key writes its character, as in a browser.
+  await search.evaluate(
+    (field: HTMLInputElement, keys) => {
+      for (const key of keys) {
+        const typed = field.dispatchEvent(
+          new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
+        )
+        if (typed && key.length === 1) field.setRangeText(key, field.value.length, field.value.length, 'end')
+      }
+    },
+    [...'5410041001204', 'Enter'],
+  )
+  await page.getByText('3 items').waitFor()
+  expect(await search.inputValue()).toBe('so')
 })
 
 test('a price that is typed replaces the old one', async () => {

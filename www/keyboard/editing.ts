@@ -21,6 +21,8 @@ export function deleteBackward(field: TextControl) {
   replace(field, start - lastCharacterLength(field.value.slice(0, start)), start, '')
 }
 
+export const replaceText = (field: TextControl, text: string) => replace(field, 0, field.value.length, text)
+
 const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter() : null
 
 export function lastCharacterLength(text: string): number {

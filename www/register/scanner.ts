@@ -1,7 +1,10 @@
+import { replaceText } from '../keyboard/editing'
+import type { TextControl } from '../keyboard/fields'
 import { api } from '../shell/api'
 import { isOnButton, isTyping } from '../shell/keys'
 import { useAuthStore } from '../state/auth'
 import { useKeys } from '../ui/use-keys'
+import { takePendingQty } from './adding'
 import { enterCode, linkLoyaltyCard } from './codes'
 import { registerFlags, useRegisterFlags } from './flags'
 import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from './keypad'
@@ -9,6 +12,8 @@ import { report } from './message'
 import { usePosScreenStore } from './screen'
 
 const SCANNER_MS = 60
+/** Nobody types as many keys that fast into a field. */
+const SHORTEST_SCAN = 6
 const SILENT = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Dead']
 
 /** Slowly typed, they are commands; in a code, characters like the others. */
@@ -19,32 +24,48 @@ const COMMANDS: Record<string, () => void> = {
 }
 
 let lastKeyAt = Number.NEGATIVE_INFINITY
+/** What came quickly into a field, and what stood there before: it may be a reader that types. */
+let burst = { text: '', before: '' }
 
-/** Collects a code, also from a reader that types into a field. True: the key is used up. */
+/** Collects a code that is typed anywhere on the page. True: the key is used up. */
 export function takeKey(event: KeyboardEvent): boolean {
   const { key, timeStamp } = event
   if (SILENT.includes(key)) return false
   const fast = timeStamp - lastKeyAt < SCANNER_MS
   lastKeyAt = timeStamp
-  const inField = isTyping(event)
+  if (isTyping(event)) return takeFromField(event, fast)
   const { entry } = usePosScreenStore.getState()
   if (key === 'Enter') {
-    if (!entry && (inField || isOnButton(event))) return false
+    if (!entry && isOnButton(event)) return false
     void report(kpEnter())
     return true
   }
-  if (!fast && !inField && Object.hasOwn(COMMANDS, key)) {
+  if (!fast && Object.hasOwn(COMMANDS, key)) {
     if (key === '*' && !entry) return false
     COMMANDS[key]!()
     return true
   }
-  if (key === 'Backspace') {
-    if (!entry || inField) return false
-    kpBackspace()
-    return true
+  if (key === 'Backspace' && entry) kpBackspace()
+  else if (isCodeKey(key)) kpAppend(key)
+  else return false
+  return true
+}
+
+const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
+
+/** The field keeps every key until an Enter shows that a reader typed them: then it gets back what it had. */
+function takeFromField({ key, target }: KeyboardEvent, fast: boolean): boolean {
+  const field = target as TextControl
+  if (isCodeKey(key)) {
+    if (!fast) burst = { text: '', before: field.value }
+    burst.text += key
+    return false
   }
-  if (!/^[a-z\d_.-]$/i.test(key) || (inField && !fast)) return false
-  kpAppend(key)
+  const { text, before } = burst
+  burst = { text: '', before: '' }
+  if (key !== 'Enter' || !fast || text.length < SHORTEST_SCAN) return false
+  replaceText(field, before)
+  void report(enterCode(text, takePendingQty()))
   return true
 }
 
