@@ -25,8 +25,6 @@ interface Parts {
   beforeHost(): Promise<unknown>
 }
 
-export type DesktopScreenHost = ReturnType<typeof desktopScreenHost>
-
 /** On a desktop a page that nobody sees films the screen and brings the technician's mouse and keys. */
 export function desktopScreenHost({ host, guestPage, beforeHost }: Parts) {
   let sharing: Sharing | null = null

@@ -21,7 +21,7 @@ export type ClosureAnswer =
   | { ok: true; print_failed: boolean; totals: ClosureTotals; fdm: FdmReportRef | null }
   | (Partial<FiscalFailure> & { ok: false; reason: string; totals: ClosureTotals })
 
-export interface FdmReportRef {
+interface FdmReportRef {
   turnoverEventId: string
   userEventId: string
   bookingDate: string

@@ -2,7 +2,7 @@ import type { FdmReports } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 
 /** A Z that the main till signed for the days of its terminals. */
-export type TerminalReport = FdmReports & {
+type TerminalReport = FdmReports & {
   /** For data that came in after the day's own Z. */
   supplementary: boolean
 }

@@ -21,7 +21,7 @@ export const storageChannels = (till: Pick<Till, 'db' | 'vault' | 'cloud'>) => (
   'security:storage-status': () => storageStatus(till, till.cloud.token()),
 })
 
-export interface AppProcess {
+interface AppProcess {
   version: string
   relaunch(): void
   exit(code: number): void

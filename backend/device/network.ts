@@ -31,14 +31,14 @@ const WLAN_STATE = /^\s*(?:state|état|etat|stato|status|estado|zustand)\s*:\s*(
 const WLAN_UP = /^(?:connected|connecté|connecte|connesso|verbonden|conectado|verbunden)(?!\p{L})/iu
 const WLAN_SIGNAL = /^\s*(?:signal|segnale|signaal|señal|senal)\s*:\s*(\d{1,3})\s*%/i
 
-export function parseNetshWlan(output: string): { connected: boolean; signal: number | null } {
+function parseNetshWlan(output: string): { connected: boolean; signal: number | null } {
   const lines = output.split(/\r?\n/)
   const connected = lines.some((line) => WLAN_UP.test(line.match(WLAN_STATE)?.[1]?.trim() ?? ''))
   const signal = lines.map((line) => line.match(WLAN_SIGNAL)?.[1]).find(Boolean)
   return { connected, signal: signal ? Number(signal) : null }
 }
 
-export function parseNmcliDevices(output: string): { wifi: boolean; ethernet: boolean } {
+function parseNmcliDevices(output: string): { wifi: boolean; ethernet: boolean } {
   const up = { wifi: false, ethernet: false }
   for (const line of output.split('\n')) {
     const [type, state = ''] = [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 1)]
@@ -47,7 +47,7 @@ export function parseNmcliDevices(output: string): { wifi: boolean; ethernet: bo
   return up
 }
 
-export function parseNmcliWifi(output: string): number | null {
+function parseNmcliWifi(output: string): number | null {
   const active = output
     .split('\n')
     .map((line) => line.match(/^yes:(\d+)$/)?.[1])

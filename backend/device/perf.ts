@@ -2,10 +2,10 @@ import type { Clock } from '@zoltpos/runtime/clock'
 import type { ProcessMetric } from '../shell/host'
 
 export const PERF_SAMPLE_MS = 5 * 60_000
-export const PERF_MAX_SAMPLES = 24
+const PERF_MAX_SAMPLES = 24
 export const PERF_FIRST_MS = 60_000
 
-export interface PerfSample {
+interface PerfSample {
   at: number
   totalKb: number
   byType: Record<string, number>

@@ -34,13 +34,13 @@ export interface BridgeServer {
 }
 
 /** A page with a key of its own, which tells its calls from all others. */
-export interface Guest {
+interface Guest {
   token: string
   context: CallContext
   leave(): void
 }
 
-export const frameOf = (channel: string, args: unknown[]) => `data: ${JSON.stringify({ channel, args })}\n\n`
+const frameOf = (channel: string, args: unknown[]) => `data: ${JSON.stringify({ channel, args })}\n\n`
 
 /** Carries calls and events between the interface and the main process over the loopback address. */
 export async function startBridge(options: BridgeOptions): Promise<BridgeServer> {

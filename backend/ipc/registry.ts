@@ -32,7 +32,7 @@ export interface Registry {
   underWay: UnderWay
 }
 
-export type InvokeAnswer = { ok: true; result: unknown } | { ok: false; error: string; noHandler?: true }
+type InvokeAnswer = { ok: true; result: unknown } | { ok: false; error: string; noHandler?: true }
 
 const HANDLER_WAIT_MS = 30_000
 

@@ -2,7 +2,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
 
 /** A ticket of another till's kitchen list, with where it came from. */
-export interface PeerTicket {
+interface PeerTicket {
   [member: string]: unknown
   source: unknown
   _peerUrl: string

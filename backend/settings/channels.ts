@@ -6,7 +6,7 @@ import { type ResetActs, resetLocal } from './reset-local'
 
 const SEALED = new Set(['pos_token'])
 
-export interface Flag {
+interface Flag {
   key: string
   enabled: number
 }

@@ -13,7 +13,7 @@ import type { Run } from './run'
 import { systemStorage } from './vault'
 import { browserWindows } from './windows'
 
-export interface DesktopOptions {
+interface DesktopOptions {
   dataDir: string
   version: string
   packaged: boolean

@@ -11,7 +11,7 @@ export interface TabletHost extends Host {
   setDisplays(count: number): void
 }
 
-export interface TabletOptions {
+interface TabletOptions {
   env: NodeJS.ProcessEnv
   broadcast: Broadcast
   log: Log

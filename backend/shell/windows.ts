@@ -13,7 +13,7 @@ interface Shell {
   log: Log
 }
 
-export interface BrowserWindows {
+interface BrowserWindows {
   open(wanted: PageOptions): Promise<HostWindow>
   /** Films the screen of this name, in the browser's own English words. */
   openUnseen(page: ScreenPage, screen: string): Promise<HostWindow>

@@ -21,7 +21,7 @@ export interface BillFigures {
   subtotal: number
 }
 
-export interface BillLine extends TaxedLine, PromotableLine {
+interface BillLine extends TaxedLine, PromotableLine {
   id: string
   parent_item_id: string | null
   product_name: string
@@ -30,7 +30,7 @@ export interface BillLine extends TaxedLine, PromotableLine {
   vat_rate: number
 }
 
-export function computeBillMath(
+function computeBillMath(
   lines: readonly TaxedLine[],
   order: OrderAmounts,
   promotion = 0,

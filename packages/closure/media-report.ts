@@ -3,7 +3,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { linesFromLegacyTotals, type Media, normalizeMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 
-export interface MediaReport {
+interface MediaReport {
   rows: MediaRow[]
   total: Omit<MediaRow, 'media'>
 }

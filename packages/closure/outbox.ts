@@ -4,9 +4,9 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { ClosureTotals } from './totals'
 
 /** What the back office keeps of a closure. */
-export type ClosureArchive = XArchive | ZArchive
+type ClosureArchive = XArchive | ZArchive
 
-export interface XArchive {
+interface XArchive {
   type: 'x'
   business_date: string
   totals: ClosureTotals
@@ -29,7 +29,7 @@ export interface ZArchive {
 
 export type SendAnswer = { ok: true } | { ok: false; retryLater: boolean; reason: string }
 
-export function ensureClosureOutbox(tx: Tx) {
+function ensureClosureOutbox(tx: Tx) {
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS closure_outbox (
       id TEXT PRIMARY KEY,

@@ -4,7 +4,7 @@ import { centred, dateAndTime, fmtMoney } from '@zoltpos/receipt/text'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { ClosureTotals } from './totals'
 
-export type ReportMerchant = Partial<
+type ReportMerchant = Partial<
   Pick<TicketMerchant, 'business_name' | 'logo_base64' | 'register_number' | 'lang'>
 >
 

@@ -26,7 +26,7 @@ export interface ZActs {
   print(totals: ClosureTotals, fiscal: FdmReports | null): Promise<void>
 }
 
-export interface ZInput extends ClosedPeriod {
+interface ZInput extends ClosedPeriod {
   source: 'auto' | 'manual'
 }
 

@@ -43,7 +43,7 @@ export function sourceCandidates(host: string, own: readonly LanAddress[] = lanI
   return [...new Set([...addresses(near), ANY_CARD, ...addresses(far)])]
 }
 
-export function sameSubnet(a: string, b: string, prefix: number): boolean {
+function sameSubnet(a: string, b: string, prefix: number): boolean {
   if (prefix < 1 || prefix > 32) return false
   const size = 2 ** (32 - prefix)
   return Math.floor(ipToInt(a) / size) === Math.floor(ipToInt(b) / size)

@@ -15,7 +15,7 @@ export const lanIPv4s = (): LanAddress[] =>
     )
     .map(({ address, netmask }) => ({ address, prefix: maskToPrefix(netmask || '255.255.255.0') }))
 
-export const maskToPrefix = (mask: string): number => ipToInt(mask).toString(2).replaceAll('0', '').length
+const maskToPrefix = (mask: string): number => ipToInt(mask).toString(2).replaceAll('0', '').length
 
 export const ipToInt = (ip: string): number =>
   ip.split('.').reduce((sum, part) => sum * 256 + (Number(part) || 0), 0)

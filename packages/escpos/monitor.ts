@@ -17,7 +17,7 @@ const OFFLINE_GRACE_MS = 3000
 /** Forgets the half line, with its size and its alignment. */
 const START_ANEW = Uint8Array.of(0x1b, 0x40, 0x0a)
 
-export interface WatchedPrinter extends Target {
+interface WatchedPrinter extends Target {
   key: string
   name: string | null
   role: 'main' | 'station'

@@ -4,7 +4,7 @@ import { round2, round4 } from './amounts'
 import type { Component, SaleLine } from './transaction'
 
 /** What the module wants to know of an article besides its price. */
-export interface ArticleFacts {
+interface ArticleFacts {
   code: string
   departmentId: string | null
   departmentName: string | null

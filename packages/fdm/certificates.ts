@@ -8,19 +8,19 @@ export interface StoredPems {
   ca: string
 }
 
-export interface CertificateInfo {
+interface CertificateInfo {
   cn: string
   issuerCn: string
   validTo: string
 }
 
-export interface StoredInfo {
+interface StoredInfo {
   client: CertificateInfo | null
   ca: CertificateInfo | null
   hasKey: boolean
 }
 
-export type ImportRefusal =
+type ImportRefusal =
   | 'too_large'
   | 'no_pem'
   | 'key_encrypted'
@@ -46,7 +46,7 @@ const BLOCK = /-----BEGIN ([^-\n]+)-----[\s\S]*?-----END ([^-\n]+)-----/g
 export const isPem = (text: string | null | undefined): boolean =>
   /-----BEGIN [^-\r\n]+-----[\s\S]*-----END [^-\r\n]+-----/.test(text ?? '')
 
-export function splitPemBlocks(text: string): { label: string; pem: string }[] {
+function splitPemBlocks(text: string): { label: string; pem: string }[] {
   const blocks = [...text.replace(/\r\n?/g, '\n').matchAll(BLOCK)]
   return blocks.flatMap(([pem, begin = '', end = '']) =>
     begin.trim() === end.trim() ? [{ label: begin.trim(), pem: `${pem.trim()}\n` }] : [],

@@ -32,7 +32,7 @@ const STATUS = `query Status($language:Language!) {status(language: $language) {
 const OF_A_SALE =
   'shortSignature verificationUrl vatCalc {label rate taxableAmount vatAmount totalAmount outOfScope} '
 
-export function signQuery(operation: Operation): string {
+function signQuery(operation: Operation): string {
   const { field, input } = rulesOf(operation)
   const selection = `posId posFiscalTicketNo posDateTime terminalId deviceId eventOperation fdmRef {fdmId fdmDateTime eventLabel eventCounter totalCounter} fdmSwVersion digitalSignature ${
     operation === 'SALE' ? OF_A_SALE : ''
@@ -142,7 +142,7 @@ function parsed(text: string): unknown {
 }
 
 /** Proves that the till knows the secret without sending it. */
-export function fdmAuthHeader(secret: string, body: string, now: number): string {
+function fdmAuthHeader(secret: string, body: string, now: number): string {
   const at = new Date(now)
   const digest = createHash('sha256').update(`POST${at.toUTCString()}${secret}${body}`).digest('base64')
   return `FDM ${at.toISOString().replace(/\D/g, '').slice(0, 14)}.${digest}`

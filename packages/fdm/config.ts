@@ -133,7 +133,7 @@ export function defaultDeviceId(): string {
 const TEST_MODULES = 'sdk.fdm.example'
 
 /** The maker's public test modules: what they sign is worth nothing. */
-export function isSdkFdmUrl(url: string): boolean {
+function isSdkFdmUrl(url: string): boolean {
   try {
     const { hostname: host } = new URL(url)
     return host === TEST_MODULES || host.endsWith(`.${TEST_MODULES}`)

@@ -16,7 +16,7 @@ export async function fdmStatus(till: FdmTill) {
   }
 }
 
-export interface FdmTestFailure {
+interface FdmTestFailure {
   ok: false
   reason: 'config' | 'refused' | 'timeout' | 'tls' | 'unreachable' | 'unknown'
   code?: string
@@ -31,7 +31,7 @@ const TLS =
   /certificate|self[- ]signed|CERT_|ERR_TLS|ERR_SSL|SSL routines|tlsv1 alert|handshake|DEPTH_ZERO|UNABLE_TO_(GET|VERIFY)/i
 
 /** Says what somebody has to look at: the settings, the certificates, the cable or the module. */
-export function fdmTestFailure(error: unknown): FdmTestFailure {
+function fdmTestFailure(error: unknown): FdmTestFailure {
   const causes = causesOf(error)
   const isTls = TLS.test(causes)
   if (!(error instanceof FdmError)) {

@@ -35,7 +35,7 @@ export interface Turn {
 /** Made when the event has its turn: until then the order may change. Null when there is nothing to sign. */
 export type Draft = () => FdmEvent | null
 
-export interface FdmEvent extends Belongings, Consequences {
+interface FdmEvent extends Belongings, Consequences {
   operation: Operation
   body: EventBody
   /** In place of the staff member's. */

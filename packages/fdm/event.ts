@@ -6,8 +6,6 @@ import type { FdmDevice, PosDevice, Turnover, UserTotals } from './report-totals
 export type Language = 'FR' | 'NL' | 'EN' | 'DE'
 export type TicketMedium = 'PAPER' | 'DIGITAL' | 'PAPER_DIGITAL' | 'NONE'
 export type VatLabel = 'A' | 'B' | 'C' | 'D' | 'X'
-export type NegativeReason = 'CORRECTION' | 'PRICE_CHANGE' | 'REFUND' | 'COST_CENTER_CHANGE'
-
 export interface Header {
   language: Language
   vatNo: string

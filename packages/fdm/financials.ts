@@ -22,7 +22,7 @@ const TYPES: Record<string, string[]> = {
 
 const keyOf = (media: string) => media.trim().toLowerCase()
 
-export const paymentTypeFor = (media: string): string =>
+const paymentTypeFor = (media: string): string =>
   Object.keys(TYPES).find((type) => TYPES[type]!.includes(keyOf(media))) ?? 'OTHER'
 
 const paymentIdFor = (media: string): string => keyOf(media).slice(0, 600) || 'other'

@@ -20,7 +20,7 @@ export interface Journalled {
   report?: ReportClosing
 }
 
-export function eventAmount(operation: Operation, { transaction, financials }: EventInput): number {
+function eventAmount(operation: Operation, { transaction, financials }: EventInput): number {
   switch (rulesOf(operation).amount) {
     case 'transaction':
       return round2(transaction?.transactionTotal ?? 0)

@@ -13,7 +13,7 @@ import type { Language } from './event'
 import { fdmText } from './text'
 import type { Change, SaleLine } from './transaction'
 
-export interface OrderItem {
+interface OrderItem {
   id: string
   product_id: string | null
   combo_id: string | null

@@ -18,7 +18,7 @@ function journalUid({ settings }: Pick<FdmTill, 'settings'>): string {
   return uid
 }
 
-export interface PeerPage {
+interface PeerPage {
   journal_uid: string
   terminal_id: string
   events: Fields[]

@@ -23,7 +23,7 @@ export const isAnyUuid = (text: unknown): text is string =>
   typeof text === 'string' && isUuid(text.toLowerCase())
 
 /** Belgian wall time. Throws while the till's clock can't be trusted: the module keeps what it is told for years. */
-export function fiscalTime({ app }: Pick<FdmTill, 'app'>, at: number): string {
+function fiscalTime({ app }: Pick<FdmTill, 'app'>, at: number): string {
   const problem = app.clockProblem()
   if (problem) throw new Error(`clock_${problem.reason}`)
   return zonedRfc3339(at, ZONE)

@@ -4,7 +4,7 @@ import { type Fields, fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/field
 import { posIdOf, rememberRole } from './role'
 import type { FdmTill } from './till'
 
-export type ClaimResult =
+type ClaimResult =
   | { status: 'assigned'; profile: Fields }
   | { status: 'choose'; choices: unknown[] }
   | { status: 'disabled' }

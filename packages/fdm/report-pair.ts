@@ -25,7 +25,7 @@ export type ReportKind = 'x' | 'z'
 /** Signs for what no person asked for. */
 export const ROBOT = '00000000029'
 
-export type Reporter = { staffId?: string | null; employeeId?: string }
+type Reporter = { staffId?: string | null; employeeId?: string }
 
 function nextReportNo(db: Db): number {
   const last = Number.parseInt(readSetting(db, 'fdm.report_counter') ?? '', 10)

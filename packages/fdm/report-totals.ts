@@ -53,7 +53,7 @@ type Paid = Financial & {
   foreignCurrency?: { iso: string; amount: number } | null
 }
 
-export function paymentTotalsOf(entries: readonly ReportEntry[]) {
+function paymentTotalsOf(entries: readonly ReportEntry[]) {
   const paid = entries
     .filter(({ operation }) => operation === 'SALE' || operation === 'PAYMENT_CORRECTION')
     .flatMap(({ operation, input }) =>

@@ -17,7 +17,7 @@ import { pricedFor, type SaleLine } from './transaction'
 type Part = Pick<SaleRequest, 'split_lines' | 'split_mode' | 'split_reason'>
 
 /** The sale charges a part of the bill; rounding the total also sends lines, but splits nothing. */
-export const isShare = ({ split_lines, split_reason }: Part): boolean =>
+const isShare = ({ split_lines, split_reason }: Part): boolean =>
   Boolean(split_lines?.length) && split_reason !== 'rounding'
 
 /** Lines that add up to what is charged. Nothing is signed when they don't. */

@@ -74,11 +74,11 @@ export class FakeFdmClient implements FdmClient {
   }
 }
 
-export const computeShortSignature = (base64: string): string =>
+const computeShortSignature = (base64: string): string =>
   createHash('sha1').update(Buffer.from(base64, 'base64')).digest('hex')
 
 /** The VAT in a sale, by label, as a module computes it. */
-export function vatCalcOf(lines: readonly TransactionLine[]): VatCalc[] {
+function vatCalcOf(lines: readonly TransactionLine[]): VatCalc[] {
   const totals = new Map<string, number>()
   for (const { mainProduct, subProducts } of lines) {
     for (const vat of (subProducts?.length ? subProducts : [mainProduct]).flatMap(({ vats }) => vats)) {

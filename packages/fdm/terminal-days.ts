@@ -12,7 +12,7 @@ import type { FdmTill } from './till'
 import { inModuleTurn } from './turn'
 
 /** A Z for a day on which only terminals sold, or for what came in after the day's own Z. */
-export type TerminalDayReport = FdmReports & { supplementary: boolean }
+type TerminalDayReport = FdmReports & { supplementary: boolean }
 
 /** Days before this one can be reported without waiting for more. */
 function cutoffDay({ till, config }: Turn): string {

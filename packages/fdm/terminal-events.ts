@@ -78,7 +78,7 @@ const ownTerminalId = ({ settings }: Pick<FdmTill, 'settings'>) =>
   settings.text('fdm.terminalId').trim() || 'POS-1'
 
 /** Keeps what another till of this POS id signed, once; answers how many were new. */
-export function storeTerminalEvents(
+function storeTerminalEvents(
   tx: Tx,
   till: Pick<FdmTill, 'vault' | 'settings' | 'log'>,
   posId: string,
@@ -192,7 +192,7 @@ const contactsOf = ({ settings }: Pick<FdmTill, 'settings'>) =>
 const THIRTY_DAYS = "datetime('now', '-30 days')"
 
 /** Which terminals should send data, and whether they can be reached now. */
-export function terminalsStatus(till: FdmTill, alive: ReadonlySet<string>): TerminalStatus[] {
+function terminalsStatus(till: FdmTill, alive: ReadonlySet<string>): TerminalStatus[] {
   const { db, settings } = till
   const known = Array.isArray(settings.json(EXPECTED))
     ? storedList<{ terminalId: string; label?: string }>(settings.get(EXPECTED))

@@ -32,7 +32,7 @@ export async function fetchMainLastZ(till: FdmTill, posId: string): Promise<stri
 }
 
 /** The journals of the other tills, each with the row up to which it was read. */
-export function parseLanCursor(text: string): Record<string, number> {
+function parseLanCursor(text: string): Record<string, number> {
   let stored: unknown
   try {
     stored = JSON.parse(text)

@@ -8,7 +8,7 @@ import { worthOf } from './transaction'
 
 export type TicketTill = Pick<FdmTill, 'db' | 'settings' | 'vault'>
 
-export interface TicketBasketLine {
+interface TicketBasketLine {
   qty: number
   name: string
   price: number

@@ -30,7 +30,7 @@ export function vatLabelForRate(
 }
 
 /** The interface reads rate and article off the end of this text. */
-export function beVatRateInvalidMessage(rate: unknown, name?: string | null): string {
+function beVatRateInvalidMessage(rate: unknown, name?: string | null): string {
   const number = toCents(rate)
   return `Taux de TVA inexistant en Belgique : ${Number.isNaN(number) ? rate : number} % · ${name?.trim() || '?'}`
 }

@@ -4,7 +4,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import type { MerchantProfile } from './merchant-profile'
 import { type FiscalResult, resultFromSignature, type SaleSignature } from './outcome'
 
-export interface FiscalDocument {
+interface FiscalDocument {
   id: string
   receipt_id: string
   country: string

@@ -24,7 +24,7 @@ const ENTITIES: Record<string, string> = {
   "'": '&apos;',
 }
 
-export const xmlEsc = (text: string | null | undefined) =>
+const xmlEsc = (text: string | null | undefined) =>
   (text ?? '').replace(/[&<>"']/g, (char) => ENTITIES[char]!)
 
 function write([name, content]: Element, indent: string): string {
@@ -194,7 +194,7 @@ const paymentOf = ({ mode, amount }: InvoiceDocument['payments'][number]): Eleme
 ]
 
 /** Why a line carries no VAT. */
-export const naturaFor = (rate: number) => (rate === 0 ? 'N2.2' : null)
+const naturaFor = (rate: number) => (rate === 0 ? 'N2.2' : null)
 
 /** Two to eight decimals. */
 export const formatQuantita = (qty: number) => qty.toFixed(8).replace(/0{1,6}$/, '')

@@ -68,7 +68,7 @@ export function saveMerchantProfile(tx: Tx, patch: ProfilePatch) {
   return { country, fiscal_required: fiscalRequired }
 }
 
-export interface CountryRules extends Record<string, unknown> {
+interface CountryRules extends Record<string, unknown> {
   defaultVat?: number
   vatRates?: number[]
 }

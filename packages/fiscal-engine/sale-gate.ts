@@ -2,7 +2,7 @@ import { fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { FiscalDoor } from '@zoltpos/till/fiscal'
 import type { SaleSignature } from './outcome'
 
-export interface FiscalSaleRefusal {
+interface FiscalSaleRefusal {
   ok: false
   fiscal_error: true
   reason: 'fdm_refused' | 'rt_refused'

@@ -10,7 +10,7 @@ export interface RtClient {
   openDrawer(): Promise<{ ok: boolean; message?: string }>
 }
 
-export interface RtStatus {
+interface RtStatus {
   ok: boolean
   online: boolean
   printerStatus?: string

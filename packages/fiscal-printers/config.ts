@@ -28,7 +28,7 @@ const modeOf = (text: unknown) => {
   return MODES.find((known) => known === mode)
 }
 
-export const resolveRtMode = (protocol: RtProtocol, mode: string | null): RtMode =>
+const resolveRtMode = (protocol: RtProtocol, mode: string | null): RtMode =>
   protocol === 'simulator' || modeOf(mode) === 'simulator' ? 'simulator' : 'production'
 
 const wholeNumber = (text: string | null) => {

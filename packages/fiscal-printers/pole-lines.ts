@@ -6,7 +6,7 @@ const WIDTH = 20
 
 const poleFit = (text: string) => asciiFold(text).slice(0, WIDTH)
 
-export function poleCenter(text: string): string {
+function poleCenter(text: string): string {
   const fitted = poleFit(text)
   return ' '.repeat(Math.floor((WIDTH - fitted.length) / 2)) + fitted
 }
@@ -14,7 +14,7 @@ export function poleCenter(text: string): string {
 const poleRight = (text: string) => poleFit(text).padStart(WIDTH)
 const euro = (amount: number) => `EUR ${amount.toFixed(2)}`
 
-export type PoleLines = [string, string]
+type PoleLines = [string, string]
 
 /** What the guest reads for the state of the customer display; null leaves the pole as it is. */
 export function poleLines(state: Record<string, unknown>): PoleLines | 'release' | null {

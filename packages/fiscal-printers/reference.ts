@@ -5,7 +5,7 @@ import type { RtReference, RtRefusal } from '@zoltpos/till/fiscal'
 import type { RtRefundRef } from './client'
 
 /** Where the printer keeps an earlier sale, as its receipt remembers it. */
-export interface StoredRtRef {
+interface StoredRtRef {
   z: number | null
   doc: number | null
   serial: string
@@ -30,7 +30,7 @@ export function parseStoredRtRef(text: string | null): StoredRtRef | null {
 }
 
 /** The day on which the document was printed. */
-export function rtRefDate(stored: StoredRtRef | null, createdAt: string): string {
+function rtRefDate(stored: StoredRtRef | null, createdAt: string): string {
   const { date = '', dateSource } = stored ?? {}
   return date && dateSource ? date : sqliteUtcToLocalDate(createdAt) || date
 }

@@ -54,7 +54,7 @@ const GRACE_MS = 60 * 60_000
 const readSlot = (db: Db, slot: SlotRow['slot']) =>
   db.prepare<SlotRow>('SELECT * FROM integrity_catalog WHERE slot = ?').get(slot)
 
-export function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: boolean): Checked {
+function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: boolean): Checked {
   const invalid = { state: 'invalid_signature', catalog: null } as const
   if (!slot) return hadTrusted ? invalid : { state: 'missing', catalog: null }
   const catalog = storedRecord(slot.payload)
@@ -128,7 +128,7 @@ function withOlderPrices(catalog: Catalogue, older: Catalogue): Catalogue {
   return { ...catalog, x: further }
 }
 
-export type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
+type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
 const membersOf = (answer: CloudAnswer) => fieldsOf(answer.ok ? answer.json : null)
 

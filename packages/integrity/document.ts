@@ -22,7 +22,7 @@ export interface IntegrityDocument {
   flags: string[]
 }
 
-export interface DocumentLine {
+interface DocumentLine {
   product_id: string | null
   variant_id: string | null
   combo_id: string | null
@@ -46,7 +46,7 @@ function scaled(value: unknown, factor: number): number {
 
 export const toCents = (euros: unknown) => scaled(euros, 100)
 export const toMilli = (qty: unknown) => scaled(qty, 1000)
-export const toBasisPoints = (percent: unknown) => scaled(percent, 100)
+const toBasisPoints = (percent: unknown) => scaled(percent, 100)
 
 export interface ChainedLine {
   product_id?: string | null

@@ -172,7 +172,7 @@ interface OrderFacts {
   paid_amount: number | null
 }
 
-export function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleInput {
+function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleInput {
   const order = db
     .prepare<OrderFacts>('SELECT origin_device, paid_amount FROM orders WHERE id = ?')
     .get(sale.order_id)

@@ -19,7 +19,7 @@ export type IntegrityKind =
   | 'key_pinned'
   | 'pin_rehashed'
 
-export interface IntegrityEntry {
+interface IntegrityEntry {
   receipt_id?: string | null
   order_id?: string | null
   staff_id?: string | null
@@ -95,7 +95,7 @@ const hashOf = (row: Omit<LogRow, 'id' | 'hash'>) =>
     ].join('\n'),
   )
 
-export type LogCheck = { ok: true; rows: number } | { ok: false; rows: number; broken_at: number }
+type LogCheck = { ok: true; rows: number } | { ok: false; rows: number; broken_at: number }
 
 /** Finds the first row that was changed, removed or slipped in. */
 export function verifyIntegrityLog(db: Db): LogCheck {

@@ -36,7 +36,7 @@ export interface SaleInput {
   split: boolean
 }
 
-export interface PriceList {
+interface PriceList {
   state: CatalogState
   catalog: Catalogue | null
   /** The product was made or changed on this till and the back office doesn't know yet. */

@@ -33,7 +33,7 @@ export interface LanOptions {
   discoveryPort: number
 }
 
-export type LanParts = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
+type LanParts = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
 
 /** This till on the shop's network: what it serves there, and how it reaches the others. */
 export function createLan(parts: LanParts, options: LanOptions) {

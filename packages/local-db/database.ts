@@ -23,7 +23,7 @@ export interface DatabaseHost {
 }
 
 /** What copies of an open database need to know about it. */
-export interface DbRuntime {
+interface DbRuntime {
   info: DbInfo
   host: DatabaseHost
   /** Names the database to the cloud that keeps its key. */

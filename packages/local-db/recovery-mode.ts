@@ -6,7 +6,7 @@ import { escrowRecordBase } from './key/escrow'
 import { DbRecovery } from './key/recovery'
 import type { SecureStorage } from './vault'
 
-export interface RecoveryModeHost {
+interface RecoveryModeHost {
   backupsDir: string
   storage: SecureStorage
   platform: NodeJS.Platform

@@ -21,7 +21,7 @@ export interface Deductions {
   prepaid?: number
 }
 
-export interface DeductionRow {
+interface DeductionRow {
   kind: 'discount' | 'promo' | 'prepaid'
   amount: number
 }

@@ -154,7 +154,7 @@ function translated(db: Db, lines: SoldLine[], lang: string | undefined): SoldLi
 }
 
 /** How a receipt was paid; the change comes last. */
-export const paymentLinesOf = (db: Db, receiptId: string): PaidLine[] =>
+const paymentLinesOf = (db: Db, receiptId: string): PaidLine[] =>
   db
     .prepare<Omit<PaidLine, 'is_change'> & { is_change: number }>(
       `SELECT media, amount, is_change, label, qty FROM receipt_payments

@@ -63,8 +63,8 @@ const CLOSURE = {
   expected: ['ESPÈCES ATTENDUES', 'CONTANTI ATTESI', 'EXPECTED CASH', 'VERWACHT CONTANT'],
 } as const
 
-export type TicketLabels = Record<keyof typeof TICKET, string>
-export type ClosureLabels = Record<keyof typeof CLOSURE, string>
+type TicketLabels = Record<keyof typeof TICKET, string>
+type ClosureLabels = Record<keyof typeof CLOSURE, string>
 
 const byLanguage = <T extends Texts>(texts: T) =>
   Object.fromEntries(

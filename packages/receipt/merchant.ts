@@ -10,7 +10,7 @@ export const setting = (settings: Pick<Settings, 'get'>, ...keys: string[]): str
   return ''
 }
 
-export interface MerchantAddress {
+interface MerchantAddress {
   address: string
   street_number: string
   postal_code: string

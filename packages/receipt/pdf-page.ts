@@ -9,7 +9,7 @@ export type Doc = PDFKit.PDFDocument & {
 }
 export type Font = 'Helvetica' | 'Helvetica-Bold' | 'Helvetica-Oblique' | 'Courier' | 'Courier-Bold'
 
-export interface TextStyle extends PDFKit.Mixins.TextOptions {
+interface TextStyle extends PDFKit.Mixins.TextOptions {
   font?: Font
   size?: number
   color?: string

@@ -29,9 +29,9 @@ interface PdfItem {
   vat_rate: number
 }
 
-export type PrecontoData = DocumentData
+type PrecontoData = DocumentData
 
-export interface ReceiptData extends DocumentData {
+interface ReceiptData extends DocumentData {
   receiptNumber: number
   vatBreakdown: Record<string, { base: number; vat: number }>
   paymentMethod: string

@@ -8,7 +8,7 @@ import type { Deductions } from './basket'
 import { promoLabels } from './promo-labels'
 
 /** How the price of a sale came about, as far as its ticket tells it. */
-export interface SalePricing {
+interface SalePricing {
   /** Order-line id → what promotions took off it. */
   labels: Record<string, string>
   deductions: Omit<Deductions, 'gross' | 'total'>

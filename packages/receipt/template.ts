@@ -51,7 +51,7 @@ export function renderTicket(template: string, context: TicketContext): TicketLi
   return parseTemplate(substituteVars(text, plain, guard), plain).map(unguardLine)
 }
 
-export function expandConditionals(text: string, context: TicketContext): string {
+function expandConditionals(text: string, context: TicketContext): string {
   const keep = (shown: boolean) => (_: string, inner: string) => (shown ? inner : '')
   return text
     .replace(/%if_card_member_present%([\s\S]*?)%end_card_member_present%/g, keep(!!context.client))
@@ -68,14 +68,14 @@ const LEGACY = [
 ] as const
 
 /** Old templates hold these texts in one language; as variables they speak the customer's. */
-export const legacyLiterals = (text: string): string =>
+const legacyLiterals = (text: string): string =>
   LEGACY.reduce((result, [old, variable]) => result.replaceAll(old, variable), text)
 
 const BLOCKS = /^%(basket|basket_section|logo|fiscal_information|payement_information|tva_details)%$/
 const SEPARATOR = /^%(.)-separator%$/u
 
 /** Drops a line such as "Tel : %tel%" when nothing would stand in it. */
-export function dropEmptyVarLines(text: string, context: TicketContext): string {
+function dropEmptyVarLines(text: string, context: TicketContext): string {
   const values = varValues(context)
   const stays = (line: string) => {
     const trimmed = line.trim()
@@ -87,11 +87,7 @@ export function dropEmptyVarLines(text: string, context: TicketContext): string 
 }
 
 /** `write` gives a value the form in which it goes into the text. */
-export function substituteVars(
-  text: string,
-  context: TicketContext,
-  write = (value: string) => value,
-): string {
+function substituteVars(text: string, context: TicketContext, write = (value: string) => value): string {
   let result = text
   for (const [name, value] of Object.entries(varValues(context))) {
     result = result.replaceAll(name, () => write(value))
@@ -120,7 +116,7 @@ function unguardLine(line: TicketLine): TicketLine {
   }
 }
 
-export function parseTemplate(text: string, context: TicketContext): TicketLine[] {
+function parseTemplate(text: string, context: TicketContext): TicketLine[] {
   const basket = [...renderBasket(context.basket), ...renderDeductions(context)]
   const blocks: TicketLine[] = []
   for (const each of text.split(/\r?\n/)) {
@@ -174,7 +170,7 @@ function tag(line: string, context: TicketContext): TicketLine[] | null {
 type InlineText = Required<Pick<TextLine, 'text' | 'align' | 'bold' | 'underline' | 'size'>>
 
 /** Tags around a whole line style it; all others are dropped. */
-export function parseInline(line: string): InlineText {
+function parseInline(line: string): InlineText {
   const result: InlineText = { text: line.trim(), align: 'L', bold: false, underline: false, size: 'normal' }
   for (;;) {
     const [, name, inner] = /^<(c|r|l|large|b|u|i)>([\s\S]*)<\/\1>$/i.exec(result.text) ?? []
@@ -196,7 +192,7 @@ const STYLES: Record<string, Partial<InlineText>> = {
   u: { underline: true },
 }
 
-export const stripTags = (text: string): string => text.replace(/<\/?[a-z][^>]*>/gi, '')
+const stripTags = (text: string): string => text.replace(/<\/?[a-z][^>]*>/gi, '')
 
 /** Puts blocks in front of the final cut, or at the end of a ticket that has none. */
 export function insertBeforeCut(lines: readonly TicketLine[], extra: readonly TicketLine[]): TicketLine[] {

@@ -12,13 +12,13 @@ export function setRdpEnabled(settings: Settings, on: boolean) {
 export const dismissRdpConsentNotice = (settings: Settings) => settings.set('rdp.consent_notice', '0')
 
 /** What earlier versions left: their own answer, and whether their server had been installed. */
-export interface EarlierConsent {
+interface EarlierConsent {
   enabled: string | null
   optin: string | null
   installed: string | null
 }
 
-export function planRdpConsentMigration({ enabled, optin, installed }: EarlierConsent): {
+function planRdpConsentMigration({ enabled, optin, installed }: EarlierConsent): {
   enabled: '0' | '1'
   notice: boolean
 } {

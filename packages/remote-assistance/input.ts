@@ -1,7 +1,7 @@
 import { isRecord, numberOr } from '@zoltpos/pos-core/fields'
 
 /** What a technician's browser sends, made safe for the till's screen. */
-export type RemoteEvent =
+type RemoteEvent =
   | { type: 'mouse_move'; x: number; y: number }
   | { type: 'mouse_down' | 'mouse_up'; button: MouseButton }
   | { type: 'wheel'; dx: number; dy: number }
@@ -17,7 +17,7 @@ export interface InputLayer {
   key(name: string, way: 'down' | 'up'): Promise<void>
 }
 
-export interface ScreenSize {
+interface ScreenSize {
   width: number
   height: number
 }
@@ -56,7 +56,7 @@ export function normalizeInput(event: unknown, { width, height }: ScreenSize): R
 
 const scrollOf = (value: unknown) => clamp(Math.round(numberOr(value, 0)), -MOST_SCROLL, MOST_SCROLL)
 
-export const robotButton = (button: unknown): MouseButton =>
+const robotButton = (button: unknown): MouseButton =>
   button === 'right' || button === 'middle' ? button : 'left'
 
 const KEYS: Record<string, string> = {

@@ -6,7 +6,7 @@ const KEY = 'HKCU\\Software\\ZoltRDP'
 const TOKENS = ['PosToken', 'PosTokenProtected']
 const PATIENCE = { limitMs: 10_000 }
 
-export async function isServerRunning(run: Run): Promise<boolean> {
+async function isServerRunning(run: Run): Promise<boolean> {
   const tasks = (await run('tasklist', ['/FO', 'CSV', '/NH'], PATIENCE))?.toLowerCase() ?? ''
   return PROGRAMS.some((program) => tasks.includes(`"${program.toLowerCase()}"`))
 }

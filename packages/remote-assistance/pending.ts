@@ -26,7 +26,7 @@ export interface RdpSession {
 }
 
 /** What somebody allowed for the whole shop. */
-export interface RdpGrant {
+interface RdpGrant {
   active: boolean
   until: string | null
   granted_by: string | null

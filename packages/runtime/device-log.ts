@@ -16,7 +16,7 @@ export function deviceLog(area: 'fdm' | 'rt', { log, clock }: { log: Log; clock:
   return { info: write('info'), warn: write('warn'), error: write('error') }
 }
 
-export function redact(value: unknown): unknown {
+function redact(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(redact)
   if (value === null || typeof value !== 'object') return value
   return Object.fromEntries(

@@ -1,7 +1,7 @@
 import type { Clock, Stop } from './clock'
 import type { Log } from './log'
 
-export interface Loop {
+interface Loop {
   name: string
   firstMs: number
   everyMs: number

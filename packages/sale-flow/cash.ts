@@ -10,7 +10,7 @@ import type { Till } from '@zoltpos/till/till'
 import { type SignedChange, signThenWrite } from './signed-changes'
 
 const TYPES = ['opening', 'in', 'out'] as const
-export type MovementType = (typeof TYPES)[number]
+type MovementType = (typeof TYPES)[number]
 
 export interface NewMovement {
   type: MovementType
@@ -21,7 +21,7 @@ export interface NewMovement {
 
 const LARGEST = 1_000_000
 
-export function checkCashMovement(
+function checkCashMovement(
   type: unknown,
   amount: unknown,
 ): { ok: true; type: MovementType; amount: number } | { ok: false; reason: 'invalid' | 'amount_too_large' } {
@@ -86,7 +86,7 @@ const movementTrace = ({ amount, reason, staffId }: CashMovement, action: string
   details: { amount, reason },
 })
 
-export interface CashSummary {
+interface CashSummary {
   date: string
   opening: number
   cash_in: number

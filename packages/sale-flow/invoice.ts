@@ -30,7 +30,7 @@ export interface InvoiceRequest {
   staff_id?: string | null
 }
 
-export type InvoiceAnswer =
+type InvoiceAnswer =
   | { ok: true; id: string; number: number; year: number }
   | {
       ok: false
@@ -49,7 +49,7 @@ export type InvoiceAnswer =
       missing?: string[]
     }
 
-export const posInvoicingAllowed = (db: Db) => loadMerchantProfile(db).country === 'IT' && !beSceActive(db)
+const posInvoicingAllowed = (db: Db) => loadMerchantProfile(db).country === 'IT' && !beSceActive(db)
 
 /** An invoice for the customer of a paid receipt, with the file that the shop hands to its intermediary. */
 export function createInvoice(till: Till, request: InvoiceRequest): InvoiceAnswer {
@@ -168,7 +168,7 @@ const takeInvoiceNumber = (tx: Tx, year: number) =>
     )
     .get(year)!.counter
 
-export interface ListedInvoice {
+interface ListedInvoice {
   id: string
   invoice_number: number
   invoice_year: number

@@ -22,7 +22,7 @@ export interface PaymentCorrection {
   staffId?: string | null
 }
 
-export type PaymentCorrected =
+type PaymentCorrected =
   | { ok: true; correction_id: string }
   | { ok: false; reason: 'not_found' | 'voided' | 'refund' | 'amount_mismatch' | 'no_change' }
   | FiscalFailure

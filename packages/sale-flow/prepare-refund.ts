@@ -38,7 +38,7 @@ export interface PreparedRefund {
   total: number
 }
 
-export type RefundRefusal = {
+type RefundRefusal = {
   ok: false
   reason: 'not_found' | 'qty_exceeds_sold' | 'no_items' | 'exceeds_original'
   message?: string

@@ -4,7 +4,7 @@ import { localDayBounds } from '@zoltpos/pos-core/time'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { SoldItem } from './prepare-refund'
 
-export type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
+type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
 
 export const countForOrder = (db: Db, orderId: string): number =>
   db
@@ -33,7 +33,7 @@ export function listReceipts(db: Db, filter?: { date?: string; limit?: number } 
 const listed = (limit: number | undefined, usual: number) =>
   Math.min(MOST_LISTED, Math.max(1, Math.trunc(numberOf(limit)) || usual))
 
-export interface HistoryRow
+interface HistoryRow
   extends Pick<
     ListedReceipt,
     | 'id'
@@ -99,7 +99,7 @@ interface DetailLine extends SoldItem {
   created_at: string
 }
 
-export type ReceiptDetail =
+type ReceiptDetail =
   | { ok: true; receipt: ReceiptWithOrder; items: DetailLine[]; receipts_on_order: number }
   | { ok: false; reason: 'not_found' }
 
@@ -123,7 +123,7 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
   return { ok: true, receipt, items, receipts_on_order: countForOrder(db, receipt.order_id) }
 }
 
-export interface DayClosure {
+interface DayClosure {
   date: string
   closed_at: string
   closed_by: string | null

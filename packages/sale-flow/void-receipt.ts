@@ -9,7 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
 import { realignOrderAfterVoid } from './void-effects'
 
-export interface VoidRefusal {
+interface VoidRefusal {
   ok: false
   reason: string
   message?: string

@@ -3,7 +3,7 @@ import type { Settings } from '@zoltpos/local-db/settings'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Clock } from '@zoltpos/runtime/clock'
 
-export interface PaymentResult {
+interface PaymentResult {
   ok: boolean
   code?: 'NOT_CONFIGURED'
   /** What the terminal decided; "0" is yes. */
@@ -44,7 +44,7 @@ export function terminalConfig(settings: Settings): TerminalConfig {
 
 const field = (tag: string, value: string) => `${tag}${String(value.length).padStart(3, '0')}${value}`
 
-export const buildRequest = ({ ipcId, caisse, currency }: TerminalConfig, cents: number, kind: string) =>
+const buildRequest = ({ ipcId, caisse, currency }: TerminalConfig, cents: number, kind: string) =>
   [
     field('CZ', '0300'),
     field('CJ', ipcId || '0'.repeat(12)),
@@ -56,7 +56,7 @@ export const buildRequest = ({ ipcId, caisse, currency }: TerminalConfig, cents:
   ].join('')
 
 /** The fields up to the first that can't be read or hasn't arrived whole: half an answer decides nothing. */
-export function parseTlv(text: string): Map<string, string> {
+function parseTlv(text: string): Map<string, string> {
   const fields = new Map<string, string>()
   let at = 0
   while (text.length - at >= FIELD_HEAD) {

@@ -5,7 +5,7 @@ import type { Clock } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 
 /** What a card pays for an order, until a receipt or the order itself says so. */
-export interface OpenCharge {
+interface OpenCharge {
   orderId: string
   cents: number
   /** When it was asked for, in milliseconds. */

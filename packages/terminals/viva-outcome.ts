@@ -1,11 +1,11 @@
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 
-export interface CardInfo {
+interface CardInfo {
   cardLabel?: string
   cardType?: 'debit' | 'credit' | 'meal'
 }
 
-export type VivaCode =
+type VivaCode =
   | 'NOT_CONFIGURED'
   | 'BUSY'
   | 'UNREACHABLE'
@@ -42,8 +42,7 @@ const CANCEL_EVENTS = [1000, 1016]
 const BUSY_EVENTS = [1001, 1100]
 const LONGEST_LABEL = 40
 
-export const stateOf = ({ status, body }: Reply): string =>
-  status === 200 ? textOf(fieldsOf(body).state) : ''
+const stateOf = ({ status, body }: Reply): string => (status === 200 ? textOf(fieldsOf(body).state) : '')
 
 /** The terminal has taken the session, whatever became of it since. */
 export const isKnown = (reply: Reply) => ['PROCESSING', 'SUCCESS', 'FAILURE'].includes(stateOf(reply))
@@ -69,7 +68,7 @@ export function outcomeOf(reply: Reply, cents: number): VivaOutcome | null {
 }
 
 /** What the ticket calls the card, and which medium it is. */
-export function cardInfo({ applicationLabel, bankId }: Record<string, unknown>): CardInfo {
+function cardInfo({ applicationLabel, bankId }: Record<string, unknown>): CardInfo {
   const label = textOf(applicationLabel).trim().slice(0, LONGEST_LABEL)
   const cardType = kindIn(label)
   const network = textOf(bankId)

@@ -27,7 +27,7 @@ interface Session {
 
 type Desk = Pick<Till, 'db' | 'settings' | 'clock'>
 
-export function isPrivateIpv4(host: string): boolean {
+function isPrivateIpv4(host: string): boolean {
   const parts = host
     .match(/^(\d{1,3})\.(\d{1,3})\.(\d{1,3})\.(\d{1,3})$/)
     ?.slice(1)
@@ -39,7 +39,7 @@ export function isPrivateIpv4(host: string): boolean {
 
 const isPort = (text: string) => /^\d+$/.test(text) && Number(text) >= 1 && Number(text) <= LAST_PORT
 
-export const httpsLine =
+const httpsLine =
   (host: string, port: number): VivaLine =>
   (method, path, body) =>
     new Promise((answered, failed) => {

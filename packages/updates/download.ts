@@ -15,7 +15,7 @@ export interface Line {
   silenceMs?: number
 }
 
-export interface Downloaded {
+interface Downloaded {
   size: number
   /** Lower-case hexadecimal digits. */
   sha256: string

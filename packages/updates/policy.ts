@@ -12,7 +12,7 @@ export function parseHM(text: unknown): number | null {
   return Number(hours) * 60 + Number(minutes)
 }
 
-export interface NightWindow {
+interface NightWindow {
   start: string | null
   end: string | null
 }

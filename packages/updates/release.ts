@@ -57,7 +57,7 @@ export function verifyReleaseSignature(
   return verifySigned(Buffer.from(releaseMessage(release)), Buffer.from(signed.sig, 'base64'), key)
 }
 
-export type ReleaseCheck =
+type ReleaseCheck =
   | { ok: true; signed: boolean }
   | { ok: false; reason: 'release_signature_missing' | 'release_signature_invalid' }
 

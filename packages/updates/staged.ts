@@ -27,7 +27,7 @@ export interface NewlyStaged {
   web?: { manifest: string; pkg: string }
 }
 
-export function isStagedPathAllowed(path: string, dirs: string[]): boolean {
+function isStagedPathAllowed(path: string, dirs: string[]): boolean {
   try {
     return dirs.some((dir) => resolve(path).startsWith(resolve(dir) + sep))
   } catch {

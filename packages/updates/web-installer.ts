@@ -15,7 +15,7 @@ const updaterRoot = (base: string, { filePrefix }: ProductVariant) => join(base,
 
 const folderOf = (version: string) => version.replace(/[^A-Za-z0-9.+-]/g, '_')
 
-export const updaterDir = (base: string, version: string, variant: ProductVariant) =>
+const updaterDir = (base: string, version: string, variant: ProductVariant) =>
   join(updaterRoot(base, variant), folderOf(version))
 
 /** Removes what earlier web updates left behind, except for the version that still waits. */
@@ -37,7 +37,7 @@ export function cleanupUpdaterDirs(base: string, keep: string | null, variant: P
   }
 }
 
-export const webUpdateEligible = (asked: {
+const webUpdateEligible = (asked: {
   platform: NodeJS.Platform
   keyCount: number
   version: string

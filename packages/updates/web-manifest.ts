@@ -9,7 +9,7 @@ type Code =
   | 'manifest_invalid'
   | 'manifest_mismatch'
 
-export class WebUpdateError extends Error {
+class WebUpdateError extends Error {
   constructor(
     readonly code: Code,
     detail = '',
@@ -25,7 +25,7 @@ interface Artifact {
 }
 
 /** What a web installer installs, as its publisher signed it. */
-export interface WebManifest {
+interface WebManifest {
   version: string
   channel: BuildChannel
   payload: Artifact
@@ -40,7 +40,7 @@ const VERSION = /^\d+(\.\d+){1,3}([-+][0-9A-Za-z.-]*)?$/
 export const safeFilename = (name: unknown): name is string =>
   typeof name === 'string' && /^[^./\\:\0][^/\\:\0]{0,199}$/.test(name)
 
-export const isArtifact = (value: unknown): value is Fields & Artifact =>
+const isArtifact = (value: unknown): value is Fields & Artifact =>
   isRecord(value) &&
   safeFilename(value.filename) &&
   isSha256(value.sha256) &&

@@ -6,7 +6,7 @@ import type { Updates } from './updates'
 import { cleanupUpdaterDirs } from './web-installer'
 
 /** How a web installer fared, as it wrote it down for the next start. */
-export interface UpdateReport {
+interface UpdateReport {
   ok: boolean
   version: string
   /** The version it replaced. */
@@ -26,7 +26,7 @@ export interface UpdateReport {
 export const reportPath = (dataDir: string) => join(dataDir, 'updater', 'last-update.json')
 
 /** Reads the report once; null when there is none that can be used. */
-export function takeUpdateReport(file: string): UpdateReport | null {
+function takeUpdateReport(file: string): UpdateReport | null {
   let text: string
   try {
     text = readFileSync(file, 'utf8')

@@ -34,7 +34,7 @@ export interface BackOffice {
   close(): Promise<void>
 }
 
-export interface ReceivedRequest {
+interface ReceivedRequest {
   method: string
   /** Without its query. */
   path: string

@@ -5,7 +5,7 @@ import type { Item, Shop } from './shop'
 
 /** Where guests order from when they aren't at the till. */
 export const GUEST_SOURCES = ['selforder', 'online', 'kiosk', 'delivery'] as const
-export type GuestSource = (typeof GUEST_SOURCES)[number]
+type GuestSource = (typeof GUEST_SOURCES)[number]
 
 const pick = <T>(list: readonly T[]) => list[Math.floor(Math.random() * list.length)]!
 const MINUTE = 60_000

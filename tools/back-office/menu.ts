@@ -2,7 +2,7 @@
 
 type Names = readonly [it: string, en?: string, fr?: string, nl?: string]
 
-export interface MenuCategory {
+interface MenuCategory {
   id: string
   names: Names
   color: string

@@ -1,7 +1,7 @@
 import { type AddressInfo, createServer } from 'node:net'
 
 /** A card terminal that takes one request per connection, for development and tests. */
-export interface CaisseApStandIn {
+interface CaisseApStandIn {
   port: number
   requests: string[]
   /** What it says, in the pieces in which it says it; null hangs up without a word. */

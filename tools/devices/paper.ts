@@ -10,7 +10,7 @@ export interface Run {
   high: number
 }
 
-export type Align = 'left' | 'center' | 'right'
+type Align = 'left' | 'center' | 'right'
 
 export type PaperLine = { align: Align } & (
   | { kind: 'text'; runs: Run[] }

@@ -28,7 +28,7 @@ export interface FdmFault {
 }
 
 /** An event as the module keeps it. */
-export interface SignedEvent {
+interface SignedEvent {
   operation: Operation
   isTraining: boolean
   /** Of the input: the same one gets the same answer. */

@@ -7,7 +7,7 @@ import { throwAwayAuthority } from '../certificates'
 import { newReleaseKey, type ReleaseKey, signRelease } from './sign'
 
 /** A small update server for development and tests. */
-export interface UpdateServer {
+interface UpdateServer {
   /** Up to `/api`, as a till takes it in ZOLT_UPDATE_API. */
   api: string
   /** Signs the server's certificate; ends with the process. */
@@ -35,7 +35,7 @@ export interface Published {
   unsigned?: boolean
 }
 
-export interface UpdateFault {
+interface UpdateFault {
   /** Answers a download with this status; together with `location` it leads elsewhere. */
   status?: number
   location?: string

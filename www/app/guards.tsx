@@ -18,7 +18,7 @@ export function FlagGuard({ children, ...module }: OfModule & { children: ReactN
   return isOpen(module, flags) ? children : <Redirect to="/" />
 }
 
-export function homePath(flags: ReadonlySet<string>) {
+function homePath(flags: ReadonlySet<string>) {
   if (flags.has('module.retail_ui')) return '/pos'
   if (flags.has('module.tables')) return '/tables'
   return flags.has('module.takeaway') ? '/takeaway' : '/pos'

@@ -1,7 +1,7 @@
 const few = (value: unknown) => typeof value === 'number' && value > 0 && value <= 2
 
 /** At most 2 GB of memory or two processor cores. */
-export const isLowEndDevice = (device: { deviceMemory?: unknown; hardwareConcurrency?: unknown }) =>
+const isLowEndDevice = (device: { deviceMemory?: unknown; hardwareConcurrency?: unknown }) =>
   few(device.deviceMemory) || few(device.hardwareConcurrency)
 
 /** Fewer effects on weak devices and for people who asked for less motion, as long as the page lives. */

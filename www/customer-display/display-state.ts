@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
 
-export interface DisplayLine {
+interface DisplayLine {
   product_name: string
   qty: number
   unit_price: number

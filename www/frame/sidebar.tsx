@@ -18,7 +18,7 @@ import { CloudChip, UpdateChip } from './sidebar-chips'
 import { StaffAvatar } from './staff-avatar'
 import { UserMenu } from './user-menu'
 
-export interface SidebarProps {
+interface SidebarProps {
   android: boolean
   collapsed: boolean
   onCollapse: () => void

@@ -1,18 +1,18 @@
 import drawings from './category-icons.json'
 
 /** Drawings on a 24 × 24 grid, in outlines of the text colour, shared with the back office. */
-export const CATEGORY_ICON_SET: {
+const CATEGORY_ICON_SET: {
   groups: { id: string; icons: string[] }[]
   icons: Record<string, string>
 } = drawings
 export const CATEGORY_ICON_GROUPS = CATEGORY_ICON_SET.groups
 export const CATEGORY_ICON_SVGS = CATEGORY_ICON_SET.icons
 
-export const ICON_VALUE_PREFIX = 'svg:'
+const ICON_VALUE_PREFIX = 'svg:'
 
 export const toIconValue = (key: string) => `${ICON_VALUE_PREFIX}${key}`
 
-export type ResolvedIcon = { kind: 'text'; text: string } | { kind: 'svg'; key: string; markup: string }
+type ResolvedIcon = { kind: 'text'; text: string } | { kind: 'svg'; key: string; markup: string }
 
 /** What a category's icon value stands for: one of our drawings, or an older catalogue's emoji. */
 export function resolveCategoryIcon(value: string | null | undefined): ResolvedIcon | null {

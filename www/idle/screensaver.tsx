@@ -9,7 +9,7 @@ import { DeviceStatusIndicator } from './device-status-indicator'
 import type { IdleConfig } from './idle-config'
 import { LogoCard } from './logo-card'
 
-export interface ScreensaverProps {
+interface ScreensaverProps {
   mediaType?: IdleConfig['mediaType']
   mediaSrc?: string | null
   gallery?: string[] | null

@@ -22,7 +22,7 @@ import {
   VK_LAYOUT_KEY,
 } from './layouts'
 
-export type KeyboardPage = 'letters' | 'numeric' | 'symbols' | 'emoji'
+type KeyboardPage = 'letters' | 'numeric' | 'symbols' | 'emoji'
 
 /** Long enough for the focus to reach the next field. */
 const LEAVE_MS = 120

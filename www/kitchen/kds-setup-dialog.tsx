@@ -21,7 +21,7 @@ import { VolumeSlider } from '../ui/volume-slider'
 
 type StationChoice = Station | 'both'
 
-export const stationChoice = (stations: readonly Station[]): StationChoice =>
+const stationChoice = (stations: readonly Station[]): StationChoice =>
   stations.includes('kitchen') && stations.includes('bar') ? 'both' : (stations[0] ?? 'kitchen')
 
 const stationsOf = (choice: StationChoice): Station[] => (choice === 'both' ? ['kitchen', 'bar'] : [choice])

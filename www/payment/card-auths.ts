@@ -39,7 +39,7 @@ export function loadCardAuths(): Map<string, PendingCardAuth> {
   return cache
 }
 
-export function saveCardAuths() {
+function saveCardAuths() {
   const stored: Stored = {}
   for (const { orderId, ...auth } of loadCardAuths().values()) stored[orderId] = auth
   try {
@@ -67,7 +67,7 @@ export function forgetCardAuth(orderId: string | null | undefined) {
   if (orderId && loadCardAuths().delete(orderId)) saveCardAuths()
 }
 
-export type CardAuthMatch =
+type CardAuthMatch =
   | { kind: 'none' }
   /** The card paid this very amount already. */
   | { kind: 'reuse'; cents: number }
@@ -86,7 +86,7 @@ export function matchCardAuth(
 }
 
 /** The card types that terminals name. */
-export const CARD_TYPE_MEDIA: Record<string, Media> = {
+const CARD_TYPE_MEDIA: Record<string, Media> = {
   debit: 'card_debit',
   credit: 'card_credit',
   meal: 'meal_voucher',

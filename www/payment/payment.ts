@@ -15,7 +15,7 @@ import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
 import type { CloseRecord, Payable } from './payable'
 
-export type ExtraMedia = (typeof EXTRA_MEDIA)[number]
+type ExtraMedia = (typeof EXTRA_MEDIA)[number]
 
 export interface Payment extends Entered {
   cardType: 'card_debit' | 'card_credit'

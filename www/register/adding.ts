@@ -169,7 +169,7 @@ export function addDepartment(category: Category, unit_price: number) {
 }
 
 /** Says so when an article in the cart runs low; true when it did. Nothing is refused. */
-export function warnLowStock({ id, name }: Pick<Product, 'id' | 'name'>): boolean {
+function warnLowStock({ id, name }: Pick<Product, 'id' | 'name'>): boolean {
   const stock = screen().stock.get(id)
   if (stock === undefined) return false
   const least = screen().stockMin.get(id) ?? 0

@@ -257,7 +257,7 @@ function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart
 }
 
 /** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */
-export function canMergeCartLine(existing: CartLine, added: NewCartLine): boolean {
+function canMergeCartLine(existing: CartLine, added: NewCartLine): boolean {
   return !existing.db_id && !added.db_id && isSameGoods(existing, added)
 }
 

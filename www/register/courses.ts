@@ -13,7 +13,7 @@ export interface CourseDef {
   auto_fire: boolean
 }
 
-export const DEFAULT_COURSE_LABELS: Record<number, string> = {
+const DEFAULT_COURSE_LABELS: Record<number, string> = {
   0: 'Couvert',
   1: 'Entrées',
   2: 'Premiers plats',
@@ -29,7 +29,7 @@ const text = (key: string, values?: object): string => {
 
 const translated = (course: number) => text(`courses.c${course}`) || DEFAULT_COURSE_LABELS[course]
 
-export const defaultCourseLabel = (course: number): string => translated(course) || `Service ${course}`
+const defaultCourseLabel = (course: number): string => translated(course) || `Service ${course}`
 
 export const defaultCourseDefs = (): CourseDef[] =>
   [1, 2, 3, 4, 5].map((course) => ({ course, label: defaultCourseLabel(course), auto_fire: false }))

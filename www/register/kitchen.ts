@@ -18,7 +18,7 @@ const lines = () => useCartStore.getState().items
 const isFired = (line: { db_id?: string; status?: string }) => !isUnsent(line)
 
 /** What the kitchen already has, course by course. */
-export function firedCoursesInOrder(): FiredCourse[] {
+function firedCoursesInOrder(): FiredCourse[] {
   const fired = lines().filter(isFired)
   return coursesInCart(fired).map((course) => ({
     course,

@@ -1,5 +1,4 @@
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { VatBreakdown } from '@zoltpos/pos-core/vat'
+import { numberOf } from '@zoltpos/pos-core/money'
 
 // What the dialogs of a line share.
 
@@ -49,9 +48,6 @@ export const variantPrice = (
 /** Without a figure the stock isn't counted. */
 export const isOutOfStock = ({ stock_qty }: { stock_qty?: number | null }): boolean =>
   stock_qty !== null && stock_qty !== undefined && stock_qty <= 0
-
-export const sumVatBreakdown = (breakdown: VatBreakdown): number =>
-  r2(Object.values(breakdown).reduce((sum, { vat }) => sum + vat, 0))
 
 /** Stands behind the name of goods that were weighed. */
 export const weightText = (weight: number, unit?: string | null) => `(${weight.toFixed(3)} ${unit || 'kg'})`

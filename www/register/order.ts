@@ -97,7 +97,7 @@ export async function writePriceList(orderId: string, price_list: number) {
   }
 }
 
-export const refreshCartVat = (orderId: string) =>
+const refreshCartVat = (orderId: string) =>
   afterSaves(async () => {
     const rows = await api.getOrderItems(orderId)
     const { orderId: open, items, patchItems } = cart()

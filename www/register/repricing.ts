@@ -12,18 +12,18 @@ import { type Product, usePosScreenStore } from './screen'
 const screen = usePosScreenStore
 
 /** Unlike a sale's price, a list price of 0 is a price here. */
-export function catalogPriceForList(product: CatalogPrices, list: number): number {
+function catalogPriceForList(product: CatalogPrices, list: number): number {
   const ofList = list === 2 ? product.price_list2 : list === 3 ? product.price_list3 : null
   const price = numberOf(ofList ?? product.price)
   return product.price_includes_vat === 0 ? r2(price * (1 + numberOf(product.vat_rate) / 100)) : price
 }
 
-export const sameCents = (a: number, b: number) => Math.abs(a - b) < 0.005
+const sameCents = (a: number, b: number) => Math.abs(a - b) < 0.005
 
 type Patch = { id: string; unit_price?: number; vat_rate?: number; product_name?: string }
 
 /** What a new catalogue changes in the cart. A price that somebody set by hand stays. */
-export function repriceCartLines(
+function repriceCartLines(
   lines: readonly CartLine[],
   previous: readonly Product[],
   next: readonly Product[],

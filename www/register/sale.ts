@@ -19,7 +19,7 @@ export function forgetSale() {
   sale.coupon = null
 }
 
-export const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
+const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
   ids.has(line.id) || (line.db_id !== undefined && ids.has(line.db_id))
 
 /** Goods that came back, rung up in return mode: in this visit, or in one before it. */

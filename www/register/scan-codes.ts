@@ -3,7 +3,7 @@ import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 
 // What a scanned or typed code is, before anybody looks for an article that carries it.
 
-export type ScaleMode = 'off' | 'price' | 'weight'
+type ScaleMode = 'off' | 'price' | 'weight'
 
 export function isValidEan13(code: string): boolean {
   if (!/^\d{13}$/.test(code)) return false
@@ -69,7 +69,7 @@ export const looksLikeVoucherCode = (code: string): boolean => /^\d{4,40}$/.test
 
 export const isGiftCardCodeInput = (code: string): boolean => /^\d{6,20}$/.test(code)
 
-export const randomDigit = (): number => crypto.getRandomValues(new Uint8Array(1))[0]! % 10
+const randomDigit = (): number => crypto.getRandomValues(new Uint8Array(1))[0]! % 10
 
 const ATTEMPTS = 20
 

@@ -174,7 +174,7 @@ const newVisit = () => ({
   scaleMode: 'off' as 'off' | 'price' | 'weight',
 })
 
-export const createPosScreenState = () => ({ ...emptyCatalogue(), ...newVisit() })
+const createPosScreenState = () => ({ ...emptyCatalogue(), ...newVisit() })
 
 export type PosScreenState = ReturnType<typeof createPosScreenState>
 

@@ -2,7 +2,7 @@ import { createStore, type StoreApi, useStore } from 'zustand'
 import { type IntakeSource, intakeKey, staleIntakeKeys, useInjectedOrdersStore } from '../state/intake'
 import { useLivePoll } from '../state/live-poll'
 
-export interface BoardState<Order> {
+interface BoardState<Order> {
   orders: Order[]
   loading: boolean
   /** The last read failed; what is shown may be old. */

@@ -135,7 +135,7 @@ export function minutesLeft(createdAt: string | null | undefined, now: number, l
 
 export const stands = ({ status }: DeliveryOrder) => status === 'accepted' || status === 'confirmed'
 
-export type ActionArea = 'answer' | 'confirm' | 'resume' | 'collect' | 'hide' | null
+type ActionArea = 'answer' | 'confirm' | 'resume' | 'collect' | 'hide' | null
 
 /** What can be done with an order now. */
 export function actionsOf(order: BoardOrder, injected: boolean): ActionArea {

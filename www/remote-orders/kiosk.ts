@@ -15,7 +15,7 @@ interface Addon {
   vat_rate: number
 }
 
-export interface KioskLine extends Addon {
+interface KioskLine extends Addon {
   combo_id?: string | null
   components?: string[]
   variant_id?: string | null
@@ -39,7 +39,7 @@ export interface KioskOrder {
 }
 
 /** A paid order that was taken over and waits for its receipt. */
-export interface ToRingUp {
+interface ToRingUp {
   number: string | number
   tracker: string | null
   service: string

@@ -17,7 +17,7 @@ export interface SelfOrder {
 }
 
 /** What the staff changed before they accepted it. */
-export type SelfOrderEdit = Pick<SelfOrder, 'items'> & { note: string }
+type SelfOrderEdit = Pick<SelfOrder, 'items'> & { note: string }
 
 const { t } = translator
 const rejected = new Set<string>()

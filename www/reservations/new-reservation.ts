@@ -4,14 +4,14 @@ import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { newUuid } from '../state/uuid'
 
-export interface GuestForm {
+interface GuestForm {
   name: string
   phone: string
   email: string
   notes: string
 }
 
-export interface NewReservationState extends GuestForm {
+interface NewReservationState extends GuestForm {
   date: string
   party: number
   /** Null while they are looked for. */

@@ -106,7 +106,7 @@ export const listedReservations = (all: Reservation[]) =>
 export const coversOf = (all: Reservation[]) =>
   all.filter(isActiveReservation).reduce((sum, { partySize }) => sum + (partySize || 0), 0)
 
-export interface TableChoice {
+interface TableChoice {
   id: string
   text: string
   locked: boolean

@@ -19,7 +19,7 @@ export interface Room {
 }
 
 /** The password opens the till's screen: it goes over a line that nobody can read, or stays on this machine. */
-export function isPrivateLine(url: string): boolean {
+function isPrivateLine(url: string): boolean {
   try {
     const { protocol, hostname } = new URL(url)
     return protocol === 'https:' || (protocol === 'http:' && ['127.0.0.1', 'localhost'].includes(hostname))

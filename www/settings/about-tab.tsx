@@ -109,7 +109,7 @@ function LegalPages() {
 }
 
 /** Safe is a key that the back office could give back, or that nobody could give a copy to. */
-export function databaseIsSafe({ encrypted, escrowed, connected }: StorageStatus['database']) {
+function databaseIsSafe({ encrypted, escrowed, connected }: StorageStatus['database']) {
   return encrypted && (escrowed || !connected)
 }
 

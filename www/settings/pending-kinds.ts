@@ -1,5 +1,5 @@
 /** What a till sends to its back office, as the reset names it. */
-export const PENDING_KINDS = [
+const PENDING_KINDS = [
   'receipts',
   'voids',
   'catalog',

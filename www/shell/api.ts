@@ -26,7 +26,7 @@ type Subscriptions = {
 /** The others are only reached through their method. */
 type GenericName = { [N in ChannelName]: Table[N] extends { generic: true } ? N : never }[ChannelName]
 
-export type Api = Methods &
+type Api = Methods &
   Subscriptions & { invoke<N extends GenericName>(name: N, ...args: Args<N>): Promise<Answer<N>> }
 
 /** Forwards to the page's shell object; without one, screens get neutral answers and stay usable. */

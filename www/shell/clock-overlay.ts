@@ -6,7 +6,7 @@ export interface ClockProblem {
   skewSeconds?: number
 }
 
-export const CLOCK_TEXT = {
+const CLOCK_TEXT = {
   fr: {
     title: 'Vente impossible : heure incorrecte',
     timezone:

@@ -4,7 +4,7 @@ import { api } from '../shell/api'
 import { requestIntegrityOverride } from './integrity-override'
 
 /** A sale that the price list refused, and that nobody wanted to force. */
-export type CancelledSale = SaleRefusal & { integrity_cancelled: true }
+type CancelledSale = SaleRefusal & { integrity_cancelled: true }
 
 /**
  * The one way to a receipt. When a price differs from the signed catalogue a supervisor may let the sale pass,

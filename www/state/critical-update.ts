@@ -3,17 +3,17 @@ import { api } from '../shell/api'
 import { uiError } from './dialogs'
 import { updateErrorText } from './updates'
 
-export const CRITICAL_UPDATE_KEYS = {
+const CRITICAL_UPDATE_KEYS = {
   version: 'update.critical_version',
   decidedFor: 'update.critical_decided_for',
   decision: 'update.critical_decision',
   dueAt: 'update.critical_due_at',
 }
-export const CRITICAL_SNOOZE_MS = 4 * 3600_000
+const CRITICAL_SNOOZE_MS = 4 * 3600_000
 export const CRITICAL_SCHEDULE_OPTIONS = ['in_1h', 'in_4h', 'tonight'] as const
 const REFRESH_MS = 60_000
 
-export type CriticalSchedule = (typeof CRITICAL_SCHEDULE_OPTIONS)[number]
+type CriticalSchedule = (typeof CRITICAL_SCHEDULE_OPTIONS)[number]
 type Decision = 'later' | 'scheduled' | 'now' | ''
 
 interface CriticalUpdate {
@@ -85,7 +85,7 @@ export const useCriticalUpdateStore = create<CriticalUpdate>((set, get) => {
   }
 })
 
-export async function saveCriticalDecision(version: string, decision: Decision, dueAt: number | null) {
+async function saveCriticalDecision(version: string, decision: Decision, dueAt: number | null) {
   const values = [
     [CRITICAL_UPDATE_KEYS.decidedFor, version],
     [CRITICAL_UPDATE_KEYS.decision, decision],

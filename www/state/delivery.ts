@@ -53,12 +53,12 @@ interface Article extends Named {
   barcode?: string | null
 }
 
-export const normalizeMatchText = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
+const normalizeMatchText = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 const sameName = (a: { name: string }, b: { name: string }) =>
   normalizeMatchText(a.name) === normalizeMatchText(b.name)
 
-export function productByPosItemId<P extends Article>(reference: string | null | undefined, products: P[]) {
+function productByPosItemId<P extends Article>(reference: string | null | undefined, products: P[]) {
   const wanted = normalizeMatchText(reference)
   if (!wanted) return undefined
   return products.find(({ id, sku, barcode }) =>

@@ -16,7 +16,7 @@ export interface AppDialog {
   resolve: (answer: unknown) => void
 }
 
-export interface PromptOptions {
+interface PromptOptions {
   message: string
   title?: string
   initial?: string

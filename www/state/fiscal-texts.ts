@@ -9,7 +9,7 @@ export interface Refusal {
 }
 
 /** Codes with a text of their own. */
-export const FISCAL_ERROR_CODES = [
+const FISCAL_ERROR_CODES = [
   'DOCUMENT_LEFT_OPEN',
   'OUTCOME_UNKNOWN',
   'VOID_OUTCOME_UNKNOWN',
@@ -28,7 +28,7 @@ export const FISCAL_ERROR_CODES = [
 type FiscalErrorCode = (typeof FISCAL_ERROR_CODES)[number]
 
 /** The Belgian module itself said no. */
-export const FDM_REFUSAL_CODES = [
+const FDM_REFUSAL_CODES = [
   'BUFFER_FULL',
   'FDM_LOCKED',
   'UNAUTHORIZED',
@@ -62,11 +62,11 @@ function readable(message: string | null | undefined): string {
   return text.startsWith('clock_') && isTextKey(key) ? translator.t(key) : text
 }
 
-export const knownFiscalErrorText = (code: FiscalErrorCode, message?: string | null): string =>
+const knownFiscalErrorText = (code: FiscalErrorCode, message?: string | null): string =>
   fiscalVatDetail(code, message, fiscalConfigDetail(code, message, translator.t(`fiscal_errors.${code}`)))
 
 /** The message ends with the settings that are missing: "…: url, vatNo". */
-export function fiscalConfigDetail(code: string, message: string | null | undefined, text: string): string {
+function fiscalConfigDetail(code: string, message: string | null | undefined, text: string): string {
   if (code !== 'FDM_CONFIG_INCOMPLETE') return text
   const names = /:\s*([a-z, ]+)$/i.exec(message?.trim() ?? '')?.[1]?.split(',') ?? []
   const fields = names
@@ -78,13 +78,13 @@ export function fiscalConfigDetail(code: string, message: string | null | undefi
 }
 
 /** The message ends with the rate and the article: "…: 7 % · Soup". */
-export function fiscalVatDetail(code: string, message: string | null | undefined, text: string): string {
+function fiscalVatDetail(code: string, message: string | null | undefined, text: string): string {
   if (code !== 'BE_VAT_RATE_INVALID') return text
   const [, rate, product] = /:\s*(-?[\d.,]+)\s*%\s*·\s*(.+)$/.exec(message?.trim() ?? '') ?? []
   return rate && product ? `${text} ${translator.t('fiscal_errors.vat_detail', { product, rate })}` : text
 }
 
-export const isFdmRefusal = (result: Refusal | null | undefined): boolean =>
+const isFdmRefusal = (result: Refusal | null | undefined): boolean =>
   Boolean(result) && (result?.reason === 'fdm_refused' || FDM_REFUSAL_CODES.includes(String(result?.code)))
 
 /** Why a sale, a part of a split bill or an order was refused. */

@@ -29,7 +29,7 @@ export async function requestIntegrityOverride(
   return allowed ? grant : null
 }
 
-export const describeIntegrityIssues = (issues: SaleIssue[] = []): string[] =>
+const describeIntegrityIssues = (issues: SaleIssue[] = []): string[] =>
   issues.filter(({ severity }) => !severity || severity === 'block').map(describe)
 
 function describe({ code, name, actual, expected }: SaleIssue) {

@@ -37,13 +37,13 @@ interface PeerState {
 }
 
 /** `complete`: the states are all that the shop has now; otherwise what isn't named stays as it was. */
-export interface PeerMessage {
+interface PeerMessage {
   events?: PeerEvent[]
   states?: PeerState[]
   complete?: boolean
 }
 
-export const LAN_FRESHNESS_MS = 12_000
+const LAN_FRESHNESS_MS = 12_000
 const ENDED_KEPT = 200
 
 interface Known {
@@ -88,7 +88,7 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   },
 }))
 
-export function mergePeerTables(before: Known, message: PeerMessage, now: number) {
+function mergePeerTables(before: Known, message: PeerMessage, now: number) {
   const tables = new Map(before.tables)
   const source = new Map(before.source)
   const lanSeenAt = new Map(before.lanSeenAt)

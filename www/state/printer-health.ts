@@ -41,7 +41,7 @@ export const usePrinterHealthStore = create<Printers>((set) => ({
 }))
 
 /** A fault is told once: again only after it cleared or changed, and no longer once the printer works. */
-export function nextPrinterFaultQueue(state: Announcements, list: PrinterHealth[]): Announcements {
+function nextPrinterFaultQueue(state: Announcements, list: PrinterHealth[]): Announcements {
   const lastSeen = Object.fromEntries(list.map(({ key, fault }) => [key, fault ?? null]))
   const fresh = list.filter(({ key, fault }) => fault && fault !== state.lastSeen[key]) as Announcement[]
   const known = state.queue.filter(({ key }) => !fresh.some((entry) => entry.key === key))

@@ -75,7 +75,7 @@ const WATCH_MS = 1500
 const RDP_NATIVE_END_REASONS = ['consent_denied', 'stopped_on_device']
 
 /** Tells the main process how the tablet's screen sharing goes. Answers the function that stops it. */
-export function watchNativeRdpHost(host: NativeRdpHost) {
+function watchNativeRdpHost(host: NativeRdpHost) {
   let reported = ''
   const tick = () => {
     const { status, reason, accessibility } = currentStatusOf(host)

@@ -29,10 +29,9 @@ export const COURTESY_RECEIPT_KEY = 'pos.courtesy_receipt'
 export const courtesyReceiptEnabled = (value: string | null | undefined, fiscalItaly = false): boolean =>
   value ? settingOn(value) : !fiscalItaly
 
-export const RT_PROTOCOLS = ['epson_fp', 'custom_k3f', 'opos']
+const RT_PROTOCOLS = ['epson_fp', 'custom_k3f', 'opos']
 
-export const isRtProtocol = (protocol: string | null | undefined): boolean =>
-  RT_PROTOCOLS.includes(protocol ?? '')
+const isRtProtocol = (protocol: string | null | undefined): boolean => RT_PROTOCOLS.includes(protocol ?? '')
 
 export const isRtActive = (enabled: boolean, protocol: string | null | undefined): boolean =>
   enabled && isRtProtocol(protocol)

@@ -5,7 +5,7 @@ import { isCurrentStaffPrivileged, sameCashier } from './auth'
 export const SUPERVISOR_CODE_MAX_DIGITS = 10
 export const SUPERVISOR_PIN_DIGITS = 4
 
-export const DEFAULT_SUPERVISOR_ACTIONS = [
+const DEFAULT_SUPERVISOR_ACTIONS = [
   'ticket_cancel',
   'close_x',
   'close_z',
@@ -93,7 +93,7 @@ async function protectedActions(): Promise<string[]> {
   return DEFAULT_SUPERVISOR_ACTIONS
 }
 
-export interface PinLock {
+interface PinLock {
   /** The code is locked; otherwise it only has to wait after a wrong PIN. */
   locked: boolean
   retryAfterS: number

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import { api } from '../shell/api'
 import { sameCashier } from './auth'
 
-export interface VoidReasonConfig {
+interface VoidReasonConfig {
   enabled: boolean
   /** From this amount on a removal needs a reason. */
   threshold: number
@@ -10,14 +10,14 @@ export interface VoidReasonConfig {
   allow_other: boolean
 }
 
-export const DEFAULT_VOID_REASON_CONFIG: VoidReasonConfig = {
+const DEFAULT_VOID_REASON_CONFIG: VoidReasonConfig = {
   enabled: true,
   threshold: 10,
   reasons: ['Client', 'Promo NOK', 'Erreur Scan', 'Prix NOK'],
   allow_other: false,
 }
 
-export type VoidAnswer = { proceed: boolean; reason?: string; kitchenReturn?: boolean }
+type VoidAnswer = { proceed: boolean; reason?: string; kitchenReturn?: boolean }
 
 interface Question {
   /** Tells two questions in a row apart. */
@@ -65,7 +65,7 @@ export const useVoidReasonStore = create<VoidReasons>((set, get) => {
 export const requireVoidReason = (amount: number, productName: string, sentToKitchen: boolean) =>
   useVoidReasonStore.getState().require(amount, productName, sentToKitchen)
 
-export async function loadVoidReasonConfig(): Promise<VoidReasonConfig> {
+async function loadVoidReasonConfig(): Promise<VoidReasonConfig> {
   for (const key of ['cancellation.config', 'cloud.cancellation.config']) {
     try {
       const stored = JSON.parse((await api.getSetting(key)) ?? '')

@@ -9,10 +9,10 @@ import { followBookings } from './booking-link'
 const VIEW_KEY = 'zoltpos-tables-view'
 const RELOAD_MS = 15_000
 
-export type FloorView = 'grid' | 'map'
+type FloorView = 'grid' | 'map'
 
 /** What lies over the plan. */
-export type FloorDialog =
+type FloorDialog =
   | { kind: 'guests'; table: ListedTable }
   | { kind: 'delete'; table: ListedTable }
   | { kind: 'table'; table: ListedTable | null }

@@ -9,7 +9,7 @@ import type { Shape, Size } from './sizes'
 
 const LONGEST_NAME = 20
 
-export interface TableForm extends Size {
+interface TableForm extends Size {
   name: string
   seats: number
   shape: Shape

@@ -11,7 +11,7 @@ import './qr-sheet.css'
 /** Where guests order from their table. */
 const SELF_ORDER_BASE = 'https://order.zoltpos.example'
 
-export function selfOrderAddress(companyId: string, table: { id: string; name: string }) {
+function selfOrderAddress(companyId: string, table: { id: string; name: string }) {
   const [c, id, name] = [companyId, table.id, table.name].map(encodeURIComponent)
   return `${SELF_ORDER_BASE}/?c=${c}&t=${id}&tn=${name}`
 }

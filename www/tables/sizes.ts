@@ -1,8 +1,8 @@
 /** A pixel of the map is a centimetre of the room. */
-export const GRID_SNAP_PX = 20
+const GRID_SNAP_PX = 20
 
 export const SIZE_CLASSES = ['S', 'M', 'L', 'XL'] as const
-export type SizeClass = (typeof SIZE_CLASSES)[number]
+type SizeClass = (typeof SIZE_CLASSES)[number]
 export type Shape = 'rect' | 'circle'
 
 export interface Size {

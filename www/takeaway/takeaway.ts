@@ -104,7 +104,7 @@ export async function moveOn(go: Go, order: TakeawayOrder) {
   }
 }
 
-export interface NewTakeaway {
+interface NewTakeaway {
   customer_name: string
   customer_phone: string
   pickup_time: string

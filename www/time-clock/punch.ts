@@ -7,7 +7,7 @@ import { clockSourceLabel } from './durations'
 
 export type PunchAction = 'in' | 'out' | 'break_start' | 'break_end'
 
-export interface Punch {
+interface Punch {
   staffId: string
   name: string
   action: PunchAction

@@ -22,7 +22,7 @@ interface PickerFieldButtonProps {
 }
 
 /** What stands in the form; a press opens the picker. */
-export function PickerFieldButton(field: PickerFieldButtonProps) {
+function PickerFieldButton(field: PickerFieldButtonProps) {
   const { anchor, open, setOpen, text, placeholder, icon, props } = field
   return (
     <button

@@ -6,7 +6,7 @@ interface FlagFrameProps {
   children: ReactNode
 }
 
-export function FlagFrame({ ratio, className, children }: FlagFrameProps) {
+function FlagFrame({ ratio, className, children }: FlagFrameProps) {
   const clip = `flagClip-${useId().replaceAll(':', '')}`
   const [, , width, height] = ratio.split(' ')
   const frame = { width, height, rx: 2 }

@@ -1,7 +1,7 @@
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 
-export const LONG_PRESS_MS = 500
-export const LONG_PRESS_SLOP_PX = 10
+const LONG_PRESS_MS = 500
+const LONG_PRESS_SLOP_PX = 10
 
 interface Point {
   clientX: number

@@ -1,6 +1,6 @@
 import { Children, Fragment, isValidElement, type ReactNode } from 'react'
 
-export interface Option {
+interface Option {
   value: string
   label: ReactNode
   text: string
@@ -8,7 +8,7 @@ export interface Option {
 }
 
 /** The words of display content. */
-export function nodeText(content: ReactNode): string {
+function nodeText(content: ReactNode): string {
   if (typeof content === 'string' || typeof content === 'number') return String(content)
   if (Array.isArray(content)) return content.map(nodeText).join('')
   return isValidElement<{ children?: ReactNode }>(content) ? nodeText(content.props.children) : ''

@@ -26,7 +26,7 @@ interface Change {
 const MOST_ATTEMPTS = 5
 const HOUR_MS = 3_600_000
 
-export function ensureCatalogOutbox(tx: Tx) {
+function ensureCatalogOutbox(tx: Tx) {
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS catalog_outbox (
       entity_key TEXT PRIMARY KEY,

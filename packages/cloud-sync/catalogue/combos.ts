@@ -54,7 +54,7 @@ const normComboItem = (item: Fields) => {
   }
 }
 
-export const comboFingerprint = (combo: Fields | LocalCombo): string =>
+const comboFingerprint = (combo: Fields | LocalCombo): string =>
   JSON.stringify([
     textOf(combo.name),
     r2(numberOf(combo.price)),
@@ -101,7 +101,7 @@ export async function pushLocalCombos({ db, cloud }: Pick<Till, 'db' | 'cloud'>)
   return { ok: true }
 }
 
-export type CombosSync = { ok: true } | { ok: false; reason: string }
+type CombosSync = { ok: true } | { ok: false; reason: string }
 
 export async function combosSync(till: Pick<Till, 'db' | 'cloud'>): Promise<CombosSync> {
   const { db, cloud } = till

@@ -16,7 +16,7 @@ import { createOnlineFlag } from './online-flag'
 import { createRouting } from './routing'
 import { createThrottle } from './throttle'
 
-export interface CloudOptions {
+interface CloudOptions {
   primaryBase: string
   backupBase: string
   /** The till's own version, named in every request. */
@@ -28,7 +28,7 @@ export interface CloudOptions {
 }
 
 /** For a till whose straight way to the internet is closed: another of its addresses, or another till of the shop. */
-export interface Detour {
+interface Detour {
   /** Looks whether one is needed. */
   refresh(): Promise<void>
   localAddress(): string | undefined
@@ -39,7 +39,7 @@ export interface Detour {
 
 type Sending = Omit<HttpAsk, 'signal'> & { timeoutMs: number }
 
-export type CloudParts = Pick<Till, 'db' | 'settings' | 'clock' | 'events' | 'log'>
+type CloudParts = Pick<Till, 'db' | 'settings' | 'clock' | 'events' | 'log'>
 
 /** From this size on, reading an answer at once would be felt at the register. */
 const LONG_ANSWER = 256 * 1024

@@ -11,7 +11,7 @@ const cap = (bases: (string | null)[]) =>
   [...new Set(bases.filter((base) => base !== null && base !== ''))].slice(0, MOST_NODES) as string[]
 
 /** The address of a server as it is kept; null when requests with the till's token must not go there. */
-export function normalizeNodeBase(text: unknown): string | null {
+function normalizeNodeBase(text: unknown): string | null {
   const wanted = typeof text === 'string' ? text.trim() : ''
   if (wanted.length > 255 || !URL.canParse(wanted)) return null
   const url = new URL(wanted)

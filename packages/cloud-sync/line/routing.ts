@@ -15,7 +15,7 @@ import { type HttpAnswer, jsonOf } from './http'
 const SECOND = 1000
 const MINUTE = 60 * SECOND
 
-export interface RoutingOptions {
+interface RoutingOptions {
   primaryBase: string
   backupBase: string
   token(): string | null

@@ -11,7 +11,7 @@ export type Station = (typeof STATIONS)[number]
 export const TICKET_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
 export type TicketStatus = (typeof TICKET_STATUSES)[number]
 
-export interface KitchenTicket {
+interface KitchenTicket {
   source: string
   table_name: string | null
   customer_name: string | null
@@ -22,7 +22,7 @@ export interface KitchenTicket {
   items: { name: string; qty: number; note?: string; station: string }[]
 }
 
-export type KitchenListAnswer =
+type KitchenListAnswer =
   { ok: true; status: number; data: Record<string, unknown> } | { ok: false; status: number; reason: string }
 
 const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const
@@ -40,7 +40,7 @@ export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: T
 export const kdsCloseByRef = ({ cloud }: Cloud, orderId: string) =>
   cloud.request({ method: 'POST', path: '/api/pos/kds/close-by-ref', body: { ref: orderId } })
 
-export async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
+async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
   if (!cloud.token()) return notActivated
   const answer = await cloud.request({ path, timeoutMs: 8_000 })
   if (!answer.ok) return { ok: false, status: answer.status, reason: answer.reason }

@@ -7,9 +7,9 @@ import { type ChangesDomain, changesBegin, changesGate, changesInvalidate } from
 // Orders placed outside the till wait in the back office; the till asks for them and answers each.
 
 /** As the back office sends it; the intake screens read what they know. */
-export type RemoteOrder = Record<string, unknown> & { id: string }
+type RemoteOrder = Record<string, unknown> & { id: string }
 
-export interface OrderQueue {
+interface OrderQueue {
   ok: boolean
   orders: RemoteOrder[]
   count: number
@@ -24,13 +24,13 @@ export interface DeliveryStore {
   prep_minutes: number | null
 }
 
-export interface DeliveryAvailability {
+interface DeliveryAvailability {
   ok: boolean
   products: Record<string, unknown>[]
   connections: Record<string, unknown>[]
 }
 
-export interface AvailabilityAnswer {
+interface AvailabilityAnswer {
   ok: boolean
   reason?: string
   queued?: number

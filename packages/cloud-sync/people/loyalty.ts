@@ -9,7 +9,7 @@ import { ensureCustomerOnCloud } from './customers'
 
 // Points that don't travel with a receipt: edited by hand, taken back by a refund or a void.
 
-export function ensureLoyaltyOutbox(tx: Tx) {
+function ensureLoyaltyOutbox(tx: Tx) {
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS loyalty_outbox (
       id TEXT PRIMARY KEY,
@@ -49,7 +49,7 @@ interface Adjustment {
 }
 
 /** Sends what waits, first what failed least. No adjustment is ever dropped. */
-export const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
+const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
   if (!till.cloud.token()) return
   const waiting = till.db.write((tx) => {
     ensureLoyaltyOutbox(tx)

@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
 
-export interface StaffNotice {
+interface StaffNotice {
   id: string
   type: string
   title: string

@@ -16,13 +16,13 @@ const REQUIRED = 'cloud.zolttydle.require_clock'
 const LINKED = 'cloud.zolttydle.linked_staff'
 
 /** Never pushed, or closed after its last push. */
-export const UNSENT_PERIOD = `(cloud_pushed_at IS NULL OR
+const UNSENT_PERIOD = `(cloud_pushed_at IS NULL OR
   (clock_out IS NOT NULL AND julianday(cloud_pushed_at) < julianday(clock_out, '-1 second')))`
 
 export const zolttydleLinked = (db: Db, staffId: string): boolean =>
   storedList(readSetting(db, LINKED)).includes(staffId)
 
-export interface OpenPeriod {
+interface OpenPeriod {
   id: string
   clock_in: string
   on_break_since: string | null
@@ -57,7 +57,7 @@ export const openPeriod = (db: Db, staffId: string): OpenPeriod | null =>
     .get(staffId) ?? null
 
 /** A work period as the back office sends it. */
-export interface CloudPeriod {
+interface CloudPeriod {
   id?: unknown
   pos_employee_id?: unknown
   clock_in_at?: unknown

@@ -10,8 +10,7 @@ import { notWaiting } from './sections'
 
 // The whole catalogue under one revision. Asking again with that revision costs next to nothing, so every list may ask.
 
-export type MasterResult =
-  { ok: true; applied: number; skipped?: true } | { ok: false; applied: 0; reason: string }
+type MasterResult = { ok: true; applied: number; skipped?: true } | { ok: false; applied: 0; reason: string }
 
 const PAGE_SIZE = '200'
 const MOST_PAGES = 2000
@@ -50,7 +49,7 @@ async function syncMaster(till: Till): Promise<MasterResult> {
 const failed = (reason: string) => ({ ok: false, reason })
 
 /** All pages of one revision as one master. A revision that moves on the way starts it again. */
-export async function pullMasterSnapshot(till: Asking, rev: string): Promise<Fields> {
+async function pullMasterSnapshot(till: Asking, rev: string): Promise<Fields> {
   for (let pass = 0; pass < MOST_PASSES; pass++) {
     const first = await fetchMasterPage(till, { limit: PAGE_SIZE, ...(rev && { rev }) }, 180 * SECOND)
     if (first === 'rev_changed') continue
@@ -119,7 +118,7 @@ const mayPass = ({ status }: CloudAnswer) => status === 0 || status === 429 || s
 const reasonOf = ({ status }: CloudAnswer) => (status === 0 ? 'network_error' : `http_${status}`)
 
 /** Makes the till's catalogue that of the master, but for what still waits to go up. */
-export const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
+const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
   pullInTurn(till, async () => {
     const categories = itemsOf(master.categories)
     const products = itemsOf(master.products)

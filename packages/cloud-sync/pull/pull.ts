@@ -9,7 +9,7 @@ import { pushLocalCustomers } from '../people/customers'
 import { floorSync } from '../shop/floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
 
-export interface PullResult {
+interface PullResult {
   /** Rows written. */
   applied: number
   ok: boolean

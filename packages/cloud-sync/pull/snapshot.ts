@@ -5,7 +5,7 @@ import { type CatalogueNews, newProducts, newStock, newVariants, repriced, toget
 import { pullInTurn, sift, writeParts } from './portions'
 import { notWaiting } from './sections'
 
-export interface ApplyOptions {
+interface ApplyOptions {
   /** The snapshot came from another till: what belongs to one register stays out. */
   fromPeer?: boolean
 }

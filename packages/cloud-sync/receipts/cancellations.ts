@@ -72,7 +72,7 @@ function queueAndSend(till: Till, event: CancelledEvent) {
 export const flushCancellations = singleFlight(flushCancellationsOnce)
 
 /** One batch, oldest first. It ends where the back office can't be reached. */
-export async function flushCancellationsOnce(till: Till) {
+async function flushCancellationsOnce(till: Till) {
   if (!till.cloud.token()) return
   const rows = till.db
     .prepare<{ id: string; payload: string }>(

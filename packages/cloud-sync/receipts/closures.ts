@@ -62,7 +62,7 @@ export async function fetchZAutoConfig({
   return { enabled: settingOn(settings.get('z_auto.enabled')), time: TIME.test(time) ? time : '23:59' }
 }
 
-export interface ZAutoEvent {
+interface ZAutoEvent {
   type: 'done' | 'failed' | 'needs_review'
   business_date: string
   z_id: string

@@ -23,7 +23,7 @@ export type EmailAnswer =
 
 type EmailTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
-export function ensureEmailOutbox(tx: Tx) {
+function ensureEmailOutbox(tx: Tx) {
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS email_outbox (
       id TEXT PRIMARY KEY,
@@ -103,7 +103,7 @@ function enqueueEmail(
 }
 
 /** One batch, oldest first. What failed too often is tried hourly, or now when `immediate`. */
-export async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
+async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
   const done = { tried: 0, ok: 0 }
   if (!till.cloud.token()) return done
   const { db, clock } = till

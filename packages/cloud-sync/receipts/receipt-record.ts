@@ -8,7 +8,7 @@ import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
 import type { Till } from '@zoltpos/till/till'
 
-export interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
+interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
   gift_card_code?: string | null
 }
 
@@ -105,7 +105,7 @@ export const orderLinesOf = (db: Db, orderId: string) =>
     )
     .all(orderId)
 
-export function splitLinesOf(text: string | null): UploadedLine[] | null {
+function splitLinesOf(text: string | null): UploadedLine[] | null {
   const lines = storedList<Partial<UploadedLine>>(text).map((line) => ({
     product_id: line.product_id ?? null,
     product_name: String(line.product_name ?? ''),
@@ -136,7 +136,7 @@ const servedOrder = (db: Db, receiptId: string) =>
     )
     .get(receiptId)
 
-export function receiptServiceFor(db: Db, receiptId: string): 'delivery' | 'takeaway' | 'dine_in' | null {
+function receiptServiceFor(db: Db, receiptId: string): 'delivery' | 'takeaway' | 'dine_in' | null {
   const order = servedOrder(db, receiptId)
   if (!order || order.refund_of) return null
   if (order.type === 'delivery' || order.price_list === 3) return 'delivery'
@@ -144,7 +144,7 @@ export function receiptServiceFor(db: Db, receiptId: string): 'delivery' | 'take
 }
 
 /** The guests of a table, told with its first receipt only, so that a split bill counts them once. */
-export function receiptGuestsFor(db: Db, receiptId: string): number | null {
+function receiptGuestsFor(db: Db, receiptId: string): number | null {
   const order = servedOrder(db, receiptId)
   const guests = Math.trunc(numberOf(order?.guests))
   if (!order?.table_id || order.refund_of || guests <= 0) return null
@@ -157,7 +157,7 @@ export function receiptGuestsFor(db: Db, receiptId: string): number | null {
   return first?.id === receiptId ? guests : null
 }
 
-export const refundCashierName = (db: Db, receiptId: string): string | null =>
+const refundCashierName = (db: Db, receiptId: string): string | null =>
   db
     .prepare<{ name: string }>(
       `SELECT s.name FROM activity_log a JOIN staff s ON s.id = a.staff_id
@@ -169,7 +169,7 @@ export const refundCashierName = (db: Db, receiptId: string): string | null =>
  * The points redeemed on an order, told with the receipt that is uploaded first and with that one again whenever it
  * is sent again.
  */
-export function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
+function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
   tx.prepare(
     'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
   ).run()

@@ -105,7 +105,7 @@ function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
 }
 
 /** A network that is down never uses up a receipt's attempts. */
-export function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
+function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
   const counted = isOutOfReach(answer) ? 0 : 1
   tx.prepare(
     `UPDATE receipts SET cloud_attempts = cloud_attempts + ?,

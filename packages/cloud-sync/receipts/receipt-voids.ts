@@ -53,7 +53,7 @@ async function tellVoid({ db, cloud, log }: VoidTill, receiptId: string, reason:
 }
 
 /** The back office has the receipt and doesn't know that it was voided. */
-export const UNTOLD_VOID = `voided = 1 AND cloud_status = 'uploaded' AND COALESCE(cloud_void_status, 'pending') <> 'done'`
+const UNTOLD_VOID = `voided = 1 AND cloud_status = 'uploaded' AND COALESCE(cloud_void_status, 'pending') <> 'done'`
 
 export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number; ok: number }> {
   if (!till.cloud.token()) return { tried: 0, ok: 0 }

@@ -89,7 +89,7 @@ export function designKey(privateKey: KeyObject, publicKey: KeyObject, sender: B
   return Buffer.from(hkdfSync('sha256', shared, salt, DESIGN_LABELS.derived, 32))
 }
 
-export type OpenedDesign = { ok: true; design: Design } | { ok: false; reason: string }
+type OpenedDesign = { ok: true; design: Design } | { ok: false; reason: string }
 
 /** The design of a signed envelope, or why it must not be shown. */
 export function openDesignFile(text: string, keys: TrustedKeys): OpenedDesign {

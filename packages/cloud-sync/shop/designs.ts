@@ -62,7 +62,7 @@ export function storedDesign(till: DesignTill, dir: string, slot: unknown): Desi
   return read?.ok && read.design.slot === place && read.design.id === file?.id ? read.design : null
 }
 
-export interface DesignsSync {
+interface DesignsSync {
   /** The list could not be had; what is here stays. */
   offline: boolean
   changed: DesignSlot[]

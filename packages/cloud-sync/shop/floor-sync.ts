@@ -11,7 +11,7 @@ import {
   pushLocalFloor,
 } from './floor'
 
-export type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }
+type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }
 
 /** After a pull: the newer of the two plans wins, and a back office without a plan gets the till's. */
 export async function floorSync(till: Till): Promise<FloorSync> {

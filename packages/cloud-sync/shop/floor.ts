@@ -38,7 +38,7 @@ export function noteAdoptedFloor(tx: Tx, cloudTime: string) {
 const keep = (tx: Tx, key: string, value: string | null) =>
   value === null ? tx.prepare('DELETE FROM settings WHERE key = ?').run(key) : writeSetting(tx, key, value)
 
-export interface FloorStatus {
+interface FloorStatus {
   dirty_since: string | null
   last_error: string | null
   base: string
@@ -56,7 +56,7 @@ export const floorStatus = ({ db, cloud }: Pick<Till, 'db' | 'cloud'>): FloorSta
   company_id: readSetting(db, 'cloud.company_id'),
 })
 
-export type FloorPush =
+type FloorPush =
   | { ok: true; serverRooms: number; serverTables: number }
   | { ok: false; reason: string; serverRooms?: number; serverTables?: number }
 

@@ -2,7 +2,7 @@ import { fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 /** What the back office has for this till: its fiscal profile, or several to choose from. */
-export interface PosProfileAnswer {
+interface PosProfileAnswer {
   status: string
   profile: Record<string, unknown> | null
   choices: unknown[]

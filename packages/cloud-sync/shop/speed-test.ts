@@ -8,7 +8,7 @@ const DOWN_BYTES = 1_048_576
 const UP_BYTES = 524_288
 const FRESH = { 'Cache-Control': 'no-store' }
 
-export interface SpeedTest {
+interface SpeedTest {
   /** Each undefined when it could not be measured. */
   ping_ms?: number
   down_mbps?: number

@@ -28,7 +28,7 @@ interface LooseHold {
 const isHoldId = (value: unknown): value is string =>
   typeof value === 'string' && /^[A-Za-z0-9-]{8,64}$/.test(value)
 
-export function cleanHold(value: unknown): GiftHold | null {
+function cleanHold(value: unknown): GiftHold | null {
   const { hold_id, code, label, amount } = (value ?? {}) as LooseHold
   const name = typeof code === 'string' ? code : typeof label === 'string' ? label : ''
   const hold = { hold_id, code: name.trim().toUpperCase(), amount: r2(numberOf(amount)) }

@@ -6,7 +6,7 @@ import { dropGiftPayments } from './gift-holds'
 
 // Direct debits of gift cards to take back, because their sale was given up.
 
-export function ensureGiftRefundOutbox(tx: Tx) {
+function ensureGiftRefundOutbox(tx: Tx) {
   tx.prepare(
     `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (
       request_id TEXT PRIMARY KEY,

@@ -10,7 +10,7 @@ import { queueRefunds } from './gift-refunds'
 // sale. The till keeps no balance.
 
 /** `reason`: "no_pos_token", "net", "http_" and a status, or what the back office answered. */
-export interface TenderRefusal {
+interface TenderRefusal {
   ok: false
   reason: string
 }
@@ -40,7 +40,7 @@ export interface CouponCheck {
   }[]
 }
 
-export interface Vidange {
+interface Vidange {
   ok: boolean
   amount?: number
   message?: string

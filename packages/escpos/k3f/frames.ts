@@ -9,7 +9,7 @@ const ETX = 0x03
 export const ACK = 0x06
 export const NAK = 0x15
 
-export const k3fChecksum = (text: string): string =>
+const k3fChecksum = (text: string): string =>
   pad2([...Buffer.from(text, 'latin1')].reduce((sum, code) => sum + code, 0) % 100)
 
 export function k3fFrame(sequence: number, command: string): Buffer {

@@ -19,7 +19,7 @@ export type Exec = (command: string, timeoutMs?: number) => Promise<string>
  * One conversation. After a lost answer its connection is gone, and all that follows fails too: who has more to say
  * asks for a new one with `renew`, which keeps a sound one and tells whether it was lost.
  */
-export type Conversation<T> = (exec: Exec, renew: () => Promise<boolean>) => Promise<T>
+type Conversation<T> = (exec: Exec, renew: () => Promise<boolean>) => Promise<T>
 
 export interface K3fLink {
   key: string

@@ -10,7 +10,7 @@ export interface NonFiscalLine {
   pitch?: string
 }
 
-export type K3fAnswer = { ok: true } | { ok: false; message: string }
+type K3fAnswer = { ok: true } | { ok: false; message: string }
 
 const answerOf = (work: Promise<unknown>): Promise<K3fAnswer> =>
   work.then(
@@ -18,7 +18,7 @@ const answerOf = (work: Promise<unknown>): Promise<K3fAnswer> =>
     (error) => ({ ok: false, message: messageOf(error) }),
   )
 
-export interface K3fStatus {
+interface K3fStatus {
   ok: boolean
   online: boolean
   message: string

@@ -3,7 +3,7 @@ import type { Programs } from '../program'
 import { psText, runPowerShell } from './powershell'
 import { deviceScript, marked } from './script'
 
-export type OposResult = { ok: true; data?: Fields } | { ok: false; message: string }
+type OposResult = { ok: true; data?: Fields } | { ok: false; message: string }
 
 interface Arguments {
   line1?: string

@@ -34,7 +34,7 @@ const EVENT = 'OPOS_EVT:'
 const report = (deviceClass: string, kind: string, data: string) =>
   `    Write-Host ('${EVENT}' + (@{ class = '${deviceClass}'; kind = '${kind}'; data = ${data} } | ConvertTo-Json -Compress -Depth 4))`
 
-export function listenerScript(deviceClass: string, device: string): string {
+function listenerScript(deviceClass: string, device: string): string {
   const { data, state, atStart = [] } = LISTENED[deviceClass]!
   const read = (name: string) => `    try { $data['${name}'] = $o.${name} } catch {}`
   const onData = data

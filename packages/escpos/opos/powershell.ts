@@ -4,7 +4,7 @@ const ARGUMENTS = ['-NoProfile', '-NonInteractive', '-ExecutionPolicy', 'Bypass'
 /** What Windows takes as one command line, with room for the program's name. */
 const LONGEST_COMMAND = 32_000
 
-export const encodePs = (script: string) => Buffer.from(script, 'utf16le').toString('base64')
+const encodePs = (script: string) => Buffer.from(script, 'utf16le').toString('base64')
 const b64utf8 = (text: string) => Buffer.from(text, 'utf8').toString('base64')
 
 /** A text as an expression that holds none of its letters, so that nothing in it can act as code. */

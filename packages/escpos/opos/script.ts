@@ -1,7 +1,7 @@
 import { psText } from './powershell'
 
 /** A script that can't say what went wrong with a device says it with its result code. */
-export const CHECKS = `function Check($result, $name) {
+const CHECKS = `function Check($result, $name) {
   if ($result -is [int] -and $result -ne 0) {
     $text = "$name=$result"
     if ($result -eq 114) { try { $text += " ext=$($o.ResultCodeExtended)" } catch {} }

@@ -12,7 +12,7 @@ const CAUSES: [code: string, words: string[]][] = [
   ['DAY_NOT_OPEN', ['day', 'chiusura', 'closure']],
 ]
 
-export function mapPrinterCode(code = '', status = ''): string {
+function mapPrinterCode(code = '', status = ''): string {
   const said = `${code} ${status}`.toLowerCase()
   return CAUSES.find(([, words]) => words.some((word) => said.includes(word)))?.[0] ?? 'COMMAND_ERROR'
 }

@@ -32,7 +32,7 @@ function fourDigits(typed: number | string): string {
   throw badReference(`K3F: numero di chiusura o di documento non valido: ${typed}`)
 }
 
-export function refundDateGGMMAA(date: string): string {
+function refundDateGGMMAA(date: string): string {
   const [, year, month, day] = /^\d\d(\d\d)-(\d\d)-(\d\d)/.exec(date) ?? []
   if (year) return `${day}${month}${year}`
   if (/^\d{6}$/.test(date)) return date

@@ -27,7 +27,7 @@ export function line3301(
   return `3301${type}${qty}${String(dept).padStart(3, '0')}${lun(text)}${amount}00`
 }
 
-export const line3002 = (text: string): string => `30021${lun(k3fSanitize(text, 32))}`
+const line3002 = (text: string): string => `30021${lun(k3fSanitize(text, 32))}`
 
 const NAME_MAX = 44
 

@@ -13,7 +13,7 @@ export interface LastDocument {
 
 const LAYOUT = /^101[78](\d\d)(\d\d)(\d\d)(\d\d)(\d\d)(\d{4})(\d{9})(?:\d(\d)?)?/
 
-export function parseLastDoc(reply: string): LastDocument | null {
+function parseLastDoc(reply: string): LastDocument | null {
   const [, day, month, year, hour, minute, number, total, status] = LAYOUT.exec(reply) ?? []
   if (!day) return null
   return {

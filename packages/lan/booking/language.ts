@@ -1,6 +1,6 @@
 import { LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
 
-export const asLang = (tag: unknown): Language | null => {
+const asLang = (tag: unknown): Language | null => {
   const short = typeof tag === 'string' ? tag.trim().toLowerCase().split(/[-_]/)[0] : ''
   return LANGUAGES.find((known) => known === short) ?? null
 }

@@ -19,7 +19,7 @@ export interface Booking {
 }
 
 /** A local time; null for one that no clock of this shop shows, such as the hour that summer time skips. */
-export function parseSlot(value: unknown): Date | null {
+function parseSlot(value: unknown): Date | null {
   const [, ...parts] = /^(\d{4})-(\d\d)-(\d\d) (\d\d):(\d\d):00$/.exec(textOf(value)) ?? []
   if (parts.length === 0) return null
   const [year = 0, month = 1, day = 1, hour = 0, minute = 0] = parts.map(Number)

@@ -44,7 +44,7 @@ const en = {
   },
 }
 
-export type BookingTexts = typeof en
+type BookingTexts = typeof en
 
 const fr: BookingTexts = {
   locale: 'fr-FR',

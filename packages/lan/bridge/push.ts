@@ -57,7 +57,7 @@ export async function scanOutdatedPeers(till: BridgeTill): Promise<Found[]> {
   return found.filter((peer) => peer !== null)
 }
 
-export interface Pushed {
+interface Pushed {
   /** Tills that took the catalogue, and tills that took the offer of a new version. */
   data: number
   app: number

@@ -5,7 +5,7 @@ import type { PeerAnswer } from '@zoltpos/till/peers'
 import type { PeerKey } from './key'
 import { canonicalRequest, canonicalResponse, hmacHex, safeEqualHex, sha256Of } from './signing'
 
-export interface PeerAsk {
+interface PeerAsk {
   method?: string
   /** JSON. */
   body?: string
@@ -38,7 +38,7 @@ export const createPeerFetch =
   }
 
 /** Signs one request; null without the shop's key, and for what is no web address. */
-export type PeerSign = (url: string, method?: string, body?: string) => SignedRequest | null
+type PeerSign = (url: string, method?: string, body?: string) => SignedRequest | null
 
 interface SignedRequest {
   headers: Record<string, string>

@@ -10,7 +10,7 @@ export interface RelayedAsk {
   body?: string
 }
 
-export interface RelayedAnswer {
+interface RelayedAnswer {
   status: number
   body: string
   /** As the back office announced them; empty when it didn't. */

@@ -83,7 +83,7 @@ export function verifyPeerRequest(request: PeerRequest, nonces: NonceCache, key:
   return { ok: true, nonce, bodySha }
 }
 
-export type NonceCache = ReturnType<typeof createNonceCache>
+type NonceCache = ReturnType<typeof createNonceCache>
 
 /** Remembers each request for as long as its time stamp would still pass. */
 export function createNonceCache({ ttlSec = 2 * WINDOW_SEC + 5, max = 50_000 } = {}) {

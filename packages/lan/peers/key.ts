@@ -8,7 +8,7 @@ import type { Till } from '@zoltpos/till/till'
 // One secret that the back office gives to every till of a company. It belongs to the company and to the till's token:
 // a till that moves to another shop must not talk to the old one's tills any more.
 
-export const peerKeySetting = 'peer.secret'
+const peerKeySetting = 'peer.secret'
 const TOKEN_LABEL = 'zoltpos-peer-token:'
 
 const SECOND = 1000
@@ -124,7 +124,7 @@ const keyText = (value: unknown): string | null => {
 }
 
 /** An older till kept the bare key, bound to nothing. */
-export function parseStored(text: string | null): (Held & { legacy: boolean }) | null {
+function parseStored(text: string | null): (Held & { legacy: boolean }) | null {
   const legacy = !text?.startsWith('{')
   const { k, c, t } = legacy ? { k: text } : (storedRecord(text) ?? {})
   const hex = keyText(k)

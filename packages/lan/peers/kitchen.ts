@@ -8,7 +8,7 @@ interface KitchenOrder {
   table_name: string | null
 }
 
-export interface PeerKitchenTicket {
+interface PeerKitchenTicket {
   id: string
   local_ref: string
   table_name: string | null

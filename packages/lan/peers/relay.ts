@@ -117,7 +117,7 @@ const aborted = (signal: AbortSignal) =>
 export type Relay = ReturnType<typeof createRelay>
 
 /** Whether an address answers, asked from one of this machine's own. */
-export const probeAddr = (url: string, localAddress?: string): Promise<boolean> =>
+const probeAddr = (url: string, localAddress?: string): Promise<boolean> =>
   netFetch(url, { localAddress, signal: AbortSignal.timeout(PROBE_MS) }).then(
     ({ ok }) => ok,
     () => false,

@@ -3,7 +3,7 @@ import { type NetworkInterfaceInfo, networkInterfaces } from 'node:os'
 export type Interfaces = NodeJS.Dict<NetworkInterfaceInfo[]>
 
 /** An address under which phones and other tills may reach this one; the highest score is the likeliest. */
-export interface LanCandidate {
+interface LanCandidate {
   ip: string
   name: string
   score: 0 | 1 | 2 | 3

@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 
-export interface ReadBody {
+interface ReadBody {
   ok: true
   fields: Fields
   /** Exactly as it came; none of a body that isn't JSON. */

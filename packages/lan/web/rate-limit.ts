@@ -1,6 +1,6 @@
 import type { Clock } from '@zoltpos/runtime/clock'
 
-export interface RateLimit {
+interface RateLimit {
   /** Requests that pass within the window. */
   max: number
   windowMs: number

@@ -37,7 +37,7 @@ export function isEscrowed(db: Db, keyId: string | null, token: string | null): 
 }
 
 /** Leaves the key with the first base that takes it, for the day when this machine can't read its own. */
-export async function depositDbKey(
+async function depositDbKey(
   { db, dir, key, dbSalt, appVersion, post }: Deposit,
   token: string,
   bases: string[],
@@ -87,7 +87,7 @@ export function escrowRecordBase(dir: string): string | null {
 const FIRST_MS = 8000
 const AGAIN_MS = 60_000
 
-export interface EscrowLoop extends Deposit {
+interface EscrowLoop extends Deposit {
   token: () => string | null
   bases: () => string[]
   clock: Clock

@@ -8,7 +8,7 @@ const KEY_FILE = 'zoltpos-data.key'
 
 export type KeyProblem = 'corrupt' | 'storage_unavailable' | 'unseal_failed'
 
-export type KeyRead =
+type KeyRead =
   | { status: 'ok'; key: Buffer; keyId: string; protection: Protection }
   | { status: 'missing' }
   | { status: 'unreadable'; keyId: string | null; reason: KeyProblem }
@@ -62,7 +62,7 @@ function parse(text: string): Record<string, unknown> | null {
   }
 }
 
-export interface KeyWriting {
+interface KeyWriting {
   storage: SecureStorage
   platform: NodeJS.Platform
   nowMs: number

@@ -12,7 +12,7 @@ import type { CloudPost } from './cloud-post'
 import { keyIdOf, setKeyFileAside, writeKeyFile } from './key-file'
 import { type Ephemeral, newEphemeral, openSealedKeys } from './sealed-keys'
 
-export interface RecoveryHost {
+interface RecoveryHost {
   failure: DbFailure
   open: Opener
   storage: SecureStorage

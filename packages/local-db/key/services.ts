@@ -8,7 +8,7 @@ import type { Store } from '../store'
 import { type CloudPost, postJson } from './cloud-post'
 import { startDbKeyEscrowLoop } from './escrow'
 
-export interface KeyServices {
+interface KeyServices {
   db: Store
   clock: Clock
   log: Log

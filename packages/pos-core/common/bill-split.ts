@@ -107,9 +107,6 @@ export function splitByItems(
   )
 }
 
-export const splitItemsTotal = (...input: Parameters<typeof splitByItems>): number =>
-  linesTotal(splitByItems(...input))
-
 export const linesTotal = (lines: readonly Pick<SplitLine, 'qty' | 'unit_price'>[]): number =>
   r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unit_price), 0))
 

@@ -2,7 +2,7 @@ import { type Instant, localDateISO, pad2 } from './time'
 
 // Calendar dates and clock times as forms hold them: "2027-01-04", "09:30".
 
-export interface Ymd {
+interface Ymd {
   y: number
   /** 1 to 12 */
   m: number

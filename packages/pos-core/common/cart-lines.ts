@@ -1,4 +1,4 @@
-export interface VoucherCandidate {
+interface VoucherCandidate {
   id: string
   /** The stored order line, once there is one. */
   db_id?: string | null

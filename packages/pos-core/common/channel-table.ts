@@ -3,7 +3,7 @@
  * the page's shell object and, where `alone` stands, on the API client. `alone`: what the API client
  * answers when the page runs without a main process.
  */
-export interface ChannelEntry {
+interface ChannelEntry {
   generic?: boolean
   member?: string
   alone?: (...args: unknown[]) => unknown

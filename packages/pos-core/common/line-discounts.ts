@@ -4,7 +4,7 @@ import { toCents } from './money'
 
 const sum = (cents: readonly number[]) => cents.reduce((total, one) => total + one, 0)
 
-export interface SpreadInputs {
+interface SpreadInputs {
   /** Each line after its own discount. */
   lineCents: number[]
   /** What must still come off the lines to reach the charged amount; negative when more is charged. */
@@ -13,7 +13,7 @@ export interface SpreadInputs {
   own: number[]
 }
 
-export function spreadInputs(lines: readonly PricedLine[], chargedCents: number): SpreadInputs {
+function spreadInputs(lines: readonly PricedLine[], chargedCents: number): SpreadInputs {
   const gross = lines.map((line) => toCents(lineGross(line)))
   const lineCents = lines.map((line) => toCents(lineNet(line)))
   const own = lineCents.map((net, at) => Math.max(0, gross[at]! - net))

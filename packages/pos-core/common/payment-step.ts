@@ -105,7 +105,7 @@ function cashStep(input: PaymentStepInput, rest: number, cashPart: number): Paym
 export const leftToPay = ({ paid, due }: { paid: number; due: number }, smallestCoin: number): number =>
   paid > 0 && roundToCashStep(due, smallestCoin) === 0 ? 0 : due
 
-export type ChargedTotal =
+type ChargedTotal =
   | { ok: false; shown: number; real: number }
   /** `vatBase` is the bill itself; only what is paid in cash is rounded to coins. */
   | { ok: true; charged: number; vatBase: number }

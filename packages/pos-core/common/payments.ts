@@ -165,7 +165,7 @@ export function moneyToHandBack(lines: readonly PaymentLine[], due: number): num
   return r2(Math.max(0, sumPayments(others) - Math.max(0, due)))
 }
 
-export type PaymentFault =
+type PaymentFault =
   | 'no_lines'
   | 'unknown_media'
   | 'invalid_amount'
@@ -201,7 +201,7 @@ export function validatePaymentLines(
 }
 
 /** The older form of a payment, which receipts keep beside their lines. */
-export interface LegacyTotals {
+interface LegacyTotals {
   payment_method: 'cash' | 'card' | 'voucher' | 'mixed'
   /** Cash handed over, change included. */
   amount_cash: number

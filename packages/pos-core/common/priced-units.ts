@@ -1,6 +1,6 @@
 import { r2, toCents } from './money'
 
-export interface PricedUnits {
+interface PricedUnits {
   qty: number
   unit_price: number
 }

@@ -37,7 +37,7 @@ export interface PromoContext {
   lang?: string | null
 }
 
-export interface PromoBreakdown {
+interface PromoBreakdown {
   total: number
   /** What each promotion took off each line. Not cut when the total is, so their sum can exceed it. */
   perLine: { name: string; amount: number }[][]
@@ -71,7 +71,7 @@ export function promoLinesOf(
   return { lines, index }
 }
 
-export function lineMatches(promotion: Promotion, line: PromoLine): boolean {
+function lineMatches(promotion: Promotion, line: PromoLine): boolean {
   switch (promotion.applies_to) {
     case 'all':
       return true
@@ -87,7 +87,7 @@ export function lineMatches(promotion: Promotion, line: PromoLine): boolean {
 }
 
 /** A time without a zone is the till's own; a bare date is midnight UTC. */
-export const parseDate = (text: string | null | undefined): number | null => readStamp(text, 'local')
+const parseDate = (text: string | null | undefined): number | null => readStamp(text, 'local')
 
 export function inWindow(
   start: string | null | undefined,

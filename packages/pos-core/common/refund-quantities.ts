@@ -20,7 +20,7 @@ export type Refund<L> =
   { ok: true; lines: RefundLine<L>[]; total: number } | { ok: false; reason: 'qty_exceeds_sold' | 'no_items' }
 
 /** What a line cost after its own discount. */
-export const refundLineGross = lineNet
+const refundLineGross = lineNet
 
 /** Weighed goods are counted in thousandths; what is left of 2.35 after 1 is 1.35. */
 export const toThousandths = (qty: number): number => Math.round(qty * 1000) / 1000
@@ -34,7 +34,7 @@ const soldOf = (line: SoldLine, sold: Quantities | null | undefined) =>
   numberOf(sold ? sold[line.id] : line.qty)
 
 /** Turns the goods' amounts into what was paid for them; credit lines keep their face value. */
-export function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quantities | null): number {
+function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quantities | null): number {
   let goods = 0
   let credits = 0
   for (const line of lines) {

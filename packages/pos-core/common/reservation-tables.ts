@@ -10,13 +10,13 @@ export interface HeldTable {
 }
 
 /** A reservation in one of these holds its table. */
-export const ACTIVE_RESERVATION_STATUSES = ['hold', 'pending_payment', 'confirmed', 'seated']
-export const DEFAULT_DINING_MINUTES = 90
+const ACTIVE_RESERVATION_STATUSES = ['hold', 'pending_payment', 'confirmed', 'seated']
+const DEFAULT_DINING_MINUTES = 90
 
 export const isActiveReservation = ({ status }: Pick<HeldTable, 'status'>) =>
   ACTIVE_RESERVATION_STATUSES.includes(status)
 
-export function reservationInterval({
+function reservationInterval({
   slotTime,
   diningDurationMinutes,
 }: Pick<HeldTable, 'slotTime' | 'diningDurationMinutes'>) {
@@ -66,7 +66,7 @@ const labels = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base'
 export const compareTableLabels = (a: { label: string }, b: { label: string }) =>
   labels.compare(a.label, b.label)
 
-export interface SlotGroup<Slot> {
+interface SlotGroup<Slot> {
   id: string
   name?: string
   slots: Slot[]

@@ -72,7 +72,7 @@ export function clockTimeOf(text: string | null | undefined): string {
   return at === null ? (text?.trim() ?? '').slice(11, 16) : localStamp(at).slice(11, 16)
 }
 
-export function formatOffset(minutes: number): string {
+function formatOffset(minutes: number): string {
   const size = Math.abs(minutes)
   return `${minutes < 0 ? '-' : '+'}${pad2(Math.floor(size / 60))}:${pad2(size % 60)}`
 }

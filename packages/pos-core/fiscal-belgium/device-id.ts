@@ -9,7 +9,7 @@ const PLATFORMS = new Map([
   ['takeaway', 'https://www.takeaway.com'],
 ])
 
-export interface DeviceOrigin {
+interface DeviceOrigin {
   source: string
   platform?: string | null
   kiosk?: string | null

@@ -1,7 +1,7 @@
 type Kind = 'graphql' | 'network' | 'timeout' | 'unknown'
 
 /** One entry of a GraphQL answer's `errors`, completed with the module's defaults. */
-export interface FdmErrorItem {
+interface FdmErrorItem {
   message: string
   locations: unknown
   extensions: {
@@ -67,7 +67,7 @@ export const isRetryableCode = (code: string) =>
 type Loose = { [Field in keyof FdmErrorItem]?: FdmErrorItem[Field] | null }
 type LooseItem = Omit<Loose, 'extensions'> & { extensions?: Partial<FdmErrorItem['extensions']> | null }
 
-export function parseGraphqlErrors(errors: readonly LooseItem[]): FdmErrorItem[] {
+function parseGraphqlErrors(errors: readonly LooseItem[]): FdmErrorItem[] {
   return errors.map(({ message, locations, extensions }) => ({
     message: message ?? '',
     locations: locations ?? null,

@@ -1,4 +1,4 @@
-export interface RtHost {
+interface RtHost {
   host?: string
   port?: number
 }

@@ -49,8 +49,8 @@ export interface ListedProduct extends Product {
   has_variants: 0 | 1
 }
 
-export type FoundProduct = ListedProduct & { matched_variant?: Variant }
-export type DeletedProduct = Product & { category_name: string | null }
+type FoundProduct = ListedProduct & { matched_variant?: Variant }
+type DeletedProduct = Product & { category_name: string | null }
 
 /** `staff_id` names who changes it, for the back office. */
 export type NewProduct = Pick<Product, 'name' | 'price'> & Partial<Product> & { staff_id?: string }

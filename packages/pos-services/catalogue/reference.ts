@@ -3,7 +3,7 @@ import { catalogueList } from './catalogue-list'
 
 // Lists that only the back office changes.
 
-export interface StockRow {
+interface StockRow {
   id: string
   product_id: string
   qty: number

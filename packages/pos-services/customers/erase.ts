@@ -10,7 +10,7 @@ export interface Erasure {
   staffId?: string | null
 }
 
-export type ErasureAnswer = { ok: true } | { ok: false; reason: string; status?: number }
+type ErasureAnswer = { ok: true } | { ok: false; reason: string; status?: number }
 
 /** Erases who a customer is. The back office goes first: it would bring back what only this till forgot. */
 export async function eraseCustomer(till: Till, { id, label, staffId }: Erasure): Promise<ErasureAnswer> {

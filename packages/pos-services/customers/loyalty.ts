@@ -14,7 +14,7 @@ const otherSale = (tx: Tx, orderId: string, customerId: string, receiptId: strin
     )
     .get(orderId, customerId, receiptId, visit)
 
-export interface EarnedLoyalty {
+interface EarnedLoyalty {
   customerId: string
   earned: number
   before: number
@@ -22,7 +22,7 @@ export interface EarnedLoyalty {
   visit: 0 | 1
 }
 
-export interface SaleToEarn {
+interface SaleToEarn {
   orderId: string
   receiptId: string
   total: number

@@ -17,7 +17,7 @@ export interface Redemption {
   staff_id?: string | null
 }
 
-export type RedemptionAnswer =
+type RedemptionAnswer =
   | { ok: true; debited: number; euros: number; capped: boolean }
   | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' }
 
@@ -77,7 +77,7 @@ function amountDue({ db, clock, log }: Till, orderId: string): number {
 }
 
 /** The points that an amount can absorb, whole ones only. */
-export function cappedRedemption(requested: number, available: number, euroPerPoint: number, due: number) {
+function cappedRedemption(requested: number, available: number, euroPerPoint: number, due: number) {
   const wanted = Math.floor(requested)
   if (!(wanted > 0 && euroPerPoint > 0)) return { points: 0, euros: 0 }
   const absorbed = Math.floor(Math.max(0, toCents(due)) / 100 / euroPerPoint + 1e-9)

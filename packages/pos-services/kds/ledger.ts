@@ -5,7 +5,7 @@ import { isDeltaTicket, isOpenTicket, type KdsItem, type KdsTicket } from './tic
 
 type Counts = Record<string, number>
 
-export interface Ledger {
+interface Ledger {
   /** False until the first good poll: what is on the list then is old, and not printed. */
   init: boolean
   /** Ticket id → quantity of each item, and when the ticket was first seen. */
@@ -19,9 +19,9 @@ export interface Arrival {
   suite: boolean
 }
 
-export const itemKey = ({ name, note }: KdsItem) => `${name}\u0001${note ?? ''}`
+const itemKey = ({ name, note }: KdsItem) => `${name}\u0001${note ?? ''}`
 
-export function countsOf(items: readonly KdsItem[]): Counts {
+function countsOf(items: readonly KdsItem[]): Counts {
   const counts = new Map<string, number>()
   for (const item of items) counts.set(itemKey(item), (counts.get(itemKey(item)) ?? 0) + item.qty)
   return Object.fromEntries(counts)

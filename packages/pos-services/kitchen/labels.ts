@@ -64,7 +64,7 @@ const LABELS: Record<Language, ComandaLabels> = {
 }
 
 /** The kitchen reads what the till speaks. */
-export const comandaLang = (db: Db): Language => languageOf(readSetting(db, 'app_language'))
+const comandaLang = (db: Db): Language => languageOf(readSetting(db, 'app_language'))
 
 export const comandaLabels = (db: Db): ComandaLabels => LABELS[comandaLang(db)]
 

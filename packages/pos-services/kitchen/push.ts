@@ -155,7 +155,7 @@ type StationAction =
   { kind: 'push' } | { kind: 'status'; status: 'ready' | 'served' | 'cancelled' } | { kind: 'none' }
 
 /** What a station's ticket needs, from the states of its lines. */
-export function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): StationAction {
+function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): StationAction {
   if (statuses.some((status) => status === 'sent' || status === 'preparing')) return { kind: 'push' }
   const done = statuses.filter((status) => status === 'ready' || status === 'served')
   if (done.length) {
@@ -165,7 +165,7 @@ export function kdsStationAction(statuses: readonly LineStatus[], lostLine: bool
 }
 
 /** The order's open tickets of a station; one with "#" in its reference is an addition to an earlier one. */
-export function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: string) {
+function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: string) {
   const ref = `${orderId}:${station}`
   return tickets.flatMap((ticket) => {
     const { id, status, local_ref } = fieldsOf(ticket)
@@ -175,5 +175,5 @@ export function kdsTicketsFor(tickets: readonly unknown[], orderId: string, stat
   })
 }
 
-export const kdsNeedsStatus = (current: string, target: TicketStatus): boolean =>
+const kdsNeedsStatus = (current: string, target: TicketStatus): boolean =>
   current !== target && (target !== 'ready' || current === 'new' || current === 'preparing')

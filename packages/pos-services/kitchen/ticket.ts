@@ -13,7 +13,7 @@ export interface ComandaItem {
   combo_components?: readonly string[]
 }
 
-export interface Comanda {
+interface Comanda {
   station: string
   /** Who and where: table, customer, cashier, time. */
   header: string
@@ -74,7 +74,7 @@ const itemLines = (
 ]
 
 /** The single wishes of a line's notes. */
-export const comandaMods = (notes: string | null | undefined): string[] =>
+const comandaMods = (notes: string | null | undefined): string[] =>
   (notes ?? '')
     .split(/[•;\n]/)
     .map((mod) => mod.trim())

@@ -4,7 +4,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 // Orders whose tickets the shop's kitchen list doesn't have yet as they are. A shop that has only a display would never
 // cook what was forgotten here.
 
-export interface Undelivered {
+interface Undelivered {
   order_id: string
   /** Stations that lost a line since they were last told. */
   lost: string[]

@@ -21,7 +21,7 @@ import { releaseOrderVariants } from './stock'
 import { inTurnOfOrders } from './turn'
 
 /** All that was taken for an order before its last receipt. Whoever parks, cancels or splits an order asks here. */
-export interface MoneyTaken {
+interface MoneyTaken {
   /** Earlier receipts of the order, on any till. */
   receipts: number
   /** Payments that wait for their receipt: a part paid by card, a gift card. */
@@ -53,7 +53,7 @@ export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): Pay
 /** The back office reserved or took the money, and gives it back when it is asked. */
 const isGiftCard = ({ hold_id, redeem_id }: PaymentLine) => Boolean(hold_id || redeem_id)
 
-export type PaymentAdded =
+type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
   /** `on_receipt`: a receipt of the order has this very payment, and only the answer got lost. */
   | { ok: false; reason: 'order_ended'; on_receipt: boolean }

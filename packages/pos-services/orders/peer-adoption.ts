@@ -166,18 +166,18 @@ function takeFromOtherOrders(
   return bereft
 }
 
-export function mergeDeletions(known: readonly string[], fromPeer: unknown): Set<string> {
+function mergeDeletions(known: readonly string[], fromPeer: unknown): Set<string> {
   const theirs = Array.isArray(fromPeer) ? fromPeer.filter((id) => typeof id === 'string' && id) : []
   return new Set([...known, ...theirs])
 }
 
-export function itemsToAdopt(items: unknown, deleted: ReadonlySet<string>, makeId: () => string) {
+function itemsToAdopt(items: unknown, deleted: ReadonlySet<string>, makeId: () => string) {
   const lines = (Array.isArray(items) ? items : []) as PeerLine[]
   return lines.map((item) => ({ id: text(item.id) || makeId(), item })).filter(({ id }) => !deleted.has(id))
 }
 
 /** What the other till sent; a till that doesn't know the field leaves the local value. */
-export function carriedValue<F extends keyof PeerLine & keyof OrderLine>(
+function carriedValue<F extends keyof PeerLine & keyof OrderLine>(
   peer: PeerLine,
   local: OrderLine | undefined,
   field: F,
@@ -226,7 +226,7 @@ function number(value: unknown, fallback: number): number {
 }
 
 /** Writes what the other till says about the whole order. An absent field stays, null counts as 0. */
-export function adoptPeerOrderFields(tx: Tx, orderId: string, peer: PeerOrder) {
+function adoptPeerOrderFields(tx: Tx, orderId: string, peer: PeerOrder) {
   const paid = amount(peer.paid_amount)
   const points = amount(peer.loyalty_redeemed)
   const discount = amount(peer.discount_value)
@@ -259,10 +259,9 @@ function amount(value: unknown): number | null {
 }
 
 /** Of what the other till counts as paid, the part that this till didn't take. */
-export const peerShare = (paid: unknown, own: unknown): number =>
-  Math.max(0, r2(numberOf(paid) - numberOf(own)))
+const peerShare = (paid: unknown, own: unknown): number => Math.max(0, r2(numberOf(paid) - numberOf(own)))
 
-export function peerQtyShare(paid: LineQty, own: LineQty): LineQty {
+function peerQtyShare(paid: LineQty, own: LineQty): LineQty {
   const ownQty = new Map(Object.entries(own))
   return Object.fromEntries(
     Object.entries(paid)

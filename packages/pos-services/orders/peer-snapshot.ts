@@ -4,7 +4,7 @@ import type { PeerLine } from './answers'
 import { addQty, type LineQty, localPaidQty, storedPeerQty } from './paid'
 
 /** An order as other tills may take it over. */
-export interface OrderSnapshot {
+interface OrderSnapshot {
   items: PeerLine[]
   paid_amount: number
   paid_qty: LineQty

@@ -18,7 +18,7 @@ export interface PhoneLine {
 }
 
 /** What a waiter took down on a phone, whichever way it came. */
-export interface PhoneOrder {
+interface PhoneOrder {
   table_id: string | null
   customer_id?: string | null
   customer_name: string | null

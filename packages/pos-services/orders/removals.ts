@@ -67,7 +67,7 @@ export interface Removal {
 }
 
 /** One row of the log, kept for half a year. False when there was nothing to log or it could not be kept. */
-export function recordOrderRemoval(tx: Tx, removal: Removal): boolean {
+function recordOrderRemoval(tx: Tx, removal: Removal): boolean {
   const qty = round3(removal.qty)
   const price = round4(removal.unit_price)
   const order = removal.order_id ? orderById(tx, removal.order_id) : undefined

@@ -25,7 +25,7 @@ export function moveVariantStock(tx: Tx, variantId: string | null | undefined, b
 }
 
 /** Product id → quantity that an order has already taken from stock. */
-export type AppliedStock = Record<string, number>
+type AppliedStock = Record<string, number>
 
 export const parseApplied = (text: string | null | undefined) => (storedRecord(text) ?? {}) as AppliedStock
 
@@ -164,7 +164,7 @@ export function moveHoldToLine(tx: Tx, line: { id: string; variantId: string; qt
   tx.prepare('UPDATE order_items SET variant_stock_taken = ? WHERE id = ?').run(taken, line.id)
 }
 
-export interface VariantChange {
+interface VariantChange {
   oldQty: unknown
   newQty: unknown
   /** What the line holds now. */
@@ -174,7 +174,7 @@ export interface VariantChange {
 }
 
 /** More is taken from the pool first; less gives back only what the line held beyond its new quantity. */
-export function variantQtyChangePlan({ oldQty, newQty, taken, held }: VariantChange) {
+function variantQtyChangePlan({ oldQty, newQty, taken, held }: VariantChange) {
   const change = numberOf(newQty) - numberOf(oldQty)
   if (change > DUST) {
     const fromHold = Math.min(change, Math.max(0, numberOf(held)))
@@ -188,7 +188,7 @@ export function variantQtyChangePlan({ oldQty, newQty, taken, held }: VariantCha
   return { stockMove: 0, fromHold: 0, takenDelta: 0 }
 }
 
-export interface VariantLine {
+interface VariantLine {
   id: string
   variant_id: string
   qty: number

@@ -13,7 +13,7 @@ interface Attempts {
   locked_until: number
 }
 
-export type PinGate = { allowed: true } | { allowed: false; locked: boolean; retryAfterMs: number }
+type PinGate = { allowed: true } | { allowed: false; locked: boolean; retryAfterMs: number }
 
 const attemptsOf = (db: Db, key: string) =>
   db.prepare<Attempts>('SELECT failures, next_try_at, locked_until FROM pin_attempts WHERE key = ?').get(key)
@@ -27,7 +27,7 @@ export function pinGate(db: Db, key: string, now: number): PinGate {
   return { allowed: true }
 }
 
-export function afterFailure(attempts: Attempts | undefined, now: number): Attempts {
+function afterFailure(attempts: Attempts | undefined, now: number): Attempts {
   const failures = (attempts && attempts.locked_until <= now ? attempts.failures : 0) + 1
   const wait = WAIT_MS[failures]
   if (wait === undefined) return { failures: 0, next_try_at: 0, locked_until: now + LOCK_MS }

@@ -15,7 +15,7 @@ export interface StaffMember {
   cashier_code: string | null
 }
 
-export type SignedIn = Pick<StaffMember, 'id' | 'name' | 'role' | 'color' | 'is_supervisor'>
+type SignedIn = Pick<StaffMember, 'id' | 'name' | 'role' | 'color' | 'is_supervisor'>
 
 type StaffTill = Pick<Till, 'db' | 'clock' | 'log'>
 type StoredMember = StaffMember & { pin_hash: string }
@@ -46,7 +46,7 @@ export async function findByCode(
 }
 
 /** The active member with that code; 5, 05 and 005 are the same. */
-export function staffByCode(db: Db, code: unknown): StoredMember | undefined {
+function staffByCode(db: Db, code: unknown): StoredMember | undefined {
   const typed = String(code ?? '').trim()
   if (!typed) return undefined
   const members = db

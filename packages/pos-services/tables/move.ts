@@ -19,7 +19,7 @@ import { inTurnOfOrders } from '../orders/turn'
 type MergeRefusal = 'source_has_payments' | 'source_has_discount' | 'different_customers'
 type Refusal = { ok: false; reason: 'no source order' | MergeRefusal }
 
-export type MoveAnswer =
+type MoveAnswer =
   | { ok: true; mode: 'noop' }
   | { ok: true; mode: 'transferred' | 'merged'; targetOrderId: string }
   | Refusal

@@ -15,7 +15,7 @@ export interface Room {
 }
 
 export type RoomPatch = Partial<Omit<Room, 'id'>>
-export type RoomDeletion = { ok: true } | { ok: false; reason: 'room has active tables' }
+type RoomDeletion = { ok: true } | { ok: false; reason: 'room has active tables' }
 
 const WRITABLE = ['name', 'sort_order', 'active', 'width_cm', 'height_cm']
 

@@ -28,7 +28,7 @@ export interface Table {
   active: number
 }
 
-export interface TableOrder {
+interface TableOrder {
   table_id: string
   id: string
   status: 'open' | 'in-progress' | 'ready'
@@ -47,8 +47,7 @@ export interface ListedTable extends Table {
 export type NewTable = Pick<Table, 'room_id' | 'name'> & Partial<Table>
 export type TablePatch = Partial<Omit<Table, 'id'>>
 export type DeletedTable = Table & { room_name: string | null }
-export type TableDeletion =
-  { ok: true } | { ok: false; reason: 'table has an open order' | 'occupied_on_peer' }
+type TableDeletion = { ok: true } | { ok: false; reason: 'table has an open order' | 'occupied_on_peer' }
 
 const WRITABLE = [
   'room_id',

@@ -15,7 +15,7 @@ export type PinRefusal =
   | { ok: false; reason: 'pin_required' | 'bad_pin' }
   | { ok: false; reason: 'pin_locked' | 'pin_wait'; retry_after_s: number }
 
-export type ClockRefusal =
+type ClockRefusal =
   | { ok: false; reason: 'open_elsewhere'; source: string }
   | { ok: false; reason: 'already_clocked_in' | 'not_clocked_in' | 'fdm_inactive' }
   | FiscalFailure

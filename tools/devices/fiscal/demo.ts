@@ -3,7 +3,7 @@ import { startK3f } from './k3f'
 import type { Paper } from './paper'
 
 const NAMES = ['k3f', 'epson'] as const
-export type FiscalName = (typeof NAMES)[number]
+type FiscalName = (typeof NAMES)[number]
 
 export const isFiscalPrinter = (name: string): name is FiscalName => NAMES.some((known) => known === name)
 

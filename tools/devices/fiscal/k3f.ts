@@ -130,5 +130,3 @@ export async function startK3f({ port = 0, file, now = Date.now, onSilence }: Op
     },
   }
 }
-
-export type K3fStandIn = Awaited<ReturnType<typeof startK3f>>

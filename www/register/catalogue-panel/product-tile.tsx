@@ -14,7 +14,7 @@ import { report } from '../message'
 import type { Product } from '../screen'
 import { ProductInfo } from './product-info'
 
-export interface ProductTileProps {
+interface ProductTileProps {
   product: Product
   priceList: number
   stock: number | undefined

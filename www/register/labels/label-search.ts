@@ -8,7 +8,7 @@ interface Labelled {
 export const labelCode = ({ barcode }: Pick<Labelled, 'barcode'>) => String(barcode ?? '').trim()
 
 /** As people type it: without accents and capitals. */
-export const foldSearchText = (text: string) =>
+const foldSearchText = (text: string) =>
   text
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')

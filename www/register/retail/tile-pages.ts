@@ -1,5 +1,5 @@
 /** Two columns of eight. */
-export const RETAIL_GRID_SLOTS = 16
+const RETAIL_GRID_SLOTS = 16
 /** What the buttons to the previous and the next page take. */
 const RETAIL_NAV_SLOTS = 2
 

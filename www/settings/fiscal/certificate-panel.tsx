@@ -10,7 +10,7 @@ import type { FiscalForm } from './use-fiscal-form'
 const SOON_MS = 30 * 86_400_000
 
 /** Also for a certificate that has expired already. */
-export const expiresSoon = (validTo: string, now: number) => Date.parse(validTo) - now < SOON_MS
+const expiresSoon = (validTo: string, now: number) => Date.parse(validTo) - now < SOON_MS
 
 /** The files with which the till and the module know each other. */
 export function CertificatePanel({ form }: { form: FiscalForm }) {

@@ -78,7 +78,7 @@ export const belgianFrom = (be: BelgianSettings): Belgian => ({
 })
 
 /** Typed by hand and never shown again. An empty one leaves what is stored. */
-export interface Secrets {
+interface Secrets {
   password: string
   sharedSecret: string
 }

@@ -28,7 +28,7 @@ export interface PrinterForm {
   selected: string
 }
 
-export const NO_PRINTER: Draft = { type: 'none' }
+const NO_PRINTER: Draft = { type: 'none' }
 
 export const EMPTY_FORM: PrinterForm = {
   editor: NO_PRINTER,

@@ -24,7 +24,7 @@ export const playScanSound = () => playSound(scan, 0.7)
 
 export const playErrorSound = () => playSound(error, 0.7)
 
-export function playSound(file: string, baseVolume: number) {
+function playSound(file: string, baseVolume: number) {
   const volume = baseVolume * (getSoundVolume() / 100)
   if (!isSoundEnabled() || volume <= 0) return
   // A clone may sound while its own previous play still does.

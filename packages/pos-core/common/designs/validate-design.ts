@@ -4,7 +4,7 @@ import { checkSvg } from './check-svg'
 export const DESIGN_SLOTS = ['login'] as const
 export type DesignSlot = (typeof DESIGN_SLOTS)[number]
 
-export const DESIGN_LIMITS = {
+const DESIGN_LIMITS = {
   layers: 24,
   layerSvgBytes: 1_500_000,
   totalBytes: 4_000_000,
@@ -55,7 +55,7 @@ const isId = (value: unknown): value is string => typeof value === 'string' && I
 const isColour = (value: unknown): value is string => typeof value === 'string' && COLOUR.test(value)
 
 /** Null for what is no number in the range; an absent one may have a default. */
-export function rangedNumber(value: unknown, min: number, max: number, absent?: number): number | null {
+function rangedNumber(value: unknown, min: number, max: number, absent?: number): number | null {
   if (value === undefined && absent !== undefined) return absent
   return typeof value === 'number' && value >= min && value <= max ? value : null
 }
