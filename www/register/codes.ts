@@ -5,6 +5,7 @@ import { translator } from '../shell/i18n/translator'
 import { addProductDirect } from './adding'
 import { useCartStore } from './cart'
 import { registerFlags } from './flags'
+import { isOutOfStock } from './line-rules'
 import { tell } from './message'
 import { findByBarcode, tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
 import { classifyScanCode, looksLikeVoucherCode } from './scan-codes'
@@ -60,9 +61,9 @@ function addScanned(product: Scanned, qty: number) {
   const variant = product.matched_variant
   const name = variant ? `${product.name} · ${variant.name}` : product.name
   const { refundMode, stock } = screen.getState()
-  const inStock = variant ? variant.stock_qty : stock.get(product.id)
+  const stock_qty = variant ? variant.stock_qty : stock.get(product.id)
   // Goods that come back were sold before.
-  if (!refundMode && typeof inStock === 'number' && inStock <= 0)
+  if (!refundMode && isOutOfStock({ stock_qty }))
     return tell('err', translator.t('pos.scan_soldout', { name }), 2000)
   if (!refundMode) tell('ok', `+ ${qty > 1 ? `${qty}× ` : ''}${name}`, 1200)
   screen.setState({ pendingQty: qty })

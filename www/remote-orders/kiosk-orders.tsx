@@ -4,6 +4,7 @@ import { useNavigate } from 'react-router'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { parseServerTimestamp } from '../format/time'
+import { intakeEntryState } from '../state/intake'
 import { Button } from '../ui/button'
 import { ListRow } from '../ui/list-row'
 import { Switch } from '../ui/switch'
@@ -129,7 +130,7 @@ function KioskCard({ order }: { order: KioskOrder }) {
         <b className="text-xl font-semibold tabular-nums">{formatMoney(paid_amount)}</b>
       </p>
       {isMismatch(order) && <Notice>{t('kiosk.mismatch')}</Notice>}
-      {entry && !entry.fired && <Notice tone="error">{t('kiosk.incomplete')}</Notice>}
+      {intakeEntryState(entry) === 'incomplete' && <Notice tone="error">{t('kiosk.incomplete')}</Notice>}
     </OrderCard>
   )
 }

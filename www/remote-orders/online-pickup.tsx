@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { pickupParts } from '../format/time'
+import { intakeEntryState } from '../state/intake'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { useBoard, useEntry } from './board'
@@ -98,7 +99,9 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
       </ul>
       {note && <Notice>{note}</Notice>}
       <OrderTotal label={t('common.total')} total={total} />
-      {pending && entry && !entry.fired && <Notice tone="error">{t('online.incomplete')}</Notice>}
+      {pending && intakeEntryState(entry) === 'incomplete' && (
+        <Notice tone="error">{t('online.incomplete')}</Notice>
+      )}
       <div className="flex items-center gap-2">
         <span className="mr-auto text-sm text-muted-foreground">{t('online.defer')}</span>
         {[15, 30, 60].map((minutes) => (

@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { parseServerTimestamp } from '../format/time'
+import { intakeEntryState } from '../state/intake'
 import { Button } from '../ui/button'
 import { useNow } from '../ui/use-now'
 import { useBoard, useEntry } from './board'
@@ -78,7 +79,7 @@ function SelfOrderCard({ order, onEdit }: { order: SelfOrder; onEdit: () => void
       </ul>
       {note && <Notice>{note}</Notice>}
       <OrderTotal label={t('common.total')} total={total} />
-      {entry && !entry.fired && <Notice tone="error">{t('selforder.incomplete')}</Notice>}
+      {intakeEntryState(entry) === 'incomplete' && <Notice tone="error">{t('selforder.incomplete')}</Notice>}
     </OrderCard>
   )
 }

@@ -2,7 +2,7 @@ import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
-import { intakeKey, newIntakeEntry } from '../state/intake'
+import { intakeEntryState, intakeKey, newIntakeEntry } from '../state/intake'
 import { answerAgain, createBoard, entryOf, forgetStale } from './board'
 import { repricedLines, type WebLine } from './repriced'
 
@@ -33,7 +33,7 @@ export const selfBoard = createBoard<SelfOrder>(async () => {
     if (entry?.fired && !entry.resolved) void answerAgain('self', id, () => validated(id))
   }
   forgetStale('self', orders)
-  return orders.filter(({ id }) => !rejected.has(id) && !entryOf('self', id)?.fired)
+  return orders.filter(({ id }) => !rejected.has(id) && intakeEntryState(entryOf('self', id)) !== 'hide')
 })
 
 /** Into the table's open order, or a new one. Answers whether the order has left the board. */

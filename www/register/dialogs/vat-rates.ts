@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '../../shell/api'
+import { FALLBACK_VAT_RATES, vatRatesFromRules } from '../line-rules'
 
-const FALLBACK_VAT_RATES = [4, 10, 22]
 const FALLBACK = { rates: FALLBACK_VAT_RATES, usual: 10 }
 
 /** The rates of the shop's country, and the one that is chosen at first. Null until they are known. */
@@ -22,10 +22,7 @@ async function readRates() {
 }
 
 export function ratesOf(rules: { vatRates?: unknown; defaultVat?: unknown } | null | undefined) {
-  const told = Array.isArray(rules?.vatRates) ? rules.vatRates : []
-  const valid = told.filter((rate): rate is number => Number.isFinite(rate) && rate >= 0)
-  if (valid.length === 0) return null
-  const rates = [...new Set([0, ...valid])].sort((a, b) => a - b)
-  const usual = rates.find((rate) => Math.abs(rate - Number(rules?.defaultVat)) <= 0.005)
-  return { rates, usual: usual ?? rates.at(-1)! }
+  const rates = vatRatesFromRules(rules)
+  const usual = rates?.find((rate) => Math.abs(rate - Number(rules?.defaultVat)) <= 0.005)
+  return rates && { rates, usual: usual ?? rates.at(-1)! }
 }
