@@ -62,16 +62,11 @@ export function resetSaleState() {
 }
 
 /** After a sale was parked or cancelled. */
-export async function startFreshSale(
-  previousOrderId?: string | null,
-  { cancelWithItems = false } = {},
-): Promise<void> {
-  if (previousOrderId && cancelWithItems) await api.deleteOrder(previousOrderId, staff()?.id).catch(ignore)
-  else if (previousOrderId) await cancelWhenEmpty(previousOrderId)
+export async function startFreshSale(): Promise<void> {
   if (registerFlags().tablesHome) return goHome()
   const id = await createCounterOrder().catch(ignore)
   if (!id || cart().orderId) return
-  usePosScreenStore.setState({ suiteMode: false })
+  usePosScreenStore.setState({ suiteMode: false, refundMode: false, vidangeMode: false })
   cart().startOrder(id)
 }
 

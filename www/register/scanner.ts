@@ -1,7 +1,7 @@
 import { replaceText } from '../keyboard/editing'
 import type { TextControl } from '../keyboard/fields'
 import { api } from '../shell/api'
-import { isOnButton, isTyping } from '../shell/keys'
+import { isOnButton, isPageCovered, isTyping } from '../shell/keys'
 import { useAuthStore } from '../state/auth'
 import { useKeys } from '../ui/use-keys'
 import { takePendingQty } from './adding'
@@ -93,7 +93,8 @@ export function followReaders(): () => void {
       if (card) void report(linkLoyaltyCard(card))
     }
     const { dialogs, cloudBusy, closingTicket } = usePosScreenStore.getState()
-    if (event.class !== 'Scanner' || dialogs.length > 0 || cloudBusy || closingTicket) return
+    if (event.class !== 'Scanner' || isPageCovered() || dialogs.length > 0 || cloudBusy || closingTicket)
+      return
     const code = first('ScanDataLabel', 'ScanData')
     if (code) void report(enterCode(code, 1))
   })

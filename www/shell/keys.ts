@@ -49,6 +49,9 @@ export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } 
   }
 }
 
+/** Whether something lies over the page that keeps keys from it. Readers that don't type have to ask. */
+export const isPageCovered = () => listeners.some(({ covers }) => covers)
+
 const isReading = createScanRecognizer()
 let codeEnd: KeyboardEvent | null = null
 

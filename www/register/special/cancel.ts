@@ -59,9 +59,13 @@ async function cancel() {
     return say()
   }
   giveVouchersBack()
+  // The next customer's goods don't wait for a printer, and must not be in the cart that is cleared.
+  useCartStore.getState().clearOrder()
+  resetSaleState()
+  await startFreshSale()
 
   const cashier = staff()
-  const printed = await api
+  const printing = api
     .invoke('print:cancelled', {
       items: lines,
       total,
@@ -92,12 +96,9 @@ async function cancel() {
       items: lines,
     })
     .catch(() => {})
-  useCartStore.getState().clearOrder()
-  resetSaleState()
-  if (printed?.ok) tell('ok', t('pos.special.cancel_current_ok'), 3000)
+  if ((await printing)?.ok) tell('ok', t('pos.special.cancel_current_ok'), 3000)
   else tell('err', t('pos.receipt.printer_unavailable'), 3000)
   await say()
-  await startFreshSale()
 }
 
 export async function quitApp(): Promise<void> {

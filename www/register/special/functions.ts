@@ -167,7 +167,8 @@ export const FUNCTIONS = [
     icon: Gift,
     label: 'pos.special.sf_gift_create_label',
     desc: 'pos.special.sf_gift_create_desc',
-    shown: (now) => folded(now) && now.flags.giftCardsOn,
+    // The cart has no button for it, folded or not.
+    shown: ({ flags }) => flags.giftCardsOn,
     run: () => openDialog('giftCardSale'),
   },
   {

@@ -96,6 +96,11 @@ async function hold() {
     return
   }
   giveVouchersBack()
+  // The next customer's goods don't wait for a printer, and must not be in the cart that is cleared.
+  useCartStore.getState().clearOrder()
+  resetSaleState()
+  await startFreshSale()
+
   const printed = await api
     .invoke('print:hold', {
       code,
@@ -108,10 +113,6 @@ async function hold() {
   const done = [t('hold.created', { code }), ...(released ? [t('hold.gift_released')] : [])]
   if (printed.ok) tell('ok', done.join(' — '), 3500)
   else void uiAlert(`${printerFaultText(t, printed.reason)}\n\n${done.join('\n')}`)
-
-  useCartStore.getState().clearOrder()
-  resetSaleState()
-  await startFreshSale()
 }
 
 type Resumed = { ok: true; n: number } | { ok: false; reason: string }

@@ -49,6 +49,8 @@ async function issueCreditNote() {
   if (!voucher?.ok) return tell('err', t('pos.avoir.issue_failed'), 3000)
   const title = t('pos.avoir.bon_title')
   const { code } = voucher
+  // The customer has the money now: while a printer hangs, the lines must not lower the next bill too.
+  endReturn(returned)
   const printed = await api
     .invoke('print:credit-note', {
       code,
@@ -58,7 +60,6 @@ async function issueCreditNote() {
       labels: { title, hint: t('pos.avoir.bon_hint') },
     })
     .catch(() => null)
-  endReturn(returned)
   if (printed?.ok) tell('ok', `${title} ${code} — ${formatMoney(amount)}`, 3000)
   else tell('err', `${t('pos.receipt.printer_unavailable')}  ${t('pos.avoir.code_is', { code })}`, 4000)
 }

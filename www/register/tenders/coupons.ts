@@ -113,8 +113,9 @@ async function revalidate(isLatest: () => boolean) {
   if (!isLatest() || sale.coupon !== coupon || !answer || isOffline(answer)) return
   const discount = answer.ok ? Math.max(0, r2(answer.discount)) : 0
   if (Math.abs(discount - coupon.discount) < 0.005) return
-  await keepCoupon(discount > 0 ? { code: coupon.code, discount } : null)
-  if (discount === 0) tell('err', translator.t('pos.coupon_removed_condition', { code: coupon.code }), 4000)
+  const kept = await keepCoupon(discount > 0 ? { code: coupon.code, discount } : null)
+  if (kept && discount === 0)
+    tell('err', translator.t('pos.coupon_removed_condition', { code: coupon.code }), 4000)
 }
 
 /** Nobody said that the coupon is worth less. */

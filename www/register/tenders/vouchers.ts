@@ -68,8 +68,12 @@ async function take(code: string, amount: number): Promise<'taken' | string> {
   if (orderId) {
     const held = await api.giftCardHoldCloud({ code, amount })
     if (held.ok) {
-      await api.giftCardOrderHoldAdd(orderId, { hold_id: held.hold_id, code, amount })
-      return 'taken'
+      const hold = { hold_id: held.hold_id, code, amount }
+      const added = await api.giftCardOrderHoldAdd(orderId, hold).catch(() => null)
+      if (added?.ok) return 'taken'
+      // Without an order nobody would ever take the money, or let go of it.
+      void api.giftCardReleaseQueue([held.hold_id]).catch(() => {})
+      return 'order_gone'
     }
     if (held.reason !== 'holds_unavailable') return held.reason
   }
