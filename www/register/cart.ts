@@ -102,6 +102,7 @@ interface Cart extends CartState {
   setItemPrice(id: string, price: number): void
   setItemDiscount(id: string, type: string | null, value: number | null): void
   setItemNotes(id: string, notes: string | null): void
+  /** A dish takes its add-ons along: the kitchen makes them together. */
   setItemCourse(id: string, course: number): void
   patchItems(patches: readonly LinePatch[]): void
   /** The line is written: under this id, and as `stored` where it has changed since. */
@@ -192,7 +193,12 @@ export const useCartStore = create<Cart>((set, get) => {
     setItemDiscount: (id, discount_type, discount_value) =>
       change(id, () => ({ discount_type, discount_value })),
     setItemNotes: (id, notes) => change(id, () => ({ notes })),
-    setItemCourse: (id, course) => change(id, () => ({ course })),
+    setItemCourse(id, course) {
+      const { items } = get()
+      const dish = items.find((line) => line.id === id)
+      const together = [id, ...(dish ? addOnsOf(dish, items) : []).map((line) => line.id)]
+      for (const each of together) change(each, () => ({ course }))
+    },
     patchItems(patches) {
       if (!patches.length) return
       const byId = new Map(patches.map(({ id, ...fields }) => [id, given(fields)]))

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import type { KitchenLine } from '../orders/answers'
 import { routeComboRows } from './combos'
 
@@ -12,7 +13,8 @@ const LINES = `
   LEFT JOIN products p ON p.id = i.product_id
   LEFT JOIN categories c ON c.id = p.category_id`
 
-const routed = (db: Db, lines: KitchenLine[]) => routeComboRows(db, lines, 'printer_target')
+/** As the kitchen reads them: an add-on that stood under another dish would end up on it. */
+const routed = (db: Db, lines: KitchenLine[]) => routeComboRows(db, underTheirDish(lines), 'printer_target')
 
 export const linesOfOrder = (db: Db, orderId: string): KitchenLine[] =>
   routed(

@@ -61,10 +61,18 @@ describe('a changed line', () => {
       await settled()
       expect(stored()).toEqual([
         '2, Pizza, course 1, pending',
-        '1, + Olives, course 1, pending, Vegan',
+        '1, + Olives, course 2, pending, Vegan',
         '1, Pizza, Vegan, course 2, pending, -2.5',
       ])
     })
+  })
+
+  test('a dish takes its add-ons to another course', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 1)
+    await edit.save(change({ notes: 'Vegan', course: 2 }))
+    await settled()
+    expect(stored()).toEqual(['3, Pizza, Vegan, course 2, pending', '1, + Olives, course 2, pending, Vegan'])
   })
 
   test('a dish that the kitchen has stays there when it gets a line of its own', async () => {

@@ -73,7 +73,7 @@ export function editLine(opened: CartLine) {
       const unit = { ...goods, qty: 1, notes: notes || null, course, ...unitDiscount }
       const own = isUnsent(line) ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
       if (isAvoirLine(line)) sale.avoirIds.add(own)
-      void settle(own, goods.status)
+      void settle(own, goods.status, course)
     } else {
       cart().setItemNotes(line.id, notes || null)
       if (course !== courseOf(line)) cart().setItemCourse(line.id, course)
@@ -84,7 +84,7 @@ export function editLine(opened: CartLine) {
   }
 
   /** What the new line's row still lacks: where the dish is in the kitchen, and its add-ons. */
-  async function settle(id: string, status: string | undefined) {
+  async function settle(id: string, status: string | undefined, course: number) {
     const moved = additions.splice(0)
     try {
       await persistAllNewItems()
@@ -94,7 +94,7 @@ export function editLine(opened: CartLine) {
         await afterSaves(() => api.updateOrderItem(dbId, { status: status as LineStatus }))
       const ids = new Set(moved.map((added) => lineNow(added)?.id))
       useCartStore.setState(({ items }) => ({
-        items: items.map((line) => (ids.has(line.id) ? { ...line, parent_item_id: dbId } : line)),
+        items: items.map((line) => (ids.has(line.id) ? { ...line, parent_item_id: dbId, course } : line)),
       }))
       saveSoon()
     } catch (error) {
