@@ -56,7 +56,12 @@ test('lines wait for the fiscal signature, and stay when it is refused', async (
 test('each station prints its own lines: add-ons with their dish, menus with what they consist of', async () => {
   const { printer, papers } = openPrinters('kitchen', 'bar')
   const shop = openShop({ printer })
-  const { id } = shop.orders['db:orders:create']({ table_id: 't4', staff_id: 'ada', customer_name: 'Cem' })
+  const { id } = shop.orders['db:orders:create']({
+    table_id: 't4',
+    staff_id: 'ada',
+    customer_name: 'Cem',
+    notes: 'No nuts!',
+  })
   const pizza = await line(shop, id, { product_id: 'pizza', notes: 'no onions • well done' })
   await line(shop, id, { product_id: 'beer', product_name: 'Beer sauce', parent_item_id: pizza })
   await line(shop, id, { product_id: 'beer', product_name: 'Beer', course: 0 })
@@ -82,9 +87,10 @@ test('each station prints its own lines: add-ons with their dish, menus with wha
         '2 x Lunch',
         ' > 2 x Pizza',
         ' > 2 x Beer',
+        'No nuts!',
       ],
     },
-    { target: 'bar', text: ['  BAR  ', header, '-- Couvert --', '1 x Beer'] },
+    { target: 'bar', text: ['  BAR  ', header, '-- Couvert --', '1 x Beer', 'No nuts!'] },
   ])
 
   // Fired later, an add-on still goes where its dish is made.
@@ -109,7 +115,8 @@ test('without a station nothing is printed, unless the shop wants it on the main
 test('a burst of changes becomes one ticket for each station on the shop’s kitchen list', async () => {
   const cloud = testCloud()
   const shop = openShop({ cloud })
-  const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4', staff_id: 'ada' })
+  const heading = { type: 'dine-in', table_id: 't4', staff_id: 'ada', notes: 'No nuts!' } as const
+  const { id } = shop.orders['db:orders:create'](heading)
   const pizza = await line(shop, id, { product_id: 'pizza', notes: 'hot' })
   await line(shop, id, { combo_id: 'lunch', product_name: 'Lunch' })
   await shop.orders['db:orders:fire-all'](id)
@@ -128,6 +135,7 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
         customer_name: null,
         station: 'kitchen',
         cashier: '012',
+        note: 'No nuts!',
         local_ref: `${id}:kitchen`,
         items: [
           { name: 'Pizza', qty: 3, note: 'hot', station: 'kitchen' },

@@ -4,7 +4,7 @@ import type { TextKey } from '../shell/i18n/keys'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { moveShared, nextSharedStatus, type SharedTicket } from './kitchen'
-import { TicketRefs } from './ticket-parts'
+import { TicketNote, TicketRefs } from './ticket-parts'
 import { orderOfRef, shortRef, sourceBadge } from './ticket-text'
 
 const STATUS: Partial<Record<string, TextKey>> = {
@@ -48,6 +48,7 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
           )
         })}
       </ul>
+      {ticket.note && <TicketNote>{ticket.note}</TicketNote>}
       <div className="mt-auto flex gap-2">
         <Button className="h-14 flex-1 text-lg" onClick={() => void moveShared(ticket, next)}>
           {t(ACTION[next as keyof typeof ACTION])}

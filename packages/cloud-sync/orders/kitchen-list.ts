@@ -17,6 +17,8 @@ interface KitchenTicket {
   customer_name: string | null
   station: Station
   cashier?: string
+  /** What holds for the whole order: "allergies". */
+  note?: string
   /** Order id, ":" and station: the till's own key of the ticket. */
   local_ref: string
   items: { name: string; qty: number; note?: string; station: string }[]

@@ -1,9 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { localStamp } from '@zoltpos/pos-core/time'
-import { insertBeforeCut } from '@zoltpos/receipt/template'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { comandaLabels, courseNameFor } from '../kitchen/labels'
-import { buildComandaLines } from '../kitchen/ticket'
+import { buildComandaLines, withNote } from '../kitchen/ticket'
 import type { Arrival } from './ledger'
 
 /** What the display's own printer writes. */
@@ -24,9 +23,5 @@ export function kdsPaper(db: Db, { ticket, items, suite }: Arrival, now: number)
     courseName: (course) => courseNameFor(db, course, labels),
     items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
   })
-  if (!ticket.note) return lines
-  return insertBeforeCut(lines, [
-    { kind: 'text', text: ticket.note, align: 'L', bold: true },
-    { kind: 'feed', lines: 1 },
-  ])
+  return withNote(lines, ticket.note)
 }

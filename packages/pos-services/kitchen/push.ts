@@ -18,6 +18,7 @@ import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
 import type { LineStatus, OrderStatus } from '../orders/order'
 import { linesOfOrder, stationFinder } from './lines'
+import { orderNote } from './ticket'
 import { noteDelivered, noteUndelivered, undelivered } from './undelivered'
 
 const PUSH_AFTER_MS = 900
@@ -72,13 +73,15 @@ interface Heading {
   customer_name: string | null
   table_name: string | null
   cashier: string | null
+  notes: string | null
 }
 
 /** False when the list has to be told again. */
 async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string>): Promise<boolean> {
   const order = till.db
     .prepare<Heading>(
-      `SELECT o.type, o.status, o.customer_name, t.name AS table_name, s.cashier_code AS cashier FROM orders o
+      `SELECT o.type, o.status, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes
+       FROM orders o
        LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
     )
     .get(orderId)
@@ -138,6 +141,7 @@ function ticketOf(order: Heading, orderId: string, station: Station, lines: read
     customer_name: order.customer_name,
     station,
     cashier: order.cashier ?? undefined,
+    note: orderNote(order) ?? undefined,
     local_ref: `${orderId}:${station}`,
     items: open.map((line) => ({
       name: nameOf(line),

@@ -1,3 +1,4 @@
+import { insertBeforeCut } from '@zoltpos/receipt/template'
 import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
 import type { ComandaLabels } from './labels'
 
@@ -58,6 +59,19 @@ export function buildComandaLines({
   lines.push({ kind: 'feed', lines: 1 }, { kind: 'cut' })
   return lines
 }
+
+/** What holds for the whole order stands below its lines. */
+export const withNote = (lines: TicketLine[], note: string | null | undefined): TicketLine[] =>
+  note
+    ? insertBeforeCut(lines, [
+        { kind: 'text', text: note, align: 'L', bold: true },
+        { kind: 'feed', lines: 1 },
+      ])
+    : lines
+
+/** A delivery's note is its number, and so is the name of its customer. */
+export const orderNote = (order: { notes: string | null; customer_name: string | null }) =>
+  order.notes === order.customer_name ? null : order.notes?.trim() || null
 
 const banner = (text: string): TextLine => ({ kind: 'text', text, align: 'C', bold: true, size: 'large' })
 
