@@ -81,8 +81,16 @@ test('an order that joins another brings everything it holds', async () => {
     inventory_applied: 1,
     inventory_applied_lines: '{"p":2}',
     gift_holds: hold,
+    notes: 'No nuts',
+    guests: 4,
   })
-  seat('into', 'B', { ...fixed, inventory_applied: 1, inventory_applied_lines: '{"p":1,"q":1}' })
+  seat('into', 'B', {
+    ...fixed,
+    notes: 'Birthday',
+    guests: 2,
+    inventory_applied: 1,
+    inventory_applied_lines: '{"p":1,"q":1}',
+  })
   expect(await call['tables:transfer']('A', 'B')).toMatchObject({ mode: 'merged', targetOrderId: 'into' })
   expect(linesOf('into')).toEqual(['from', 'into'])
   expect(order('into')).toMatchObject({
@@ -93,6 +101,8 @@ test('an order that joins another brings everything it holds', async () => {
     prepaid_lines: '[{"media":"cash","amount":1}]',
     inventory_applied_lines: '{"p":3,"q":1}',
     gift_holds: hold,
+    notes: 'Birthday\nNo nuts',
+    guests: 6,
     version: 2,
   })
   expect(order('from')).toMatchObject({
@@ -100,7 +110,7 @@ test('an order that joins another brings everything it holds', async () => {
     prepaid_total: 0,
     inventory_applied: 0,
     gift_holds: null,
-    notes: '\n[merged into into]',
+    notes: 'No nuts\n[merged into into]',
   })
 })
 

@@ -188,12 +188,17 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
   const prepaid = [...storedList(into.prepaid_lines), ...storedList(source.prepaid_lines)]
   // Two equal percentages stay what they are; two amounts were promised twice.
   const discount = source.discount_type === 'fixed' ? numberOf(source.discount_value) : 0
+  // Both parties' wishes still hold, and the bill is shared by all who sit there now.
+  const notes = [...new Set([into.notes, source.notes].filter(Boolean))].join('\n') || null
   tx.prepare(
-    `UPDATE orders SET prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?, prepaid_lines = ?,
+    `UPDATE orders SET notes = ?, guests = COALESCE(guests, 0) + COALESCE(?, 0),
+       prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?, prepaid_lines = ?,
        customer_id = COALESCE(customer_id, ?), customer_name = COALESCE(customer_name, ?),
        discount_value = COALESCE(discount_value, 0) + ?, inventory_applied = ?, inventory_applied_lines = ?
      WHERE id = ?`,
   ).run(
+    notes,
+    source.guests,
     source.prepaid_total,
     source.loyalty_redeemed,
     prepaid.length ? JSON.stringify(prepaid) : null,
