@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { r2 } from '@zoltpos/pos-core/money'
 import { type Answer, type Ask, done, keep, once, type Paths, refuse } from '../answers'
 import type { Item, Shop } from '../shop'
 
@@ -10,7 +11,10 @@ const receipt = ({ shop, body, base }: Ask): Answer => {
   if (typeof pdf_base64 === 'string') shop.papers[id] = pdf_base64
   // The first upload of a receipt may come after its void.
   const voided = sent.voided === true || known?.voided === true || Object.hasOwn(shop.received, `void:${id}`)
-  if (!known && !voided) moveStock(shop, sent, -1)
+  if (!known && !voided) {
+    moveStock(shop, sent, -1)
+    sellGiftCards(shop, sent)
+  }
   if (known && !known.voided && voided) moveStock(shop, known, 1)
   const token = known?.token ?? randomUUID()
   shop.receipts[id] = { ...known, ...sent, voided, id, token }
@@ -22,6 +26,15 @@ function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown
   for (const { product_id, qty } of (items as Item[]) ?? []) {
     const level = stock.find((each) => each.product_id === product_id)
     if (level) level.qty += Math.abs(Number(qty)) * (is_refund ? -sign : sign)
+  }
+}
+
+/** Every part of a split bill names the cards that its order sold. */
+function sellGiftCards({ giftCards }: Shop, { items }: Record<string, unknown>) {
+  for (const { gift_card_code: code, qty, unit_price } of (items as Item[]) ?? []) {
+    if (typeof code !== 'string' || giftCards.some((card) => card.code === code)) continue
+    const balance = r2(Number(qty) * Number(unit_price))
+    giftCards.push({ code, kind: 'gift', balance, held: {}, debits: {} })
   }
 }
 

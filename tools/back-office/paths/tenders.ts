@@ -66,7 +66,7 @@ export const tenderPaths: Paths = {
     return { json: done }
   },
   'POST /api/pos/gift-cards/issue': ({ shop, body }) => {
-    const code = `AV${randomInt(100_000, 1_000_000)}`
+    const code = `29${randomInt(10 ** 11, 10 ** 12)}`
     const balance = Number(body.amount)
     shop.giftCards.push({ code, kind: 'credit', balance, held: {}, debits: {} })
     return { json: { ok: true, code, balance } }

@@ -24,24 +24,41 @@ const SEARCH_MS = 150
 /** Who the sale is for. */
 export default function CustomerDialog({ onClose }: DialogLife) {
   const { t, i18n } = useTranslation()
-  const [{ customer: current }] = usePosField('orderMeta')
+  const [{ customer: current }, setMeta] = usePosField('orderMeta')
   const [search, setSearch] = useState('')
   const [list, setList] = useState<readonly Customer[]>([])
   /** The form that is open: for a known customer, or for a new one. */
   const [editing, setEditing] = useState<Customer | 'new' | null>(null)
   const [form, setForm] = useState(() => emptyForm(i18n.resolvedLanguage))
+  const [saving, setSaving] = useState(false)
+  const wanted = useRef('')
 
   async function pick(customer: Customer | null) {
     await persistAllNewItems()
-    await linkCustomer(customer)
+    try {
+      await linkCustomer(customer)
+    } catch (error) {
+      setMeta((meta) => ({ ...meta, customer: current }))
+      throw error
+    }
     onClose()
   }
-  const find = (text: string) => api.listCustomers({ search: text || undefined, limit: 30 }).then(setList)
+  const find = async (text: string) => {
+    wanted.current = text
+    const found = await api.listCustomers({ search: text || undefined, limit: 30 })
+    if (wanted.current === text) setList(found)
+  }
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when it opens.
   useEffect(() => {
     let closed = false
     api.refreshCustomers({ limit: 200 }).then(
-      (fresh) => !closed && fresh && setList(fresh),
+      // The back office may answer when somebody is already looking through what they searched.
+      (fresh) => {
+        if (closed || !fresh) return
+        if (wanted.current) return find(wanted.current)
+        setList(fresh)
+      },
       () => {},
     )
     return () => {
@@ -69,6 +86,11 @@ export default function CustomerDialog({ onClose }: DialogLife) {
     await api.updateCustomer(editing.id, customerOf(form))
     await done(editing, editing.id === current?.id ? await api.getCustomer(editing.id) : null)
   }
+  /** Two quick taps are one customer. */
+  function submit() {
+    setSaving(true)
+    void report(save()).finally(() => setSaving(false))
+  }
 
   if (editing) {
     const isNew = editing === 'new'
@@ -90,7 +112,7 @@ export default function CustomerDialog({ onClose }: DialogLife) {
               <ArrowLeft className="size-5" aria-hidden />
               {t('common.back')}
             </Button>
-            <Button size="lg" disabled={!form.name.trim()} onClick={() => void report(save())}>
+            <Button size="lg" disabled={saving || !form.name.trim()} onClick={submit}>
               {t(isNew ? 'pos.customer_create_associate' : 'common.save')}
             </Button>
           </>

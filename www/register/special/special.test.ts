@@ -111,6 +111,24 @@ test('a credit note pays no more than the payment still asks for, and only once'
   expect(shell.called('gift_cards:cloud-hold')).toEqual([[{ code: '1234567', amount: 4 }]])
 })
 
+test.each([1.5, -1.5])('a deposit voucher lowers the bill, answered as %d', async (amount) => {
+  shell.answers['vidange:redeem'] = () => ({ ok: true, amount })
+  await enterCode('VD100001', 1)
+  expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', unit_price: -1.5 }])
+})
+
+test('goods rung up while the slip of a parked sale is printed stay with the next customer', async () => {
+  await addProduct(register.product('pizza'))
+  let print = (_: object) => {}
+  shell.answers['print:hold'] = () => new Promise<object>((done) => (print = done))
+  const parking = holdTicket()
+  await vi.waitFor(() => expect(shell.called('print:hold')).toHaveLength(1))
+  await addProduct(register.product('beer'))
+  print({ ok: true })
+  await parking
+  expect(cart().items).toMatchObject([{ product_id: 'beer' }])
+})
+
 test('goods that come back become a voucher; worth nothing, they leave no line behind', async () => {
   await toggleRefund()
   await addProduct(register.product('beer'))

@@ -90,10 +90,11 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
     tell('err', message || translator.t('pos.vidange_invalid'), 2500)
     return false
   }
-  const amount = Number(answer.amount) || 0
-  sale.voucherIds.add(creditLine('VIDANGE', amount))
+  // Whatever sign the back office gives it: it is the customer's money.
+  const amount = Math.abs(Number(answer.amount) || 0)
+  sale.voucherIds.add(creditLine('VIDANGE', -amount))
   playScanSound()
-  tell('ok', translator.t('pos.vidange_toast', { amount: formatMoney(amount) }), 1500)
+  tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(amount)}` }), 1500)
   return true
 }
 
