@@ -1,5 +1,7 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { bcastTable } from '@zoltpos/pos-services/orders/announce'
+import { noPeers, type PeerState } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import { pollPeerEvents } from './cloud-events'
@@ -27,4 +29,27 @@ test('what other tills told the back office closes orders here, once and not aga
     '/api/pos/peers?since_event_id=0',
     '/api/pos/peers?since_event_id=7',
   ])
+})
+
+test('a table that was paid while the line was down is free here, and for the others once they can be told', async () => {
+  const state = (payload: PeerState['payload']) => ({ entity_type: 'table', entity_id: 't1', payload })
+  const known = state({ occupied: true, order_id: 'order-1' })
+  const cloud = testCloud(() => accepted({ ok: true, states: [known], events: [], max_event_id: 0 }))
+  const told: PeerState[] = []
+  let lineIsUp = false
+  const broadcast = async (_: unknown, states: PeerState[]) => {
+    if (lineIsUp) told.push(...states)
+    return { ok: lineIsUp }
+  }
+  const till = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+  till.db.write((tx) => tx.prepare("INSERT INTO orders (id, status) VALUES ('order-1', 'closed')").run())
+  const seen = () => till.events.sent.map(({ args }) => (args[0] as { states: unknown }).states)
+
+  bcastTable(till, 't1')
+  expect(seen()).toEqual([[state(null)]])
+  await Promise.resolve()
+  lineIsUp = true
+  await pollPeerEvents(till)
+  expect(seen().at(-1)).toEqual([])
+  expect(told).toEqual([state(null)])
 })

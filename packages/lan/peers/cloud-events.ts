@@ -1,5 +1,6 @@
 import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
 import { type Fields, fieldsOf, numberOr, recordsOf } from '@zoltpos/pos-core/fields'
+import { isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/announce'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
@@ -31,13 +32,18 @@ async function pullPeerState({ cloud }: Asking, since: number) {
 
 /** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
 export async function pollPeerEvents(till: Till) {
-  if (!till.cloud.token() || !changesGate(till, 'peers')) return
+  if (!till.cloud.token()) return
+  const untold = untoldTables(till)
+  const owesWord = untold.size > 0 && till.cloud.online()
+  if (!changesGate(till, 'peers') && !owesWord) return
   const fetched = changesBegin(till, 'peers')
   const last = till.settings.number(LAST_EVENT, 0)
   const news = await pullPeerState(till, last)
   if (!news) return
+  const states = news.states.filter((state) => !isOutdated(till, untold, state))
+  tellMissed(till, new Set(states.filter(({ payload }) => payload).map(({ entity_id }) => entity_id)))
   const events = news.events.filter(({ mine }) => mine !== true)
-  takePeerNews(till, { events, states: news.states, complete: true })
+  takePeerNews(till, { events, states, complete: true })
   if (news.maxEventId > last) till.settings.set(LAST_EVENT, news.maxEventId)
   fetched()
 }

@@ -1,5 +1,7 @@
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { deletedItemIds } from './deletions'
@@ -12,6 +14,32 @@ export interface EndedOrder {
 }
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))
+
+interface Word {
+  missed: boolean
+  ended?: EndedOrder
+}
+
+/** The last word on each table that the back office hasn't confirmed. */
+const words = perTill(() => new Map<string, Word>())
+
+export const untoldTables = (till: Till): ReadonlySet<string> => new Set(words(till).keys())
+
+/** What the back office says of an untold table with an order of this till is older than what the till knows. */
+export function isOutdated({ db }: Till, untold: ReadonlySet<string>, state: PeerState): boolean {
+  if (state.entity_type !== 'table' || !untold.has(state.entity_id)) return false
+  const order = db.prepare('SELECT 1 FROM orders WHERE id = ?').get(textOf(fieldsOf(state.payload).order_id))
+  return order !== undefined
+}
+
+/** Tells again what was said while the line was down, but for tables that others have `taken` since. */
+export function tellMissed(till: Till, taken: ReadonlySet<string>) {
+  for (const [tableId, { missed, ended }] of [...words(till)]) {
+    if (!missed) continue
+    if (taken.has(tableId)) words(till).delete(tableId)
+    else bcastTable(till, tableId, ended)
+  }
+}
 
 /** Tells the other tills how a table stands now. Nobody waits for it, and it never fails its caller. */
 export function bcastTable(till: Till, tableId: string | null | undefined, ended?: EndedOrder) {
@@ -29,10 +57,19 @@ export function bcastTable(till: Till, tableId: string | null | undefined, ended
       },
     }
     const state: PeerState = { entity_type: 'table', entity_id: tableId, payload }
-    till.peers.broadcast([event], [state]).catch(() => {})
+    // The back office repeats to this till, too, what it was last told.
+    if (!payload) till.events.emit('peer:events', { events: [], states: [state] })
+    void tell(till, tableId, { missed: false, ended }, () => till.peers.broadcast([event], [state]))
   } catch (error) {
     till.log.warn('[peer] table not announced:', error)
   }
+}
+
+async function tell(till: Till, tableId: string, word: Word, send: () => Promise<{ ok: boolean }>) {
+  words(till).set(tableId, word)
+  const { ok } = await send().catch(() => ({ ok: false }))
+  word.missed = !ok
+  if (ok && words(till).get(tableId) === word) words(till).delete(tableId)
 }
 
 export function bcastTableForOrder(till: Till, orderId: string) {
