@@ -76,9 +76,8 @@ const UNREACHABLE = [
     why: 'a screen asks through its channels',
   },
 ]
-/** The ways in which code says that something is still missing. */
-const NOT_BUILT =
-  /not built: (?!\$?\{name)([^'"`<]+)|\b(?:notBuilt|later)(?:<[^(]+>)?\('([^']+)'|<NotBuilt name="([^"]+)"|'([\w:-]+)': later\b/g
+/** How code says that something is still missing. */
+const NOT_BUILT = /not built: ([^'"`<]+)/g
 const IMPORT = /^\s*(?:import|export)\s(type\s)?[^'"]*from\s+['"]([^'"]+)['"]|\bimport\(['"]([^'"]+)['"]\)/gm
 
 const rooms = FLOORS.flatMap((names, level) => names.map((room) => ({ room, level }))).sort(
@@ -120,8 +119,7 @@ for (const file of files) {
     if (rule && !onlyType) wrong.push(`${file} imports ${target}: ${rule.why}`)
   }
   if (file === 'tools/check.ts' || isTest) continue
-  for (const [, ...names] of text.matchAll(NOT_BUILT))
-    open.set(file, [...(open.get(file) ?? []), names.find(Boolean)!])
+  for (const [, name] of text.matchAll(NOT_BUILT)) open.set(file, [...(open.get(file) ?? []), name!])
 }
 
 if (open.size > 0) console.log('Not built yet:')
