@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { buildScreens } from '../tools/build'
-import { openScreen } from './screen'
+import { openScreen, scan } from './screen'
 
 const pages = mkdtempSync(join(tmpdir(), 'zoltpos-pages-'))
 let screen: Awaited<ReturnType<typeof openScreen>>
@@ -85,14 +85,7 @@ test.each([
 
 test('what a barcode reader types answers no question', async () => {
   const answer = await ask('confirm', 'Sure?')
-  // At once, however busy this machine is: a pause would make them a person's.
-  await screen.page.evaluate(
-    (keys) => {
-      for (const key of keys)
-        document.body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true }))
-    },
-    [...'5410041001204', 'Enter'],
-  )
+  await scan(screen.page, '5410041001204')
   await screen.page.keyboard.press('Escape')
   expect(await answer()).toBe(false)
 })

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { openTillScreen } from './screen'
+import { openTillScreen, scan } from './screen'
 import { startTill } from './till'
 
 /** A counter with one article, and an order that already has two of it. */
@@ -65,11 +65,9 @@ test('what a barcode reader types presses neither the article that was tapped no
   const { page, tap } = await openCounter('/pos')
   await page.getByText('2 items').waitFor()
   await tap('Soup')
-  await page.keyboard.type('5410041001204')
-  await page.keyboard.press('Enter')
+  await scan(page, '5410041001204')
   await page.getByRole('button', { name: 'Soup' }).first().focus()
-  await page.keyboard.type('5410041001204')
-  await page.keyboard.press('Enter')
+  await scan(page, '5410041001204')
   await tap('Soup')
   await page.getByText('4 items').waitFor()
 })
@@ -80,18 +78,7 @@ test('a barcode that a reader types into the search sells its article, and the s
   await page.getByRole('button', { name: 'Search' }).first().click()
   const search = page.getByRole('textbox').first()
   await search.pressSequentially('so', { delay: 100 })
-  // At once, as a reader does: each key writes its character, as in a browser.
-  await search.evaluate(
-    (field: HTMLInputElement, keys) => {
-      for (const key of keys) {
-        const typed = field.dispatchEvent(
-          new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
-        )
-        if (typed && key.length === 1) field.setRangeText(key, field.value.length, field.value.length, 'end')
-      }
-    },
-    [...'5410041001204', 'Enter'],
-  )
+  await scan(page, '5410041001204')
   await page.getByText('3 items').waitFor()
   expect(await search.inputValue()).toBe('so')
 })

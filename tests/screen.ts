@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, request, type ServerResponse } from
 import type { AddressInfo } from 'node:net'
 import { CHANNELS, type ChannelName, type EventName } from '@zoltpos/pos-core/channel-table'
 import { memoryLog } from '@zoltpos/runtime/log'
-import { type Browser, type BrowserContextOptions, chromium } from 'playwright-core'
+import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { afterAll } from 'vitest'
 import { startBridge } from '../backend/ipc/bridge'
 import { createRegistry } from '../backend/ipc/registry'
@@ -106,6 +106,10 @@ export async function openTillScreen(till: TillProcess, view: View = {}) {
     },
   }
 }
+
+/** A barcode reader types. All at once, however busy this machine is: with pauses it would be a person. */
+export const scan = (page: Page, code: string) =>
+  Promise.all([...code, 'Enter'].map((key) => page.keyboard.press(key)))
 
 const PAGES = 'dist/www'
 
