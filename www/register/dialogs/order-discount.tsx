@@ -50,6 +50,9 @@ export default function OrderDiscount({ onClose }: DialogLife) {
           <Button size="lg" variant="secondary" onClick={() => void report(save('percent', 0))}>
             {t('pos.discount_remove')}
           </Button>
+          <Button size="lg" variant="secondary" onClick={onClose}>
+            {t('common.cancel')}
+          </Button>
           <Button size="lg" onClick={() => void report(save(kind, value))}>
             {t('pos.apply_discount')}
           </Button>

@@ -63,6 +63,7 @@ async function cancel() {
   useCartStore.getState().clearOrder()
   resetSaleState()
   await startFreshSale()
+  void say()
 
   const cashier = staff()
   const printing = api
@@ -98,7 +99,6 @@ async function cancel() {
     .catch(() => {})
   if ((await printing)?.ok) tell('ok', t('pos.special.cancel_current_ok'), 3000)
   else tell('err', t('pos.receipt.printer_unavailable'), 3000)
-  await say()
 }
 
 export async function quitApp(): Promise<void> {

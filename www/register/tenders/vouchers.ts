@@ -33,13 +33,14 @@ let redeeming = false
 async function redeemCreditVoucher(typed: string, available: number, left: number): Promise<boolean> {
   const { t } = translator
   const code = typed.trim().toUpperCase()
+  // With nothing left on it, it is reserved: by this ticket or by another.
+  if (redeeming || sale.redeemedCodes.has(code) || available <= 0) {
+    tell('err', t('pos.avoir.already_applied'), 2500)
+    return false
+  }
   const amount = r2(Math.min(available, left))
   if (amount <= 0) {
     tell('err', t('pos.avoir.nothing_due'), 2500)
-    return false
-  }
-  if (redeeming || sale.redeemedCodes.has(code)) {
-    tell('err', t('pos.avoir.already_applied'), 2500)
     return false
   }
   redeeming = true
