@@ -7,8 +7,10 @@ export function createLift() {
   let moved: HTMLElement | null = null
   /** For the next field of a page that is up already: it must not fall and rise again. */
   let isUp = false
+  let growth: ResizeObserver | undefined
 
   const putBack = () => {
+    growth?.disconnect()
     if (moved) Object.assign(moved.style, { transform: '', transition: '', maxHeight: '', overflowY: '' })
     moved = null
   }
@@ -18,6 +20,15 @@ export function createLift() {
     element.style.transform = `translateY(${-by}px)`
   }
   const centre = (field: HTMLElement) => field.scrollIntoView({ block: 'center' })
+
+  /** What was looked up makes a dialog grow, and its buttons slip under the keyboard. */
+  function onGrowth(panel: HTMLElement, again: () => void) {
+    const height = panel.offsetHeight
+    growth = new ResizeObserver(() => {
+      if (panel.offsetHeight !== height) again()
+    })
+    growth.observe(panel)
+  }
 
   function liftPanel(panel: HTMLElement, field: HTMLElement, limit: number) {
     const { top, bottom } = panel.getBoundingClientRect()
@@ -39,6 +50,11 @@ export function createLift() {
       const container = findShiftContainer(field, keyboard)
       return container ? move(container, Math.ceil(overflow)) : centre(field)
     }
+    liftAbove(panel, field, limit)
+    onGrowth(panel, () => keepVisible(field, keyboard))
+  }
+
+  function liftAbove(panel: HTMLElement, field: HTMLElement, limit: number) {
     const { bottom, height } = panel.getBoundingClientRect()
     if (bottom < limit) return
     moved = panel
