@@ -187,6 +187,8 @@ export interface HeldLine {
   combo_id?: string | null
   /** The gift card that is being sold. */
   gift_card_code?: string | null
+  /** Of an add-on: where its dish stands among the items. */
+  dish?: number
 }
 
 export interface NewHold {

@@ -8,7 +8,7 @@ import { printerFaultText, reportFiscalError } from '../../state/fiscal-texts'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { addLine } from '../adding'
 import { currentBill } from '../bill'
-import { type NewCartLine, useCartStore } from '../cart'
+import { lineNow, type NewCartLine, useCartStore } from '../cart'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { giveVouchersBack } from '../money-taken'
@@ -16,6 +16,7 @@ import { isDepositVoucher, sale, staff } from '../sale'
 import { persistAllNewItems } from '../saving'
 import { STICKER } from '../scan-codes'
 import { usePosScreenStore } from '../screen'
+import { rowId } from '../stored-line'
 
 const screen = usePosScreenStore
 
@@ -75,6 +76,7 @@ async function hold() {
       variant_name: line.variant_name ?? null,
       combo_id: line.combo_id ?? null,
       gift_card_code: line.gift_card_code ?? null,
+      ...(line.parent_item_id && { dish: kept.findIndex((dish) => rowId(dish) === line.parent_item_id) }),
     })),
     total,
     staffId: staff()?.id,
@@ -141,8 +143,11 @@ async function resume(code: string): Promise<Resumed> {
     tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
     return { ok: false, reason }
   }
-  for (const line of found.items.map(lineOfHold)) {
-    addLine(line)
+  const added: string[] = []
+  for (const held of found.items) {
+    const line = lineOfHold(held)
+    const dish = added[held.dish ?? -1]
+    added.push(addLine({ ...line, parent_item_id: dish && rowId(lineNow({ id: dish }) ?? { id: dish }) }))
     if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
   }
   // A till that is killed now must find the lines in the order or the code still open.

@@ -45,16 +45,20 @@ test('a parked sale comes back whole, once, and its old order is gone', async ()
   await addProduct(register.product('pizza'))
   addLine(giftCard)
   addLine({ product_name: 'Menu', qty: 1, unit_price: 12, vat_rate: 10, combo_id: 'lunch' })
+  await persistAllNewItems()
+  const parent_item_id = cart().items[0]!.db_id
+  addLine({ product_name: '+ Ham', qty: 1, unit_price: 2, vat_rate: 10, parent_item_id })
   await holdTicket()
   expect(register.row('SELECT status FROM orders WHERE id = ?', orderId!)?.status).toBe('cancelled')
   expect(cart().items).toEqual([])
 
   const [held] = register.orders['hold:list']()
-  expect(await resumeHold(held!.code.toLowerCase())).toEqual({ ok: true, n: 3 })
+  expect(await resumeHold(held!.code.toLowerCase())).toEqual({ ok: true, n: 4 })
   expect(cart().items).toMatchObject([
     { product_id: 'pizza' },
     { gift_card_code: giftCard.gift_card_code, unit_price: 25 },
     { combo_id: 'lunch' },
+    { product_name: '+ Ham', parent_item_id: cart().items[0]!.db_id },
   ])
   expect(await resumeHold(held!.code)).toEqual({ ok: false, reason: 'already_used' })
 })
