@@ -57,7 +57,11 @@ export async function applyCouponCode(code: string): Promise<boolean> {
       return false
     }
     await persistAllNewItems()
-    if (!(await keepCoupon({ code, discount }))) return false
+    if (!(await keepCoupon({ code, discount }))) {
+      // The order has ended meanwhile, at another till.
+      tell('err', t('tables.paid_elsewhere'), 4000)
+      return false
+    }
     playScanSound()
     tell('ok', t('pos.coupon_applied_toast', { code, amount: formatMoney(discount) }), 2000)
     return true
