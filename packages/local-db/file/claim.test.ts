@@ -18,8 +18,9 @@ test('of several tills that start at once in a folder one gets it, and a killed 
     expect(answers.toSorted()).toEqual(['mine', 'taken', 'taken', 'taken'])
     const holder = tills[answers.indexOf('mine')]!
     expect(claimFolder(dir)).toBeNull()
-    holder.kill('SIGKILL')
-    await once(holder, 'exit')
+    const gone = once(holder, 'exit')
+    for (const till of tills) till.kill('SIGKILL')
+    await gone
   }
   const release = claimFolder(dir)
   expect(release).not.toBeNull()
