@@ -47,13 +47,18 @@ export default function OrderDiscount({ onClose }: DialogLife) {
       onClose={onClose}
       footer={
         <>
-          <Button size="lg" variant="secondary" onClick={() => void report(save('percent', 0))}>
+          <Button
+            size="lg"
+            className="px-2"
+            variant="secondary"
+            onClick={() => void report(save('percent', 0))}
+          >
             {t('pos.discount_remove')}
           </Button>
-          <Button size="lg" variant="secondary" onClick={onClose}>
+          <Button size="lg" className="px-2" variant="secondary" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button size="lg" onClick={() => void report(save(kind, value))}>
+          <Button size="lg" className="px-2" onClick={() => void report(save(kind, value))}>
             {t('pos.apply_discount')}
           </Button>
         </>
