@@ -35,23 +35,25 @@ async function cancel() {
   const { orderId, items, tableName } = useCartStore.getState()
   if (!orderId) return
   const taken = await api.invoke('db:orders:money-taken', orderId)
-  const money = (euros: number) => ({ amount: formatMoney(euros) })
   if (taken && taken.receipts > 0)
-    return uiError(t('pos.special.cancel_current_receipts', money(taken.receipts)))
-  const paid = taken?.toHandBack ?? 0
-  const question = t('pos.special.cancel_current_confirm')
-  if (
-    !(await uiConfirm(
-      paid ? `${question}\n\n${t('pos.special.cancel_current_paid', money(paid))}` : question,
-    ))
-  )
-    return
+    return uiError(t('pos.special.cancel_current_receipts', { amount: formatMoney(taken.receipts) }))
+  const paid = taken?.toHandBack
+    ? t('pos.special.cancel_current_paid', { amount: formatMoney(taken.toHandBack) })
+    : null
+  const question = [t('pos.special.cancel_current_confirm'), ...(paid ? [paid] : [])]
+  if (!(await uiConfirm(question.join('\n\n')))) return
 
-  const { orderMeta } = screen.getState()
-  const total = currentBill().billTotal
-  const lines = items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price }))
+  const givenUp = {
+    order_id: orderId,
+    customer_name: screen.getState().orderMeta.customer?.name ?? null,
+    table_name: tableName,
+    total: currentBill().billTotal,
+    items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
+  }
   const handBack = paid ? await handBackAll(orderId) : 0
-  const say = () => handBack && uiAlert(t('pos.special.cancel_current_hand_back', money(handBack)))
+  const say = async () => {
+    if (handBack) await uiAlert(t('pos.special.cancel_current_hand_back', { amount: formatMoney(handBack) }))
+  }
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) {
     if (!(await reportFiscalError(answer)))
@@ -64,41 +66,49 @@ async function cancel() {
   resetSaleState()
   await startFreshSale()
   void say()
+  record(givenUp)
+  await printSlip(givenUp, paid ?? t('pos.cancelled_hint'))
+}
 
-  const cashier = staff()
-  const printing = api
-    .invoke('print:cancelled', {
-      items: lines,
-      total,
-      staffId: cashier?.id,
-      labels: {
-        title: t('pos.cancelled_banner'),
-        hint: paid ? t('pos.special.cancel_current_paid', money(paid)) : t('pos.cancelled_hint'),
-      },
-    })
+interface GivenUp {
+  order_id: string
+  customer_name: string | null
+  table_name: string | null
+  total: number
+  items: { product_name: string; qty: number; unit_price: number }[]
+}
+
+async function printSlip({ items, total }: GivenUp, hint: string) {
+  const { t } = translator
+  const labels = { title: t('pos.cancelled_banner'), hint }
+  const printed = await api
+    .invoke('print:cancelled', { items, total, staffId: staff()?.id, labels })
     .catch(() => null)
+  if (printed?.ok) tell('ok', t('pos.special.cancel_current_ok'), 3000)
+  else tell('err', t('pos.receipt.printer_unavailable'), 3000)
+}
+
+/** In the till's journal, and for the back office. */
+function record(givenUp: GivenUp) {
+  const { order_id, total, items } = givenUp
+  const cashier = staff()
+  const ignore = () => {}
   void api
     .logActivity({
       action: 'ticket.cancel_current',
       staffId: cashier?.id,
       entity: 'order',
-      entityId: orderId,
-      details: { total, lines: lines.length },
+      entityId: order_id,
+      details: { total, lines: items.length },
     })
-    .catch(() => {})
+    .catch(ignore)
   void api
     .invoke('cancellation:record-ticket', {
-      order_id: orderId,
+      ...givenUp,
       cashier_id: cashier?.id ?? null,
       cashier_name: cashier?.name ?? null,
-      customer_name: orderMeta.customer?.name ?? null,
-      table_name: tableName,
-      total,
-      items: lines,
     })
-    .catch(() => {})
-  if ((await printing)?.ok) tell('ok', t('pos.special.cancel_current_ok'), 3000)
-  else tell('err', t('pos.receipt.printer_unavailable'), 3000)
+    .catch(ignore)
 }
 
 export async function quitApp(): Promise<void> {
