@@ -52,4 +52,14 @@ test('a table that was paid while the line was down is free here, and for the ot
   await pollPeerEvents(till)
   expect(seen().at(-1)).toEqual([])
   expect(told).toEqual([state(null)])
+  // Started anew, the till only has its receipt to know by.
+  const later = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+  later.db.write((tx) => {
+    tx.prepare("INSERT INTO orders (id, status) VALUES ('order-1', 'closed')").run()
+    tx.prepare(
+      "INSERT INTO receipts (id, order_id, receipt_number, total, payment_method) VALUES ('r', 'order-1', 1, 5, 'cash')",
+    ).run()
+  })
+  await pollPeerEvents(later)
+  expect(told).toEqual([state(null), state(null)])
 })

@@ -1,6 +1,9 @@
 import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
-import { type Fields, fieldsOf, numberOr, recordsOf } from '@zoltpos/pos-core/fields'
-import { isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/announce'
+import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/announce'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { orderById } from '@zoltpos/pos-services/orders/order'
+import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
@@ -30,6 +33,13 @@ async function pullPeerState({ cloud }: Asking, since: number) {
   }
 }
 
+/** A till that ended before it could tell has forgotten that it owes the word; its receipt hasn't. */
+function isPaidHere({ db }: Till, { entity_type, payload }: PeerState): boolean {
+  const id = entity_type === 'table' && textOf(fieldsOf(payload).order_id)
+  if (!id || orderById(db, id)?.status !== 'closed') return false
+  return hasValidReceipt(db, id) && !isClosedByPeer(db, id)
+}
+
 /** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
 export async function pollPeerEvents(till: Till) {
   if (!till.cloud.token()) return
@@ -40,7 +50,9 @@ export async function pollPeerEvents(till: Till) {
   const last = till.settings.number(LAST_EVENT, 0)
   const news = await pullPeerState(till, last)
   if (!news) return
-  const states = news.states.filter((state) => !isOutdated(till, untold, state))
+  const paid = news.states.filter((state) => isPaidHere(till, state))
+  const states = news.states.filter((state) => !paid.includes(state) && !isOutdated(till, untold, state))
+  for (const { entity_id } of paid) if (!untold.has(entity_id)) bcastTable(till, entity_id)
   tellMissed(till, new Set(states.filter(({ payload }) => payload).map(({ entity_id }) => entity_id)))
   const events = news.events.filter(({ mine }) => mine !== true)
   takePeerNews(till, { events, states, complete: true })
