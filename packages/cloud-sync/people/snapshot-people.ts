@@ -39,20 +39,31 @@ interface Shop {
   spent: ReadonlyMap<string, number>
 }
 
-const OF_ORDER = 'o.id AS order_id, o.customer_id AS id, o.loyalty_redeemed AS points'
+const OF_ORDER = 'SELECT o.id AS order_id, o.customer_id AS id, o.loyalty_redeemed AS points'
 const REDEEMED = 'o.loyalty_redeemed > 0 AND o.customer_id IS NOT NULL'
-// The receipts that wait are few; without the order of a cross join every order ever made would be read.
-const SPENT = `SELECT ${OF_ORDER} FROM orders o WHERE o.status IN ('open', 'in-progress', 'ready') AND ${REDEEMED}
-  UNION SELECT ${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id
-    WHERE r.cloud_status = 'pending' AND r.voided = 0 AND ${REDEEMED}
-  UNION SELECT ${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id
-    WHERE r.cloud_status = 'failed' AND r.voided = 0 AND ${REDEEMED}`
+const OF_WAITING = `${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id WHERE r.voided = 0`
+// What is open or waits is little. In one query, or in another order, every order ever made would be read.
+const SPENT = [
+  `${OF_ORDER} FROM orders o WHERE o.status IN ('open', 'in-progress', 'ready') AND ${REDEEMED}`,
+  `${OF_WAITING} AND r.cloud_status = 'pending' AND ${REDEEMED}`,
+  `${OF_WAITING} AND r.cloud_status = 'failed' AND ${REDEEMED}`,
+]
 
 function shopOf(db: Db): Shop {
   const spent = new Map<string, number>()
-  for (const { id, points } of db.prepare<{ id: string; points: number }>(SPENT).all())
+  const orders = new Set<string>()
+  for (const { order_id, id, points } of SPENT.flatMap((sql) => db.prepare<Redeemed>(sql).all())) {
+    if (orders.has(order_id)) continue
+    orders.add(order_id)
     spent.set(id, (spent.get(id) ?? 0) + points)
+  }
   return { country: loadMerchantProfile(db).country || 'IT', spent }
+}
+
+interface Redeemed {
+  order_id: string
+  id: string
+  points: number
 }
 
 function writeCustomer(tx: Tx, item: Fields, shop: Shop) {
