@@ -1,7 +1,7 @@
 import { Worker } from 'node:worker_threads'
 import type { FactFamily, Facts } from '@zoltpos/cloud-sync/shop/machine-facts'
 import { sendTelemetry } from '@zoltpos/cloud-sync/shop/telemetry'
-import { fiscalStateForCloud } from '@zoltpos/fdm/state-for-cloud'
+import { fiscalStateForCloud } from '@zoltpos/fdm/device/state-for-cloud'
 import { jobRuns } from '../start/jobs'
 import type { Running } from '../start/running'
 

@@ -1,7 +1,7 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { exportFdmData } from '@zoltpos/fdm/export'
+import { exportFdmData } from '@zoltpos/fdm/journal/export'
 import { renderTicket } from '@zoltpos/receipt/template'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { expect, onTestFinished, test } from 'vitest'

@@ -1,5 +1,5 @@
 import { changesActive, changesBegin, changesGate, changesInvalidate } from '@zoltpos/cloud-sync/line/changes'
-import { fdmStatus } from '@zoltpos/fdm/connection-test'
+import { fdmStatus } from '@zoltpos/fdm/device/connection-test'
 import { testRtLink } from '@zoltpos/fiscal-printers/service'
 import { fieldsOf, itemsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'

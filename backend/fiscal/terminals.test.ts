@@ -1,4 +1,4 @@
-import { fdmTerminalTick } from '@zoltpos/fdm/terminal-days'
+import { fdmTerminalTick } from '@zoltpos/fdm/reports/terminal-days'
 import { meet, shopTill } from '@zoltpos/lan/testing'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'

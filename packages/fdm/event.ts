@@ -1,5 +1,5 @@
 import type { Operation } from './operations'
-import type { FdmDevice, PosDevice, Turnover, UserTotals } from './report-totals'
+import type { FdmDevice, PosDevice, Turnover, UserTotals } from './reports/report-totals'
 
 // What the module takes and answers. The order of the members is the order in which they are sent.
 

@@ -1,8 +1,8 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import type { BelgianModule, FdmOutcome } from '@zoltpos/till/fiscal'
-import { printLanguage } from './config'
-import { type Journalled, saleEventOf } from './journal'
-import { fdmCancelOrder, fdmSignMove, fdmSignPreBill, fdmSyncOrder } from './order-signing'
+import { printLanguage } from './device/config'
+import { type Journalled, saleEventOf } from './journal/journal'
+import { fdmCancelOrder, fdmSignMove, fdmSignPreBill, fdmSyncOrder } from './journal/order-signing'
 import {
   fdmSignCashMovement,
   fdmSignCopy,
@@ -11,15 +11,15 @@ import {
   fdmSignPaymentCorrection,
   fdmSignRefund,
   fdmSignWork,
-} from './other-events'
-import { beReportLines } from './report-lines'
-import { fdmSignAutoZ, fdmSignReports } from './reports'
+} from './journal/other-events'
+import { fdmSignSale, saleOutcome } from './journal/sale-signing'
+import { beReportLines } from './reports/report-lines'
+import { fdmSignAutoZ, fdmSignReports } from './reports/reports'
 import { isTerminal } from './role'
-import { fdmSignSale, saleOutcome } from './sale-signing'
-import { beMentions } from './ticket-labels'
-import { composeBeTicket } from './ticket-layout'
-import { beTicketFromEvent } from './ticket-model'
-import { notValid } from './ticket-text'
+import { beMentions } from './ticket/ticket-labels'
+import { composeBeTicket } from './ticket/ticket-layout'
+import { beTicketFromEvent } from './ticket/ticket-model'
+import { notValid } from './ticket/ticket-text'
 import type { FdmTill } from './till'
 
 const outcome = async (signed: Promise<Journalled | null>): Promise<FdmOutcome | null> => {

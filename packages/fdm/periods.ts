@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { zonedRfc3339 } from '@zoltpos/pos-core/time'
-import type { FdmConfig } from './config'
+import type { FdmConfig } from './device/config'
 import { isTerminal, posIdOf, profileKind, sharedPeriodId } from './role'
 import type { FdmTill } from './till'
 

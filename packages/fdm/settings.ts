@@ -1,6 +1,6 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import { isRecord } from '@zoltpos/pos-core/fields'
-import { type CertificateImport, describeStored, importFdmPems, isPem } from './certificates'
+import { type CertificateImport, describeStored, importFdmPems, isPem } from './device/certificates'
 import {
   authFrom,
   dayChangeHour,
@@ -9,8 +9,8 @@ import {
   readConfig,
   simulatorAllowed,
   storedPems,
-} from './config'
-import { hasPending } from './pending'
+} from './device/config'
+import { hasPending } from './journal/pending'
 import { openPeriod } from './periods'
 import { profileKind } from './role'
 import type { FdmTill } from './till'

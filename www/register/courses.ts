@@ -1,5 +1,5 @@
 import { translator } from '../shell/i18n/translator'
-import type { CartLine } from './cart'
+import type { CartLine } from './cart/cart'
 
 // 0 is the cover course, 1 and up are the courses in serving order; a line without one belongs to 1.
 // The first two leave for the kitchen together.

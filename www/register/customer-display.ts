@@ -4,12 +4,12 @@ import { translateLineNames } from '@zoltpos/pos-core/translations'
 import { uiLocale } from '../format/locale'
 import { type CustomerDisplayState, pushCustomerDisplay, readBranding } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
-import { currentBill, promoLabelFor } from './bill'
-import { useCartStore } from './cart'
-import { catalogueIndex } from './catalogue'
+import { currentBill, promoLabelFor } from './cart/bill'
+import { useCartStore } from './cart/cart'
+import { rowId } from './cart/stored-line'
+import { catalogueIndex } from './catalogue/catalogue'
 import { dialogData } from './dialogs/open'
 import { usePosScreenStore } from './screen'
-import { rowId } from './stored-line'
 
 type Branding = Partial<Awaited<ReturnType<typeof readBranding>>>
 

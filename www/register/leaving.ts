@@ -1,10 +1,10 @@
 import { api } from '../shell/api'
-import { useCartStore } from './cart'
+import { useCartStore } from './cart/cart'
+import { afterSaves } from './cart/saving'
 import { createCounterOrder } from './counter-order'
 import { registerFlags } from './flags'
 import { forgetOrderMeta, openPayment } from './order'
 import { forgetSale, staff } from './sale'
-import { afterSaves } from './saving'
 import { usePosScreenStore } from './screen'
 
 const cart = () => useCartStore.getState()

@@ -1,4 +1,4 @@
-import { type CartState, type LeftLine, unwritten, useCartStore } from './cart'
+import { type CartState, type LeftLine, unwritten, useCartStore } from './cart/cart'
 
 const KEPT_KEY = 'zoltpos.openOrder'
 

@@ -1,15 +1,15 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { LoadingScreen } from '../ui/loading-screen'
-import { useCartStore } from './cart'
+import { useCartStore } from './cart/cart'
 import { CartPanel } from './cart-panel/cart-panel'
 import { CataloguePanel } from './catalogue-panel/catalogue-panel'
+import { useScannerKeys } from './codes/scanner'
 import { prepareDialogs, RegisterDialogs } from './dialogs/dialogs'
 import { useRegisterFlags } from './flags'
 import { report } from './message'
 import { openPayment } from './order'
 import { keepOrderOverReload } from './page-reload'
-import { useScannerKeys } from './scanner'
 import { enter, prepareVisit } from './visit'
 
 const RetailLayout = lazy(() =>

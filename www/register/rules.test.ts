@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { couponReasonKey } from './coupon-reasons'
-import { isOutOfStock, parseTagList, variantPrice, vatRatesFromRules } from './line-rules'
+import { isOutOfStock, parseTagList, variantPrice, vatRatesFromRules } from './cart/line-rules'
+import { couponReasonKey } from './codes/coupon-reasons'
 
 test('quick notes as JSON or between commas', () => {
   expect(parseTagList('["Sans sel", " "]')).toEqual(['Sans sel'])

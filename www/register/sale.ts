@@ -1,5 +1,5 @@
 import { useAuthStore } from '../state/auth'
-import type { CartLine } from './cart'
+import type { CartLine } from './cart/cart'
 
 /** What the register remembers of the sale in progress, besides the cart and the screen. */
 export const sale = {

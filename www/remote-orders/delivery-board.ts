@@ -13,7 +13,7 @@ import {
   type IntakeCatalogue,
   mapDeliveryLines,
 } from '../intake/delivery-lines'
-import { useCartStore } from '../register/cart'
+import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'

@@ -1,6 +1,6 @@
 import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { rememberCardAuth } from '../payment/card-auths'
-import { useCartStore } from '../register/cart'
+import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'

@@ -1,5 +1,5 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
-import { repriceFromCatalog } from '../register/repricing'
+import { repriceFromCatalog } from '../register/cart/repricing'
 import { api } from '../shell/api'
 import type { IntakeItem } from '../state/intake'
 

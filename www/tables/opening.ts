@@ -1,5 +1,5 @@
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
-import { useCartStore } from '../register/cart'
+import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { useAuthStore } from '../state/auth'

@@ -1,7 +1,7 @@
 import type { ListedOrder, OrderWithLines } from '@zoltpos/pos-services/orders/answers'
 import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
-import { useCartStore } from '../register/cart'
+import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { useAuthStore } from '../state/auth'

@@ -1,4 +1,4 @@
-import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/peer-journal'
+import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/journal/peer-journal'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'

@@ -4,10 +4,10 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
-import type { CartLine } from '../cart'
+import type { CartLine } from '../cart/cart'
+import { rowId } from '../cart/stored-line'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
-import { rowId } from '../stored-line'
 import { Steps } from './step'
 
 interface CartLineCardProps {

@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { mergeClassNames } from '../../ui/class-names'
 import { NumpadKey } from '../../ui/numpad'
-import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from '../keypad'
+import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from '../codes/keypad'
 import { report } from '../message'
 import { usePosField } from '../screen'
 

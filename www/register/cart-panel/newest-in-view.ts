@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
 
 /** For the list of the cart: a line that is rung up is seen. It may be in the middle, among those of its course. */
 export function useNewestInView() {

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
-import { removedLineName } from '../line-name'
+import { removedLineName } from '../cart/line-name'
 import { quantityText } from './cart-line'
 
 interface RemovedLinesPanelProps {

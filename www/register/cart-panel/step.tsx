@@ -1,9 +1,9 @@
 import { Minus, Plus, Scale, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { CartLine } from '../cart'
-import { isWeighed } from '../line-rules'
+import type { CartLine } from '../cart/cart'
+import { isWeighed } from '../cart/line-rules'
+import { changeQty } from '../cart/quantities'
 import { report } from '../message'
-import { changeQty } from '../quantities'
 
 interface StepProps {
   /** The sign that it stands for: "+", "-" or "x". */

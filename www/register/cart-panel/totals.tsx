@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
 import type { Translate } from '../../shell/i18n/translator'
 import { mergeClassNames } from '../../ui/class-names'
-import { useBill } from '../bill'
-import { useCartStore } from '../cart'
+import { useBill } from '../cart/bill'
+import { useCartStore } from '../cart/cart'
 import { usePosField } from '../screen'
 
 /** From the goods down to what is left to pay. */

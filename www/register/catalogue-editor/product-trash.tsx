@@ -8,7 +8,7 @@ import { uiError } from '../../state/dialogs'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
-import { reloadCatalog } from '../catalogue-loading'
+import { reloadCatalog } from '../catalogue/catalogue-loading'
 import type { DialogLife } from '../dialogs/dialogs'
 import { report } from '../message'
 

@@ -4,11 +4,11 @@ import { useTranslation } from 'react-i18next'
 import { Button, type ButtonProps } from '../../ui/button'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
+import { plLabel, switchPriceList } from '../cart/repricing'
 import { openDialog } from '../dialogs/open'
 import { useRegisterFlags } from '../flags'
 import { leavePos } from '../leaving'
-import { plLabel, switchPriceList } from '../repricing'
 import { usePosField, usePosScreenStore } from '../screen'
 
 /** Whose order this is, and what belongs to all of it. */

@@ -2,7 +2,7 @@ import { translatedName } from '@zoltpos/pos-core/translations'
 import { UtensilsCrossed } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
-import { addCombo } from '../adding'
+import { addCombo } from '../cart/adding'
 import { useRegisterFlags } from '../flags'
 import { usePosField } from '../screen'
 

@@ -1,5 +1,5 @@
 import { CategoryTreeDialog } from '../../icons/category-tree-dialog'
-import { chooseCategory } from '../catalogue-order'
+import { chooseCategory } from '../catalogue/catalogue-order'
 import { usePosField } from '../screen'
 import type { DialogLife } from './dialogs'
 

@@ -1,6 +1,6 @@
 import { type ComponentType, Suspense } from 'react'
 import { lazyPage } from '../../ui/lazy-page'
-import { CloudCheckOverlay } from '../cloud-check-overlay'
+import { CloudCheckOverlay } from '../closing/cloud-check-overlay'
 import { usePosScreenStore } from '../screen'
 import { ClosingOverlay } from './closing-overlay'
 import { closeDialog } from './open'

@@ -1,12 +1,12 @@
 import { api } from '../../shell/api'
 import { requireSupervisor } from '../../state/supervisor'
-import { addLine } from '../adding'
-import { type CartLine, lineNow, useCartStore } from '../cart'
+import { addLine } from '../cart/adding'
+import { type CartLine, lineNow, useCartStore } from '../cart/cart'
+import { afterSaves, persistAllNewItems, saveSoon } from '../cart/saving'
+import { mayBeStored, rowId } from '../cart/stored-line'
+import { STICKER, withQty } from '../codes/scan-codes'
 import { courseOf, isUnsent } from '../courses'
 import { isAvoirLine, sale } from '../sale'
-import { afterSaves, persistAllNewItems, saveSoon } from '../saving'
-import { STICKER, withQty } from '../scan-codes'
-import { mayBeStored, rowId } from '../stored-line'
 import type { LineDiscount } from './line-notes'
 
 export interface LineChange {

@@ -6,7 +6,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { Spinner } from '../../ui/spinner'
 import { Switch } from '../../ui/switch'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
 import {
   type CourseProgress,
   countOf,

@@ -1,4 +1,4 @@
-import { isOutOfStock, variantPrice } from '../line-rules'
+import { isOutOfStock, variantPrice } from '../cart/line-rules'
 import type { Variant } from '../screen'
 
 /** One value of the first axis, such as a size, with its variants. */

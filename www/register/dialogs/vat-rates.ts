@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '../../shell/api'
-import { FALLBACK_VAT_RATES, vatRatesFromRules } from '../line-rules'
+import { FALLBACK_VAT_RATES, vatRatesFromRules } from '../cart/line-rules'
 
 const FALLBACK = { rates: FALLBACK_VAT_RATES, usual: 10 }
 

@@ -15,7 +15,7 @@ import { Dialog } from '../../ui/dialog'
 import { Field, TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Notice, OutcomeLine } from '../../ui/notice'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
 import type { DialogLife } from '../dialogs/dialogs'
 import {
   canFixPayment,

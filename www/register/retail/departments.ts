@@ -2,7 +2,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { translator } from '../../shell/i18n/translator'
 import { uiError, uiPrompt, useDialogStore } from '../../state/dialogs'
-import { addDepartment } from '../adding'
+import { addDepartment } from '../cart/adding'
 import { type Category, type Product, usePosScreenStore } from '../screen'
 
 type Placed = { active?: number | null; sort_order: number }

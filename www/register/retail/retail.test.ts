@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { useDialogStore } from '../../state/dialogs'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
 import { usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
 import { articlesOf, askDepartmentPrice, askPendingQty, topCategories } from './departments'

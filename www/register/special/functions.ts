@@ -37,7 +37,7 @@ import {
 import type { TextKey } from '../../shell/i18n/keys'
 import { useAuthStore } from '../../state/auth'
 import type { Outcome } from '../../ui/notice'
-import { syncCloudMaster } from '../catalogue-loading'
+import { syncCloudMaster } from '../catalogue/catalogue-loading'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
 import { toggleNumpad } from '../screen-shape'

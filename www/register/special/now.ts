@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '../../shell/api'
 import { useAuthStore } from '../../state/auth'
-import { useCartStore } from '../cart'
+import { useCartStore } from '../cart/cart'
 import { useRegisterFlags } from '../flags'
 import { usePosScreenStore } from '../screen'
 import { useScreenShape } from '../screen-shape'

@@ -12,8 +12,8 @@ import {
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import type { CartLine } from '../cart'
-import { rowId } from '../stored-line'
+import type { CartLine } from '../cart/cart'
+import { rowId } from '../cart/stored-line'
 
 /** What the cashier has chosen so far. Lines go by their id in the order, which outlives a reload. */
 export interface Choice {

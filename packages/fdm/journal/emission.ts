@@ -1,0 +1,280 @@
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { deviceLog } from '@zoltpos/runtime/device-log'
+import { perTill } from '@zoltpos/runtime/memory'
+import { refundWaits } from '@zoltpos/sale-flow/signed-changes'
+import { keptSales } from '@zoltpos/sale-flow/signed-sales'
+import { clientFor, employeeIdFor, type FdmConfig } from '../device/config'
+import { publishMessages } from '../device/screen-messages'
+import type { EventBody, EventInput, Header, SignResult, TicketMedium } from '../event'
+import type { Operation } from '../operations'
+import { openPeriod, type Period, periodFor, posDateTimeOf, storePeriod } from '../periods'
+import { fdmText } from '../text'
+import type { FdmTill } from '../till'
+import { type EventRow, eventRow, type Journalled, journal } from './journal'
+import {
+  type Belongings,
+  type Consequences,
+  clearPending,
+  lastTicketNo,
+  noteOpenSales,
+  openSales,
+  type Pending,
+  readPending,
+  storePending,
+  ticketNoAfter,
+  withdrawPending,
+} from './pending'
+import { reversalOf } from './reversal'
+
+/** One act that has the module to itself. */
+export interface Turn {
+  till: FdmTill
+  config: FdmConfig
+}
+
+/** Made when the event has its turn: until then the order may change. Null when there is nothing to sign. */
+export type Draft = () => FdmEvent | null
+
+interface FdmEvent extends Belongings, Consequences {
+  operation: Operation
+  body: EventBody
+  /** In place of the staff member's. */
+  employeeId?: string
+  ticketMedium?: TicketMedium
+  deviceId?: string | null
+  training?: boolean
+  /** In place of the open one. */
+  period?: Period
+}
+
+interface Memory {
+  /** Signed, but the journal couldn't be written. */
+  unwritten: { input: string; result: SignResult } | null
+  /** Sales whose receipts are being written. */
+  inHand: Set<string>
+}
+
+const memoryOf = perTill<Memory>(() => ({ unwritten: null, inHand: new Set() }))
+
+/** Signs one event and files it. Everything before it must be settled. */
+export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
+  const pending = inputOf(turn, event)
+  turn.till.db.write((tx) => {
+    if (!event.period && !openPeriod(tx)) storePeriod(tx, periodOf(pending.input))
+    storePending(tx, turn.till, pending)
+  })
+  return handOver(turn.till, await send(turn, pending), pending)
+}
+
+const periodOf = ({ bookingPeriodId: id, bookingDate }: EventInput): Period => ({ id, bookingDate })
+
+function handOver(till: FdmTill, signed: Journalled, { opts }: Pending): Journalled {
+  if (signed.operation === 'SALE' && !opts.reverses) memoryOf(till).inHand.add(signed.eventId)
+  return signed
+}
+
+function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
+  const { operation, staffId, orderId, receiptId, refEventId, snapshots, reverses, report } = event
+  const employeeId = event.employeeId ?? employeeIdFor(till, config, staffId)
+  const now = till.clock.now()
+  const period = event.period ?? periodFor(till, config, now)
+  const prev = lastTicketNo(till.db)
+  const no = ticketNoAfter(prev)
+  const header: Header = {
+    language: config.language,
+    vatNo: config.vatNo,
+    estNo: config.estNo,
+    posId: config.posId,
+    posFiscalTicketNo: no,
+    posDateTime: posDateTimeOf(till, now),
+    posSwVersion: fdmText(till.app.version, '1.0.0').slice(0, 36),
+    terminalId: fdmText(config.terminalId, 'POS-1'),
+    deviceId: fdmText(event.deviceId || config.deviceId, 'POS-1'),
+    bookingPeriodId: period.id,
+    bookingDate: period.bookingDate,
+    ticketMedium: event.ticketMedium ?? 'NONE',
+    employeeId,
+  }
+  return {
+    op: operation,
+    input: { ...header, ...event.body },
+    no,
+    prev,
+    training: event.training ?? config.training,
+    simulated: config.mode === 'simulator',
+    opts: { staffId, orderId, receiptId, refEventId, snapshots, reverses, report },
+  }
+}
+
+async function send({ till, config }: Turn, pending: Pending, isReplay = false): Promise<Journalled> {
+  const memory = memoryOf(till)
+  const input = JSON.stringify(pending.input)
+  let result: SignResult
+  try {
+    result =
+      memory.unwritten?.input === input
+        ? memory.unwritten.result
+        : await clientFor(till, config, pending.simulated).sign(pending.op, pending.input, pending.training)
+  } catch (error) {
+    if (isReplay ? isAboutTheEvent(error) : !mayHaveSigned(error)) {
+      till.db.write((tx) => withdrawPending(tx, pending))
+    } else if (isReplay && isDuplicate(error)) {
+      // Signed, but the module won't say it again: its number must not go to another event.
+      deviceLog('fdm', till).error('réponse perdue', { operation: pending.op, no: pending.no })
+      till.db.write(clearPending)
+    }
+    throw error
+  }
+  memory.unwritten = { input, result }
+  const signed = till.db.write((tx) => journal(tx, till, pending, result))
+  memory.unwritten = null
+  deviceLog('fdm', till).info('journal', {
+    operation: pending.op,
+    no: pending.no,
+    total: result.fdmRef.totalCounter,
+  })
+  publishMessages(till, result, pending.input.bookingDate)
+  return signed
+}
+
+/** Without a readable answer nobody knows: the same event is sent again, with its number, before any other. */
+const mayHaveSigned = (error: unknown): boolean =>
+  error instanceof FdmError &&
+  (error.kind === 'network' ||
+    error.kind === 'timeout' ||
+    (error.kind === 'unknown' && error.code === 'INTERNAL_ERROR'))
+
+const EVENT_FAULTS = new Set([
+  'INVALID_REQUEST',
+  'UNDEFINED_ERROR',
+  'UNDEFINED_OTHER',
+  'UNKNOWN_POS',
+  'UPDATE_POS_VATNO',
+  'UPDATE_POS_ESTNO',
+])
+
+/**
+ * What the module finds wrong with an event, it found wrong the first time. A full buffer or a lock only says that it
+ * can't answer now: it may have signed before that.
+ */
+const isAboutTheEvent = (error: unknown): boolean =>
+  error instanceof FdmError && error.kind === 'graphql' && EVENT_FAULTS.has(error.code)
+
+const isDuplicate = (error: unknown): boolean =>
+  error instanceof FdmError && error.code === 'DUPLICATE_REQUEST'
+
+const OF_THE_MOMENT = new Set([
+  'posFiscalTicketNo',
+  'posDateTime',
+  'bookingDate',
+  'bookingPeriodId',
+  'posSwVersion',
+])
+
+/** Equal for the same act asked again, whenever that is. */
+const contentKey = (operation: Operation, input: EventInput): string =>
+  JSON.stringify([
+    operation,
+    ...Object.entries(input)
+      .filter(([name]) => !OF_THE_MOMENT.has(name))
+      .sort(([a], [b]) => (a < b ? -1 : 1)),
+  ])
+
+/**
+ * Brings to an end what an earlier event left open: an unknown outcome, and sales that never got their receipt. When
+ * the draft is what was left open, that is its answer and must not be signed again.
+ */
+export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
+  const { till } = turn
+  forgetSalesWithReceipt(till)
+  const pending = readPending(till)
+  if (!pending && openSales(till.db).length === 0) return { answer: null, replayed: null }
+  const event = draft?.()
+  const asked = event && inputOf(turn, event)
+  const key = asked && contentKey(asked.op, asked.input)
+  if (!pending) return { answer: await settleSales(turn, asked, key), replayed: null }
+
+  if (asked && key === contentKey(pending.op, pending.input)) {
+    const { staffId, orderId, receiptId, refEventId } = asked.opts
+    const opts = { ...pending.opts, staffId, orderId, receiptId, refEventId }
+    const answer = handOver(till, await send(turn, { ...pending, opts }, true), pending)
+    return { answer, replayed: answer }
+  }
+  const replayed = await send(turn, pending, true)
+  deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
+  return { answer: await settleSales(turn, asked, key), replayed }
+}
+
+function forgetSalesWithReceipt(till: FdmTill) {
+  const { db } = till
+  const open = openSales(db)
+  const waiting = open.filter((id) =>
+    db.prepare('SELECT 1 FROM fdm_events WHERE id = ? AND receipt_id IS NULL').get(id),
+  )
+  if (waiting.length === open.length) return
+  db.write((tx) => noteOpenSales(tx, waiting))
+  const { inHand } = memoryOf(till)
+  for (const id of open) if (!waiting.includes(id)) inHand.delete(id)
+}
+
+export interface Settled {
+  answer: Journalled | null
+  /** What had an unknown outcome until now. */
+  replayed: Journalled | null
+}
+
+async function settleSales(turn: Turn, asked: Pending | null | undefined, key: string | null | undefined) {
+  const { till } = turn
+  const { inHand } = memoryOf(till)
+  let answer: Journalled | null = null
+  for (const id of openSales(till.db)) {
+    const sale = eventRow(till, id)
+    if (!sale) continue
+    if (asked && isAskedAgain(sale, asked, key)) {
+      inHand.add(id)
+      answer = { ...sale, eventId: id }
+    } else if (!inHand.has(id) && !waitsForItsReceipt(till, sale, asked?.opts.orderId)) {
+      await reverse(turn, sale)
+    }
+  }
+  return answer
+}
+
+/** The order must be the same too: two guests may drink the same coffee. */
+const isAskedAgain = (sale: EventRow, { opts }: Pending, key: string | null | undefined): boolean =>
+  (sale.order_id ?? sale.ref_event_id) !== null &&
+  sale.order_id === (opts.orderId ?? null) &&
+  sale.ref_event_id === (opts.refEventId ?? null) &&
+  contentKey(sale.operation, sale.input) === key
+
+/** The till knows of it and will write it, or is about to ask for it again. */
+const waitsForItsReceipt = ({ db }: FdmTill, { id, order_id }: EventRow, askedFor?: string | null) =>
+  refundWaits(db, id) ||
+  keptSales(db).some(({ sale, signed }) =>
+    signed ? signed.fdm?.eventId === id : sale.order_id === order_id && order_id !== askedFor,
+  )
+
+/** Takes back a sale that was signed for nobody. */
+async function reverse(turn: Turn, sale: EventRow) {
+  const log = deviceLog('fdm', turn.till)
+  // Sealed on another machine: signed with an empty number, it would be nobody's.
+  if (!sale.input.employeeId) return log.error('annulation impossible : INSZ illisible', { eventId: sale.id })
+  try {
+    await emit(
+      { ...turn, config: { ...turn.config, mode: sale.simulated ? 'simulator' : 'production' } },
+      {
+        operation: 'SALE',
+        employeeId: sale.input.employeeId,
+        deviceId: sale.input.deviceId,
+        training: sale.training,
+        refEventId: sale.id,
+        reverses: sale.id,
+        body: reversalOf(sale.input, sale.result.fdmRef),
+      },
+    )
+  } catch (error) {
+    // A refusal must not keep the shop from selling: it stays owed and is tried again before the next event.
+    if (mayHaveSigned(error)) throw error
+    log.error('annulation refusée', { eventId: sale.id, message: String(error) })
+  }
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto'
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { round2, sumOf } from '../amounts'
+import type { EventInput, SignResult } from '../event'
+import { writeSnapshot } from '../lines/order-snapshot'
+import { type Operation, rulesOf } from '../operations'
+import { closeReport, type ReportClosing } from '../report-notes'
+import type { FdmTill } from '../till'
+import { clearPending, noteOpenSales, openSales, type Pending } from './pending'
+
+/** A signed event as it stands in the journal. */
+export interface Journalled {
+  eventId: string
+  operation: Operation
+  result: SignResult
+  simulated: boolean
+  training: boolean
+  /** Of the second event of a report. */
+  report?: ReportClosing
+}
+
+function eventAmount(operation: Operation, { transaction, financials }: EventInput): number {
+  switch (rulesOf(operation).amount) {
+    case 'transaction':
+      return round2(transaction?.transactionTotal ?? 0)
+    case 'financials':
+      return round2(sumOf(financials ?? [], ({ amount }) => amount))
+    default:
+      return 0
+  }
+}
+
+/** Files the module's answer with everything that follows from it; nothing is pending after this. */
+export function journal(
+  tx: Tx,
+  { vault }: Pick<FdmTill, 'vault'>,
+  pending: Pending,
+  result: SignResult,
+): Journalled {
+  const { op, input, training, simulated, opts } = pending
+  const eventId = randomUUID()
+  const { fdmId, fdmDateTime, eventLabel, eventCounter, totalCounter } = result.fdmRef
+  tx.prepare(
+    `INSERT INTO fdm_events
+       (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
+        booking_period_id, employee_id, staff_id, fdm_id, fdm_date_time, event_counter, total_counter,
+        short_signature, amount, order_id, receipt_id, ref_event_id, training, simulated, input, result)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  ).run(
+    eventId,
+    op,
+    eventLabel,
+    input.posFiscalTicketNo,
+    input.posId,
+    input.terminalId,
+    input.posDateTime,
+    input.bookingDate,
+    input.bookingPeriodId,
+    vault.sealValue(input.employeeId) ?? '',
+    opts.staffId,
+    fdmId,
+    fdmDateTime,
+    eventCounter,
+    totalCounter,
+    result.shortSignature,
+    eventAmount(op, input),
+    opts.orderId,
+    opts.receiptId,
+    opts.refEventId,
+    training ? 1 : 0,
+    simulated ? 1 : 0,
+    JSON.stringify(vault.sealInszIn(input)),
+    JSON.stringify(result),
+  )
+  clearPending(tx)
+  if (!simulated && readSetting(tx, 'fdm.sce_locked') !== '1') writeSetting(tx, 'fdm.sce_locked', '1')
+
+  const { snapshots, reverses, report } = opts
+  for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeSnapshot(tx, orderId, lines)
+  if (reverses)
+    noteOpenSales(
+      tx,
+      openSales(tx).filter((id) => id !== reverses),
+    )
+  else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
+  if (report) closeReport(tx, report)
+  return { eventId, operation: op, result, simulated, training, report }
+}
+
+export interface EventRow {
+  id: string
+  operation: Operation
+  staff_id: string | null
+  order_id: string | null
+  receipt_id: string | null
+  ref_event_id: string | null
+  employeeId: string
+  training: boolean
+  simulated: boolean
+  input: EventInput
+  result: SignResult
+}
+
+type StoredEvent = Omit<EventRow, 'employeeId' | 'training' | 'simulated' | 'input' | 'result'> & {
+  employee_id: string
+  training: number
+  simulated: number
+  input: string
+  result: string
+}
+
+/** One event of the journal, its national numbers readable. */
+export function eventRow({ db, vault }: Pick<FdmTill, 'db' | 'vault'>, eventId: string | null | undefined) {
+  const row = eventId
+    ? db.prepare<StoredEvent>('SELECT * FROM fdm_events WHERE id = ?').get(eventId)
+    : undefined
+  return row ? opened(row, vault) : null
+}
+
+const opened = (row: StoredEvent, vault: FdmTill['vault']): EventRow => ({
+  ...row,
+  employeeId: vault.openValue(row.employee_id) ?? '',
+  training: row.training === 1,
+  simulated: row.simulated === 1,
+  input: vault.openInszIn(JSON.parse(row.input) as EventInput),
+  result: JSON.parse(row.result) as SignResult,
+})
+
+/** The sale that a receipt was written for; the latest, should there be several. */
+export const saleEventOf = (db: Db, receiptId: string): string | null =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM fdm_events WHERE receipt_id = ? AND operation = 'SALE' ORDER BY total_counter DESC LIMIT 1`,
+    )
+    .get(receiptId)?.id ?? null

@@ -1,0 +1,185 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import type { FdmTableMove } from '@zoltpos/till/fiscal'
+import type { CostCenter } from '../event'
+import {
+  currentOrderSnapshot,
+  joinSnapshots,
+  orderDelta,
+  type SnapshotLine,
+  signedSnapshot,
+  toPosLine,
+} from '../lines/order-snapshot'
+import { fdmSaleLines } from '../lines/sale-lines'
+import { buildTransaction, tableCostCenter } from '../lines/transaction'
+import type { FdmTill } from '../till'
+import { inModuleTurn, sign } from '../turn'
+import { type Draft, settle, type Turn } from './emission'
+import type { Journalled } from './journal'
+
+interface OrderRow {
+  table_id: string | null
+  table_name: string | null
+  staff_id: string | null
+  origin_device: string | null
+}
+
+export const orderRow = (db: Db, orderId: string): OrderRow | undefined =>
+  db
+    .prepare<OrderRow>(
+      `SELECT o.table_id, t.name AS table_name, o.staff_id, o.origin_device
+       FROM orders o LEFT JOIN tables t ON t.id = o.table_id WHERE o.id = ?`,
+    )
+    .get(orderId)
+
+/** Only a table's order has one, and only its changes are signed one by one. */
+export function orderCostCenter(db: Db, orderId: string): CostCenter | null {
+  const order = orderRow(db, orderId)
+  return order?.table_id ? tableCostCenter(order.table_name || order.table_id, orderId) : null
+}
+
+export const saleContext = ({ till, config }: Turn, orderId: string) => ({
+  db: till.db,
+  orderId,
+  language: config.language,
+  now: till.clock.now(),
+})
+
+/** Signs what changed on a table's order. Compared when the module is free: an event before this one may have told it. */
+export async function fdmSyncOrder(till: FdmTill, orderId: string, staffId: string | null) {
+  if (!orderCostCenter(till.db, orderId)) return null
+  return inModuleTurn(till, async (turn) => {
+    await settle(turn)
+    return signChanges(turn, orderId, staffId)
+  })
+}
+
+export const signChanges = (turn: Turn, orderId: string, staffId: string | null | undefined) =>
+  sign(turn, changesOf(turn, orderId, staffId))
+
+const changesOf =
+  (turn: Turn, orderId: string, staffId: string | null | undefined): Draft =>
+  () => {
+    const { db } = turn.till
+    const costCenter = orderCostCenter(db, orderId)
+    if (!costCenter) return null
+    const context = saleContext(turn, orderId)
+    const current = currentOrderSnapshot(context)
+    const lines = orderDelta(current, signedSnapshot(db, orderId)).map((each) => toPosLine(context, each))
+    if (lines.length === 0) return null
+    return {
+      operation: 'ORDER',
+      staffId: staffId ?? orderRow(db, orderId)?.staff_id,
+      orderId,
+      ticketMedium: 'PAPER',
+      deviceId: lines.some(({ qty }) => qty < 0) ? null : deviceOfNewLines(db, orderId),
+      snapshots: { [orderId]: current },
+      body: { costCenter, transaction: buildTransaction(lines) },
+    }
+  }
+
+/** The phone that all waiting lines came from, if it was one. */
+function deviceOfNewLines(db: Db, orderId: string): string | null {
+  const origins = db
+    .prepare<{ origin_device: string | null }>(
+      `SELECT DISTINCT origin_device FROM order_items WHERE order_id = ? AND status = 'pending'`,
+    )
+    .all(orderId)
+  return origins.length === 1 ? fdmDeviceId(origins[0]?.origin_device) : null
+}
+
+/** Takes back everything that was signed of a table's order. */
+export async function fdmCancelOrder(till: FdmTill, orderId: string, staffId: string | null) {
+  const { db } = till
+  if (!orderCostCenter(db, orderId)) return null
+  return inModuleTurn(till, async (turn) => {
+    // What is still open may be this very cancelling: then nothing is left of the order.
+    await settle(turn)
+    return sign(turn, () => {
+      const costCenter = orderCostCenter(db, orderId)
+      const signed = signedSnapshot(db, orderId)
+      if (!costCenter || signed.length === 0) return null
+      const context = saleContext(turn, orderId)
+      const lines = signed.map((line) => toPosLine(context, { line, qty: -line.qty, reason: 'CORRECTION' }))
+      return {
+        operation: 'ORDER',
+        staffId: staffId ?? orderRow(db, orderId)?.staff_id,
+        orderId,
+        snapshots: { [orderId]: [] },
+        body: { costCenter, transaction: buildTransaction(lines) },
+      }
+    })
+  })
+}
+
+/** Orders go to another table, or onto the bill of the one that sits there. */
+export const fdmSignMove = (till: FdmTill, move: FdmTableMove): Promise<Journalled | null> =>
+  inModuleTurn(till, async (turn) => {
+    const transfer = () => transferOf(turn, move)
+    const { answer } = await settle(turn, transfer)
+    if (answer) return answer
+    const { srcOrderIds, tgtOrderId, staffId } = move
+    for (const id of new Set([...srcOrderIds, tgtOrderId ?? ''])) {
+      if (id) await signChanges(turn, id, staffId)
+    }
+    return sign(turn, transfer)
+  })
+
+function transferOf(turn: Turn, { srcOrderIds, targetTableId, tgtOrderId, staffId }: FdmTableMove) {
+  const { db } = turn.till
+  const sources = [...new Set(srcOrderIds)]
+    .filter((id) => id && id !== tgtOrderId)
+    .map((id) => ({ id, costCenter: orderCostCenter(db, id), lines: signedSnapshot(db, id) }))
+    .filter((source) => source.costCenter && source.lines.length > 0)
+  const into = tgtOrderId ?? sources[0]?.id
+  if (!into || sources.length === 0) return null
+
+  const table = db.prepare<{ name: string | null }>('SELECT name FROM tables WHERE id = ?').get(targetTableId)
+  const posLines = (id: string, lines: readonly SnapshotLine[]) =>
+    lines.map((line) => toPosLine(saleContext(turn, id), { line, qty: line.qty }))
+  const joined = sources
+    .filter(({ id }) => id !== into)
+    .reduce((lines, source) => joinSnapshots(lines, source.lines), signedSnapshot(db, into))
+  return {
+    operation: 'COST_CENTER_CHANGE' as const,
+    staffId,
+    orderId: sources[0]!.id,
+    snapshots: { ...Object.fromEntries(sources.map(({ id }) => [id, []])), [into]: joined },
+    body: {
+      transfer: {
+        from: sources.map(({ id, costCenter, lines }) => ({
+          costCenter: costCenter!,
+          transaction: buildTransaction(posLines(id, lines), { sign: -1, negReason: 'COST_CENTER_CHANGE' }),
+        })),
+        to: [
+          {
+            costCenter: tableCostCenter(table?.name || targetTableId, into),
+            transaction: buildTransaction(sources.flatMap(({ id, lines }) => posLines(id, lines))),
+          },
+        ],
+      },
+    },
+  }
+}
+
+export const fdmSignPreBill = (till: FdmTill, orderId: string, staffId: string | null) =>
+  inModuleTurn(till, async (turn) => {
+    const { db } = till
+    const bill = () => {
+      const costCenter = orderCostCenter(db, orderId)
+      return {
+        operation: 'PRE_BILL' as const,
+        staffId: staffId ?? orderRow(db, orderId)?.staff_id,
+        orderId,
+        ticketMedium: 'PAPER' as const,
+        body: {
+          ...(costCenter && { costCenter }),
+          transaction: buildTransaction(fdmSaleLines(saleContext(turn, orderId))),
+        },
+      }
+    }
+    const { answer } = await settle(turn, bill)
+    if (answer) return answer
+    await signChanges(turn, orderId, staffId)
+    return sign(turn, bill)
+  })

@@ -1,0 +1,143 @@
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import type { BelgianModule, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
+import { sumOf } from '../amounts'
+import { beSimulates } from '../device/config'
+import type { Drawer, FdmRef } from '../event'
+import { balancePayments, financialLine, payName } from '../lines/financials'
+import { baseLine } from '../lines/order-lines'
+import { fitToRefund, refundLinesFrom } from '../lines/refund-lines'
+import { buildTransaction } from '../lines/transaction'
+import type { FdmTill } from '../till'
+import { signEvent } from '../turn'
+import { eventRow, type Journalled, saleEventOf } from './journal'
+
+/** A sale with a minus. It names the sale that it takes back when it takes back all of it. */
+export const fdmSignRefund = (till: FdmTill, refund: FdmRefund): Promise<Journalled | null> =>
+  signEvent(till, ({ config }) => () => {
+    const { originalReceiptId, full, staffId, payments } = refund
+    const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
+    const asked = refund.lines.map(({ productId, name, unitPrice, vatRate, qty }) =>
+      baseLine(till.db, {
+        product_id: productId,
+        product_name: name,
+        qty,
+        unit_price: unitPrice,
+        vat_rate: vatRate,
+      }),
+    )
+    const paid = sumOf(payments, ({ amount }) => Math.abs(amount))
+    const lines = fitToRefund(refundLinesFrom(sale?.input ?? null, asked, full), paid, config.language)
+    const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })
+    const financials = payments.map(({ media, amount }) =>
+      financialLine({
+        media,
+        name: payName(media, config.language),
+        amount: -Math.abs(amount),
+        ...(media === 'cash' && { drawer: config.drawer }),
+      }),
+    )
+    return {
+      operation: 'SALE',
+      staffId,
+      ticketMedium: 'PAPER',
+      refEventId: sale?.id,
+      body: {
+        ...(full && sale && { fdmRef: refOf(sale.result.fdmRef) }),
+        transaction,
+        financials: balancePayments(financials, transaction.transactionTotal),
+      },
+    }
+  })
+
+/** Exactly what the module takes, should its answer ever hold more. */
+const refOf = ({ fdmId, fdmDateTime, eventLabel, eventCounter, totalCounter }: FdmRef): FdmRef => ({
+  fdmId,
+  fdmDateTime,
+  eventLabel,
+  eventCounter,
+  totalCounter,
+})
+
+export const fdmSignPaymentCorrection = (till: FdmTill, correction: FdmPaymentCorrection) =>
+  signEvent(till, ({ config }) => () => {
+    const { receiptId, before, after, staffId } = correction
+    const sale = eventRow(till, saleEventOf(till.db, receiptId))
+    if (!sale) {
+      throw new FdmError('Ticket sans signature FDM : correction de paiement impossible.', {
+        code: 'FDM_NO_ORIGINAL',
+      })
+    }
+    const lines = (paid: FdmPaymentCorrection['before'], sign: 1 | -1) =>
+      paid.map(({ media, name, amount }) =>
+        financialLine({
+          media,
+          name: name || payName(media, config.language),
+          amount: sign * Math.abs(amount),
+        }),
+      )
+    return {
+      operation: 'PAYMENT_CORRECTION',
+      staffId,
+      receiptId,
+      refEventId: sale.id,
+      body: { fdmRef: refOf(sale.result.fdmRef), financials: [...lines(before, -1), ...lines(after, 1)] },
+    }
+  })
+
+type Movement = Parameters<BelgianModule['signCashMovement']>[0]
+
+export const fdmSignCashMovement = (till: FdmTill, { type, amount, reason, staffId }: Movement) =>
+  signEvent(till, ({ config }) => () => ({
+    operation: 'MONEY_IN_OUT',
+    staffId,
+    body: {
+      financials: [
+        financialLine({
+          media: 'cash',
+          name: payName('cash', config.language),
+          amount: type === 'out' ? -Math.abs(amount) : Math.abs(amount),
+          amountType: type === 'opening' ? 'DRAWER_DECLARATION' : 'MONEY_IN_OUT',
+          reference: reason,
+          drawer: config.drawer,
+        }),
+      ],
+    },
+  }))
+
+export const fdmSignDrawerOpen = (till: FdmTill, staffId: string | null) =>
+  signEvent(till, ({ config }) => () => ({
+    operation: 'DRAWER_OPEN',
+    staffId,
+    body: { drawer: config.drawer satisfies Drawer },
+  }))
+
+export const fdmSignWork = (till: FdmTill, staffId: string, kind: 'IN' | 'OUT') =>
+  signEvent(till, () => () => ({ operation: kind === 'IN' ? 'WORK_IN' : 'WORK_OUT', staffId, body: {} }))
+
+/** A copy says what it copies; nothing is signed for a ticket that never was. */
+async function signCopyOf(till: FdmTill, eventId: string | null, staffId: string | null, receiptId?: string) {
+  const original = eventRow(till, eventId)
+  if (!original) return null
+  return signEvent(till, () => () => ({
+    operation: 'COPY',
+    staffId,
+    ticketMedium: 'PAPER',
+    receiptId,
+    refEventId: original.id,
+    training: original.training,
+    body: { fdmRef: refOf(original.result.fdmRef) },
+  }))
+}
+
+export const fdmSignCopy = (till: FdmTill, receiptId: string, staffId: string | null) =>
+  signCopyOf(till, saleEventOf(till.db, receiptId), staffId, receiptId)
+
+export function fdmSignOrderCopy(till: FdmTill, orderId: string, staffId: string | null) {
+  const order = till.db
+    .prepare<{ id: string }>(
+      `SELECT id FROM fdm_events WHERE order_id = ? AND operation = 'ORDER' AND simulated = ?
+       ORDER BY total_counter DESC LIMIT 1`,
+    )
+    .get(orderId, beSimulates(till) ? 1 : 0)
+  return signCopyOf(till, order?.id ?? null, staffId)
+}

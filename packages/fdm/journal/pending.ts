@@ -1,0 +1,86 @@
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { unreadableInsz } from '@zoltpos/local-db/vault'
+import type { EventInput, TicketMedium } from '../event'
+import type { SnapshotLine } from '../lines/order-snapshot'
+import type { Operation } from '../operations'
+import type { ReportClosing } from '../report-notes'
+import type { FdmTill } from '../till'
+
+/** What the journal notes beside an event. */
+export interface Belongings {
+  staffId?: string | null
+  orderId?: string | null
+  receiptId?: string | null
+  /** The event that this one refers to. */
+  refEventId?: string | null
+}
+
+/** What is so once the event is signed. It is written with the journal's row, also when that is done by a later start. */
+export interface Consequences {
+  /** The lines of these orders that the module knows from now on. */
+  snapshots?: Record<string, SnapshotLine[]>
+  /** The sale that this event takes back. */
+  reverses?: string
+  report?: ReportClosing
+}
+
+/** An event on its way to the module. As long as it stands here, nobody knows whether it was signed. */
+export interface Pending {
+  op: Operation
+  input: EventInput
+  /** Its ticket number, and the counter before. */
+  no: number
+  prev: number
+  training: boolean
+  simulated: boolean
+  opts: Belongings & Consequences & { ticketMedium?: TicketMedium }
+}
+
+const KEY = 'fdm.pending'
+const COUNTER = 'fdm.event_counter'
+const LAST_NUMBER = 999_999_999
+
+export const hasPending = (db: Db): boolean => readSetting(db, KEY) !== null
+
+export function readPending({ db, vault }: Pick<FdmTill, 'db' | 'vault'>): Pending | null {
+  const stored = storedRecord(readSetting(db, KEY))
+  if (!stored?.op || !stored.input) return null
+  // Sent again with an empty number, it would be another event.
+  if (unreadableInsz(vault, stored)) {
+    throw new Error("FDM : l'événement en attente ne peut pas être lu sur cette machine")
+  }
+  return vault.openInszIn(stored) as unknown as Pending
+}
+
+export const lastTicketNo = (db: Db): number => {
+  const counter = Number.parseInt(readSetting(db, COUNTER) ?? '', 10)
+  return Number.isNaN(counter) ? 0 : counter
+}
+
+export const ticketNoAfter = (last: number): number => (last >= LAST_NUMBER ? 1 : last + 1)
+
+/** Takes the event's number and notes the event, before it is sent. */
+export function storePending(tx: Tx, { vault }: Pick<FdmTill, 'vault'>, pending: Pending) {
+  writeSetting(tx, COUNTER, String(pending.no))
+  writeSetting(tx, KEY, vault.sealInszIn(pending))
+}
+
+export const clearPending = (tx: Tx) => tx.prepare('DELETE FROM settings WHERE key = ?').run(KEY)
+
+/** The module refused: the number goes to the next event. */
+export function withdrawPending(tx: Tx, { no, prev }: Pending) {
+  clearPending(tx)
+  if (lastTicketNo(tx) === no) writeSetting(tx, COUNTER, String(prev))
+}
+
+const OPEN_SALES = 'fdm.open_sales'
+
+/** Signed sales that have no receipt yet: a till that stops here must not leave turnover behind that nobody has paper for. */
+export const openSales = (db: Db): string[] => storedList<string>(readSetting(db, OPEN_SALES))
+
+export const noteOpenSales = (tx: Tx, ids: readonly string[]) =>
+  ids.length > 0
+    ? writeSetting(tx, OPEN_SALES, JSON.stringify(ids))
+    : void tx.prepare('DELETE FROM settings WHERE key = ?').run(OPEN_SALES)

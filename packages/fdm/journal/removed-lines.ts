@@ -1,0 +1,45 @@
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { orderRemovalLog, RemovedAccumulator } from '@zoltpos/pos-services/orders/removals'
+import { orderRemovedLines } from '@zoltpos/pos-services/orders/removed-lines'
+import { round2 } from '../amounts'
+import { readConfig } from '../device/config'
+import type { Transaction } from '../event'
+import { currentOrderSnapshot, orderDelta, signedSnapshot, toPosLine } from '../lines/order-snapshot'
+import { buildTransaction } from '../lines/transaction'
+import type { FdmTill } from '../till'
+import { orderRow } from './order-signing'
+
+/** What was taken off an order; of a table's order first what the module was told, or is about to be. */
+export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefined) {
+  const { db, clock } = till
+  if (!orderId || !beSceActive(db) || !orderRow(db, orderId)?.table_id) return orderRemovedLines(db, orderId)
+  const signed = db
+    .prepare<{ input: string }>(
+      `SELECT input FROM fdm_events WHERE order_id = ? AND operation = 'ORDER' ORDER BY total_counter`,
+    )
+    .all(orderId)
+    .map(({ input }) => (JSON.parse(input) as { transaction?: Transaction }).transaction)
+  const context = { db, orderId, language: readConfig(till).language, now: clock.now() }
+  const waiting = orderDelta(currentOrderSnapshot(context), signedSnapshot(db, orderId))
+    .filter(({ reason }) => reason === 'CORRECTION')
+    .map((each) => toPosLine(context, each))
+
+  const removed = new RemovedAccumulator()
+  const covered = new Map<string, number>()
+  for (const transaction of [...signed, buildTransaction(waiting)]) {
+    for (const { mainProduct, lineTotal } of transaction?.transactionLines ?? []) {
+      const { negQuantityReason, productName: name, quantity } = mainProduct
+      if (negQuantityReason !== 'CORRECTION') continue
+      removed.add(name, quantity, lineTotal)
+      covered.set(name, (covered.get(name) ?? 0) - quantity)
+    }
+  }
+  for (const { product_name: name, qty, unit_price } of orderRemovalLog(db, orderId)) {
+    const known = Math.min(qty, covered.get(name) ?? 0)
+    covered.set(name, (covered.get(name) ?? 0) - known)
+    const rest = numberOf(qty) - known
+    removed.add(name, -rest, round2(-rest * unit_price))
+  }
+  return removed.lines()
+}

@@ -1,0 +1,217 @@
+import { categoriesOf, loadAutoPromos, promoContextOf } from '@zoltpos/bill/promotions'
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import type { Db } from '@zoltpos/local-db/store'
+import { spreadCents } from '@zoltpos/pos-core/apportion'
+import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import { computeTicketPromoBreakdown, promoLinesOf } from '@zoltpos/pos-core/promotions'
+import { orderIsTakeaway } from '@zoltpos/pos-services/orders/totals'
+import { round2, sumOf } from '../amounts'
+import type { Language } from '../event'
+import { fdmText } from '../text'
+import { articleFacts, menuFields, weighed } from './articles'
+import { changeLabel } from './change-labels'
+import type { Change, SaleLine } from './transaction'
+
+interface OrderItem {
+  id: string
+  product_id: string | null
+  combo_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  discount_type: string | null
+  discount_value: number | null
+  gift_card_code: string | null
+}
+
+/** In the order in which bills list them. */
+export const orderItems = (db: Db, orderId: string): OrderItem[] =>
+  db
+    .prepare<OrderItem>(
+      `SELECT id, product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value,
+         gift_card_code
+       FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
+    )
+    .all(orderId)
+
+const centsOf = ({ qty, unitPrice, price }: SaleLine) => toCents(price ?? round2(qty * unitPrice))
+
+/** What the line is worth after its changes. */
+export const lineValueCents = (line: SaleLine): number =>
+  centsOf(line) - sumOf(line.changes ?? [], ({ amount }) => toCents(amount))
+
+/** Gives a line a few cents more, or less: a reduction that it has carries them before its price does. */
+export function addCents(line: SaleLine, cents: number): SaleLine {
+  if (cents === 0) return line
+  const last = line.changes?.at(-1)
+  if (!last || toCents(last.amount) <= cents) return { ...line, price: (centsOf(line) + cents) / 100 }
+  const changes = [...line.changes!.slice(0, -1), { ...last, amount: (toCents(last.amount) - cents) / 100 }]
+  return { ...line, changes }
+}
+
+type Sold = Pick<OrderItem, 'product_id' | 'product_name' | 'qty' | 'unit_price' | 'vat_rate'> & {
+  gift_card_code?: string | null
+}
+
+/** One line of an order, or of a part of it, as the module takes it. */
+export function baseLine(db: Db, item: Sold): SaleLine {
+  const { product_id, product_name: name, qty, unit_price: unitPrice, vat_rate: vatRate } = item
+  const facts = articleFacts(db, product_id)
+  if (unitPrice < 0 && !product_id) {
+    return {
+      name,
+      qty: -Math.abs(qty || 1),
+      unitPrice: Math.abs(unitPrice),
+      vatRate,
+      departmentId: 'CREDIT',
+      departmentName: 'Credit',
+      outOfScope: true,
+      negReason: 'REFUND',
+    }
+  }
+  return {
+    productId: facts?.code ?? product_id,
+    name,
+    qty,
+    unitPrice,
+    vatRate,
+    departmentId: facts?.departmentId,
+    departmentName: facts?.departmentName,
+    ...((facts?.outOfScope || item.gift_card_code) && { outOfScope: true }),
+    gtin: facts?.gtin,
+    ...(facts?.weightUnit && weighed(facts.weightUnit, qty, unitPrice)),
+  }
+}
+
+export interface LineContext {
+  language: Language
+  takeaway: boolean
+}
+
+/** Turns a line that stands for a menu into that menu. A free one is signed without its articles. */
+export function asMenu(
+  db: Db,
+  line: SaleLine,
+  menuId: string,
+  { language, takeaway }: LineContext,
+): SaleLine {
+  const { components, ...fields } = menuFields(db, menuId, takeaway)
+  const composed = line.unitPrice > 0 && components?.length
+  return {
+    ...line,
+    ...fields,
+    ...(composed && { components, menuChangeName: changeLabel('menu', language) }),
+  }
+}
+
+export interface SaleContext {
+  db: Db
+  orderId: string
+  language: Language
+  /** Promotions have hours. */
+  now: number
+}
+
+/** The whole order with every reduction on the line that it lowers, so that the lines add up to the bill's total. */
+export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
+  const items = orderItems(db, orderId)
+  const bill = computeBillTotals(db, orderId, now)
+  const context = { language, takeaway: orderIsTakeaway(db, orderId) }
+  const priced = () =>
+    items.map((item) => {
+      const line = baseLine(db, item)
+      const own = ownDiscount(item, language)
+      return {
+        ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
+        changes: own ? [own] : [],
+      }
+    })
+  const discount = orderDiscount(db, orderId)
+  const percent = discount?.discount_type === 'percent' ? discount.discount_value : null
+  const takeDiscount = (lines: ReducedLine[]) => {
+    const change = { id: 'order-discount', name: changeLabel('bill', language, percent) }
+    addEventChange(lines, change, toCents(bill.orderDiscount))
+  }
+  const takePromotions = (lines: ReducedLine[]) => {
+    if (bill.promoTotal <= 0) return
+    const given = addPromotions({ db, orderId, language, now }, items, lines)
+    const change = { id: 'promo-adjust', name: changeLabel('bill', language) }
+    addEventChange(lines, change, toCents(bill.promoTotal) - given)
+  }
+  let lines = priced()
+  takeDiscount(lines)
+  takePromotions(lines)
+  if (lines.some((line) => line.unitPrice > 0 && line.qty > 0 && lineValueCents(line) < 0)) {
+    // A free article has no part in the bill's discount, or it would be worth less than nothing.
+    lines = priced()
+    takePromotions(lines)
+    takeDiscount(lines)
+  }
+  addEventChange(lines, { id: 'coupon', name: changeLabel('coupon', language) }, toCents(bill.prepaid))
+  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items, context }
+}
+
+/** The bill rounds once, the module each line: the dearest line takes the odd cents. What is more than that stays wrong. */
+function toTheCent(lines: SaleLine[], due: number): SaleLine[] {
+  const values = lines.map(lineValueCents)
+  const missing = due - sumOf(values, (value) => value)
+  if (missing === 0 || Math.abs(missing) > Math.ceil(lines.length / 2)) return lines
+  const dearest = values.indexOf(Math.max(...values))
+  return lines.map((line, at) => (at === dearest ? addCents(line, missing) : line))
+}
+
+export const orderDiscount = (db: Db, orderId: string) =>
+  db
+    .prepare<{ discount_type: string | null; discount_value: number | null }>(
+      'SELECT discount_type, discount_value FROM orders WHERE id = ?',
+    )
+    .get(orderId)
+
+function ownDiscount(item: OrderItem, language: Language): Change | null {
+  const gross = toCents(lineGross(item))
+  const off = gross - toCents(lineNet(item))
+  if (gross <= 0 || off <= 0) return null
+  const percent = item.discount_type === 'percent' ? item.discount_value : null
+  return {
+    id: 'line-discount',
+    name: changeLabel('line', language, percent),
+    scope: 'LINE',
+    amount: off / 100,
+  }
+}
+
+type ReducedLine = SaleLine & { changes: Change[] }
+
+/** Spreads a reduction of the whole bill over its lines by what they are still worth. */
+function addEventChange(lines: ReducedLine[], change: Pick<Change, 'id' | 'name'>, cents: number) {
+  if (cents <= 0) return
+  const weights = lines.map((line) => (line.outOfScope ? 0 : Math.max(0, lineValueCents(line))))
+  spreadCents(weights, cents).forEach((share, at) => {
+    if (share > 0) lines[at]!.changes.push({ ...change, scope: 'EVENT', amount: share / 100 })
+  })
+}
+
+/** Answers how many cents the promotions took off. */
+function addPromotions({ db, orderId, now }: SaleContext, items: OrderItem[], lines: ReducedLine[]): number {
+  const categories = categoriesOf(db, items)
+  const promotable = promoLinesOf(items, (productId) => categories.get(productId))
+  const { perLine } = computeTicketPromoBreakdown(
+    promotable.lines,
+    loadAutoPromos(db),
+    now,
+    promoContextOf(db, orderId),
+  )
+  let given = 0
+  perLine.forEach((promotions, at) => {
+    for (const { name, amount } of promotions) {
+      const cents = toCents(numberOf(amount))
+      if (cents <= 0) continue
+      given += cents
+      const id = `promo:${fdmText(name, 'promo').slice(0, 60)}`
+      lines[promotable.index[at]!]!.changes.push({ id, name, scope: 'LINE', amount: cents / 100 })
+    }
+  })
+  return given
+}

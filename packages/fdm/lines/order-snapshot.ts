@@ -1,0 +1,219 @@
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { toCents } from '@zoltpos/pos-core/money'
+import { orderIsTakeaway } from '@zoltpos/pos-services/orders/totals'
+import { round2, sumOf } from '../amounts'
+import type { Language } from '../event'
+import { articleFacts } from './articles'
+import { changeLabel } from './change-labels'
+import { asMenu, orderDiscount, orderItems, type SaleContext, wholeOrderLines } from './order-lines'
+import type { Change, SaleLine } from './transaction'
+import { isBeVatRate } from './vat-label'
+
+/** Equal lines of a table's order, as the module knows them. */
+export interface SnapshotLine {
+  line_key: string
+  product_id: string | null
+  name: string
+  department_id: string | null
+  department_name: string | null
+  unit_price: number
+  vat_rate: number
+  qty: number
+  unit_discount: number
+  /** Of a discount in percent. */
+  discount_pct: number | null
+  order_unit_discount: number
+  order_discount_pct: number | null
+}
+
+const MENU = 'combo:'
+const LEAST = 1e-9
+const round3 = (qty: number) => Math.round(qty * 1000) / 1000 + 0
+const round6 = (amount: number) => Math.round(amount * 1e6) / 1e6
+
+type KeyParts = Omit<SnapshotLine, 'line_key' | 'qty' | 'department_id' | 'department_name'>
+
+const baseKey = ({
+  product_id,
+  name,
+  unit_price,
+  vat_rate,
+}: Pick<KeyParts, 'product_id' | 'name' | 'unit_price' | 'vat_rate'>) =>
+  `${product_id ?? name}|${round2(unit_price)}|${vat_rate}`
+
+function lineKey(line: KeyParts): string {
+  const part = (letter: string, amount: number, percent: number | null) =>
+    amount > 0 ? `|${letter}${percent === null ? `a${Math.round(amount * 1e4) / 1e4}` : `p${percent}`}` : ''
+  return (
+    baseKey(line) +
+    part('d', line.unit_discount, line.discount_pct) +
+    part('o', line.order_unit_discount, line.order_discount_pct)
+  )
+}
+
+/** The order as it stands; equal lines count as one. */
+export function currentOrderSnapshot(sale: SaleContext): SnapshotLine[] {
+  const { db, orderId } = sale
+  const discount = orderDiscount(db, orderId)
+  const shares = discount?.discount_value ? orderDiscountShares(sale) : []
+  const byKey = new Map<string, SnapshotLine>()
+  orderItems(db, orderId).forEach((item, at) => {
+    const { product_id, combo_id, product_name: name, qty, unit_price, vat_rate } = item
+    const off = qty > 0 && unit_price > 0 ? qty * unit_price - lineNet(item) : 0
+    const share = qty > 0 ? (shares[at] ?? 0) : 0
+    const facts = articleFacts(db, product_id)
+    const line = {
+      product_id: product_id ?? (combo_id ? MENU + combo_id : null),
+      name,
+      department_id: facts?.departmentId ?? null,
+      department_name: facts?.departmentName ?? null,
+      unit_price,
+      vat_rate,
+      unit_discount: off > 1e-6 ? round6(off / qty) : 0,
+      discount_pct: off > 1e-6 && item.discount_type === 'percent' ? item.discount_value : null,
+      order_unit_discount: share > 0 ? round6(share / qty) : 0,
+      order_discount_pct: share > 0 && discount?.discount_type === 'percent' ? discount.discount_value : null,
+    }
+    const key = lineKey(line)
+    const before = byKey.get(key)
+    if (before) before.qty = round3(before.qty + qty)
+    else byKey.set(key, { ...line, line_key: key, qty: round3(qty) })
+  })
+  return [...byKey.values()]
+}
+
+/** What the discount of the whole order takes off each line, in euros. */
+const orderDiscountShares = (sale: SaleContext): number[] =>
+  wholeOrderLines(sale).lines.map(({ changes }) =>
+    sumOf(
+      (changes ?? []).filter(({ id }) => id === 'order-discount'),
+      ({ amount }) => amount,
+    ),
+  )
+
+export const signedSnapshot = (db: Db, orderId: string): SnapshotLine[] =>
+  db
+    .prepare<SnapshotLine>(
+      `SELECT line_key, product_id, name, department_id, department_name, unit_price, vat_rate, qty, unit_discount,
+         discount_pct, order_unit_discount, order_discount_pct
+       FROM fdm_order_lines WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+export function writeSnapshot(tx: Tx, orderId: string, lines: readonly SnapshotLine[]) {
+  tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
+  const insert = tx.prepare(
+    `INSERT INTO fdm_order_lines
+       (order_id, line_key, product_id, name, department_id, department_name, unit_price, vat_rate, qty,
+        unit_discount, discount_pct, order_unit_discount, order_discount_pct)
+     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  )
+  for (const line of lines) {
+    if (Math.abs(line.qty) < LEAST) continue
+    insert.run(
+      orderId,
+      line.line_key,
+      line.product_id,
+      line.name,
+      line.department_id,
+      line.department_name,
+      line.unit_price,
+      line.vat_rate,
+      line.qty,
+      line.unit_discount,
+      line.discount_pct,
+      line.order_unit_discount,
+      line.order_discount_pct,
+    )
+  }
+}
+
+/** Puts the lines of one order under another's. */
+export function joinSnapshots(into: readonly SnapshotLine[], from: readonly SnapshotLine[]): SnapshotLine[] {
+  const byKey = new Map(into.map((line) => [line.line_key, { ...line }]))
+  for (const line of from) {
+    const before = byKey.get(line.line_key)
+    if (before) before.qty = round3(before.qty + line.qty)
+    else byKey.set(line.line_key, { ...line })
+  }
+  return [...byKey.values()]
+}
+
+interface Difference {
+  line: SnapshotLine
+  qty: number
+  reason?: 'CORRECTION' | 'PRICE_CHANGE'
+}
+
+/** What the module has yet to be told. The same article at another discount is a changed price, not a correction. */
+export function orderDelta(current: readonly SnapshotLine[], signed: readonly SnapshotLine[]): Difference[] {
+  const keys = new Set(current.map(({ line_key }) => line_key))
+  const differences = [...current, ...signed.filter(({ line_key }) => !keys.has(line_key))]
+    .map((line) => {
+      const before = signed.find(({ line_key }) => line_key === line.line_key)?.qty ?? 0
+      const now = keys.has(line.line_key) ? line.qty : 0
+      return { line, qty: round3(now - before), base: baseKey(line) }
+    })
+    .filter(({ qty }) => Math.abs(qty) >= LEAST)
+
+  const added = new Map<string, number>()
+  for (const { base, qty } of differences) if (qty > 0) added.set(base, round3((added.get(base) ?? 0) + qty))
+  const repriced = new Map<string, Difference[]>()
+  const removed = new Map<SnapshotLine, number>()
+  for (const { line, base, qty } of differences) {
+    if (qty > 0) continue
+    const left = added.get(base) ?? 0
+    const matched = Math.min(-qty, left)
+    added.set(base, round3(left - matched))
+    removed.set(line, round3(-qty - matched))
+    if (matched <= LEAST) continue
+    repriced.set(base, [...(repriced.get(base) ?? []), { line, qty: -matched, reason: 'PRICE_CHANGE' }])
+  }
+  return differences.flatMap(({ line, base, qty }): Difference[] => {
+    if (qty < 0) {
+      const left = removed.get(line) ?? 0
+      return left > LEAST ? [{ line, qty: -left, reason: 'CORRECTION' }] : []
+    }
+    const before = repriced.get(base) ?? []
+    repriced.delete(base)
+    return [...before, { line, qty }]
+  })
+}
+
+/** A line of the snapshot as the module takes it, in the given quantity. */
+export function toPosLine(
+  { db, orderId, language }: { db: Db; orderId: string; language: Language },
+  { line, qty, reason }: Difference,
+): SaleLine {
+  const { product_id, name, unit_price: unitPrice, vat_rate: vatRate } = line
+  const menuId = product_id?.startsWith(MENU) ? product_id.slice(MENU.length) : null
+  const facts = menuId ? null : articleFacts(db, product_id)
+  const changes: Change[] = [
+    {
+      id: 'line-discount',
+      name: changeLabel('line', language, line.discount_pct),
+      scope: 'LINE',
+      amount: round2(Math.abs(qty) * line.unit_discount),
+    },
+    {
+      id: 'order-discount',
+      name: changeLabel('bill', language, line.order_discount_pct),
+      scope: 'EVENT',
+      amount: round2(Math.abs(qty) * line.order_unit_discount),
+    },
+  ]
+  const posLine: SaleLine = {
+    productId: facts?.code ?? product_id,
+    name,
+    qty,
+    unitPrice,
+    vatRate,
+    departmentId: line.department_id,
+    departmentName: line.department_name,
+    changes: changes.filter(({ amount }) => toCents(amount) > 0),
+    ...(facts?.outOfScope && !isBeVatRate(vatRate) && { outOfScope: true }),
+    ...(reason && { negReason: reason }),
+  }
+  return menuId ? asMenu(db, posLine, menuId, { language, takeaway: orderIsTakeaway(db, orderId) }) : posLine
+}

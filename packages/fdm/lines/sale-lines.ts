@@ -1,0 +1,125 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { round4, sumOf } from '../amounts'
+import {
+  addCents,
+  asMenu,
+  baseLine,
+  type LineContext,
+  lineValueCents,
+  type SaleContext,
+  wholeOrderLines,
+} from './order-lines'
+import { pricedFor, type SaleLine } from './transaction'
+
+type Part = Pick<SaleRequest, 'split_lines' | 'split_mode' | 'split_reason'>
+
+/** The sale charges a part of the bill; rounding the total also sends lines, but splits nothing. */
+const isShare = ({ split_lines, split_reason }: Part): boolean =>
+  Boolean(split_lines?.length) && split_reason !== 'rounding'
+
+/** Lines that add up to what is charged. Nothing is signed when they don't. */
+export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
+  const whole = wholeOrderLines(sale)
+  const { lines, due } = isShare(part)
+    ? shareLines(sale.db, whole, part)
+    : { lines: withCorrections(sale, whole.lines, whole.context), due: whole.due }
+  const sum = sumOf(lines, lineValueCents) / 100
+  if (Math.abs(sum - due) > 0.005) {
+    throw new FdmError(
+      `Lignes ${sum.toFixed(2)} EUR ≠ dû ${due.toFixed(2)} EUR : ticket FDM impossible. Vérifiez l'addition.`,
+      { code: 'SALE_INCONSISTENT' },
+    )
+  }
+  return lines
+}
+
+function shareLines(db: Db, whole: ReturnType<typeof wholeOrderLines>, { split_lines, split_mode }: Part) {
+  const parts = (split_lines ?? []).map((part) => ({
+    order_item_id: part.order_item_id,
+    product_id: part.product_id ?? null,
+    product_name: String(part.product_name ?? ''),
+    qty: numberOf(part.qty ?? 1),
+    unit_price: numberOf(part.unit_price),
+    vat_rate: numberOf(part.vat_rate),
+  }))
+  const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))
+  const lines = parts.map((part, at): SaleLine => {
+    const index = whole.items.findIndex(({ id }) => id === part.order_item_id)
+    const line = whole.lines[index]
+    if (!line || line.unitPrice <= 0 || line.qty <= 0) return baseLine(db, part)
+    if (split_mode === 'items') return partOf(line, part.qty / whole.items[index]!.qty, charged[at]!)
+    const value = lineValueCents(line)
+    // Nothing that is charged can be a part of what was free.
+    return value > 0 ? partOf(line, charged[at]! / value, charged[at]!) : baseLine(db, part)
+  })
+  return { lines, due: sumOf(charged, (cents) => cents) / 100 }
+}
+
+function partOf(line: SaleLine, ratio: number, cents: number): SaleLine {
+  const price = toCents(line.price ?? line.qty * line.unitPrice)
+  const part: SaleLine = {
+    ...line,
+    qty: round4(line.qty * ratio),
+    price: Math.round(price * ratio) / 100,
+    changes: line.changes?.map((change) => ({
+      ...change,
+      amount: Math.round(toCents(change.amount) * ratio) / 100,
+    })),
+  }
+  return withMenuPrices(addCents(part, cents - lineValueCents(part)), line)
+}
+
+/** Rounded for each part, the shop's own prices for a menu's articles would no longer add up and be passed over. */
+function withMenuPrices(part: SaleLine, { components = [], qty, price, unitPrice }: SaleLine): SaleLine {
+  const worths = components.map((each) => toCents(qty * each.qty * (each.menuPrice ?? 0)))
+  const isPriced =
+    components.every(({ menuPrice }) => typeof menuPrice === 'number') &&
+    sumOf(worths, (cents) => cents) === toCents(price ?? qty * unitPrice)
+  if (!isPriced || part.price === undefined) return part
+  return { ...part, components: pricedFor(components, worths, part.qty, part.price) }
+}
+
+interface Correction {
+  product_id: string | null
+  product_name: string
+  combo_id: string | null
+  unit_price: number
+  vat_rate: number
+  qty: number
+}
+
+/** What was taken off a direct sale again is shown as sold and taken back; a table's order is signed as it changes. */
+function withCorrections({ db, orderId }: SaleContext, lines: SaleLine[], context: LineContext): SaleLine[] {
+  const corrections = db
+    .prepare<Correction>(
+      `SELECT product_id, product_name, combo_id, unit_price, vat_rate, qty FROM order_corrections
+       WHERE order_id = ? AND (SELECT table_id FROM orders WHERE id = order_id) IS NULL ORDER BY created_at, rowid`,
+    )
+    .all(orderId)
+  const shown = [...lines]
+  for (const correction of corrections) {
+    const base = baseLine(db, correction)
+    const line =
+      correction.combo_id && !correction.product_id ? asMenu(db, base, correction.combo_id, context) : base
+    const at = shown.findIndex((other) => isPlain(other) && isSameArticle(other, line))
+    if (at >= 0) shown[at] = { ...shown[at]!, qty: round4(shown[at]!.qty + line.qty) }
+    else shown.push(line)
+    shown.push({
+      ...line,
+      qty: -line.qty,
+      ...(line.price !== undefined && { price: -line.price }),
+      negReason: 'CORRECTION',
+    })
+  }
+  return shown
+}
+
+const isPlain = ({ qty, price, changes }: SaleLine) => qty > 0 && price === undefined && !changes?.length
+
+const isSameArticle = (a: SaleLine, b: SaleLine) =>
+  (a.productId ? a.productId === b.productId : !b.productId && a.name === b.name) &&
+  toCents(a.unitPrice) === toCents(b.unitPrice) &&
+  a.vatRate === b.vatRate

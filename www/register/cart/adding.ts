@@ -1,0 +1,190 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { formatMoney } from '../../format/money'
+import { api } from '../../shell/api'
+import { playScanSound } from '../../shell/i18n/sounds'
+import { translator } from '../../shell/i18n/translator'
+import { catalogueIndex } from '../catalogue/catalogue'
+import { openDialog } from '../dialogs/open'
+import { registerFlags } from '../flags'
+import { tell } from '../message'
+import { sale, staff } from '../sale'
+import { type Category, type Combo, type Product, usePosScreenStore, type Variant } from '../screen'
+import { type CartLine, isSameGoods, type NewCartLine, useCartStore } from './cart'
+import { isWeighed, variantPrice, weightText } from './line-rules'
+import { saveSoon } from './saving'
+
+const screen = () => usePosScreenStore.getState()
+
+/**
+ * Puts a line into the cart; goods that are there already, and not in the kitchen yet, only grow. It shows at once and
+ * is written behind. Answers the line's id.
+ */
+export function addLine(line: NewCartLine): string {
+  sale.lastLocalEdit = Date.now()
+  const { items, appendItem, updateItemQty } = useCartStore.getState()
+  const twin = items.find((present) => grows(present, line))
+  if (twin) updateItemQty(twin.id, twin.qty + line.qty)
+  const id = twin?.id ?? appendItem(line)
+  saveSoon()
+  return id
+}
+
+const grows = (present: CartLine, added: NewCartLine) =>
+  (!present.db_id || present.status === 'pending') &&
+  !added.db_id &&
+  // The order books the stock of variants line by line.
+  !added.variant_id &&
+  // "Ham (1.000 kg)" twice is not 2.000 kg of it.
+  !isWeighed(added) &&
+  isSameGoods(present, added)
+
+/** A tap on an article: asks for its weight or its variant first, where it has one. */
+export async function addProduct(product: Product): Promise<void> {
+  const { variantsOn, weighingOn } = registerFlags()
+  if (weighingOn && product.sold_by_weight) {
+    openDialog('weighing', { product })
+    return
+  }
+  // Only articles that have variants wait for an answer.
+  if (variantsOn && product.has_variants !== 0) {
+    const { orderId } = useCartStore.getState()
+    const variants = await api.listVariants(product.id)
+    // The first tap of a visit may be quicker than the counter's order.
+    if (orderId && useCartStore.getState().orderId !== orderId) return
+    if (variants.length) {
+      openDialog('variants', { product, variants })
+      return
+    }
+  }
+  addProductDirect(product)
+}
+
+/** Adds without asking, in the waiting quantity. In return mode it is a return line. */
+export function addProductDirect(product: Product, variant?: Variant | null) {
+  const base = listPrice(product)
+  const unit_price = variant ? variantPrice(variant, base) : base
+  const qty = takePendingQty()
+  const product_name = variant ? `${product.name} · ${variant.name}` : product.name
+  if (screen().refundMode) {
+    addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    return
+  }
+  addLine({
+    product_id: product.id,
+    product_name,
+    qty,
+    unit_price,
+    vat_rate: product.vat_rate,
+    course: screen().defaultCourse,
+    variant_id: variant?.id,
+    variant_name: variant?.name,
+  })
+  playScanSound()
+  const details = { product_name, qty, unit_price }
+  logCart('cart.item_add', details)
+  warnLowStock(product)
+  if (variant?.id) void api.consumeVariantStock(variant.id, qty).catch(ignore)
+}
+
+/** The selling price of the cart's price list. */
+export const listPrice = (product: Product) => grossPriceFor(product, useCartStore.getState().priceList)
+
+export const logCart = (action: string, details: object) =>
+  void api
+    .logActivity({
+      action,
+      staffId: staff()?.id,
+      entity: 'order',
+      entityId: useCartStore.getState().orderId ?? undefined,
+      details,
+    })
+    .catch(ignore)
+
+const ignore = () => {}
+
+/** Returned goods, at `price` each. */
+export function addAvoirLine(
+  name: string,
+  price: number,
+  qty: number,
+  vat_rate: number,
+  product_id?: string | null,
+) {
+  const label = translator.t('pos.avoir.line') || 'RETOUR'
+  const known = new Set(useCartStore.getState().items.map((line) => line.id))
+  const id = addLine({
+    product_id,
+    product_name: `${label} — ${name}`,
+    qty,
+    unit_price: -Math.abs(price),
+    vat_rate,
+    course: screen().defaultCourse,
+  })
+  if (!known.has(id)) sale.avoirIds.add(id)
+  playScanSound()
+  tell('ok', `${label} −${formatMoney(Math.abs(price) * qty)}`, 1600)
+}
+
+export function addWeightedProduct(product: Product, weight: number) {
+  const price = listPrice(product)
+  const product_name = `${product.name} ${weightText(weight, product.weight_unit)}`
+  if (screen().refundMode) {
+    addAvoirLine(product_name, price, weight, product.vat_rate, product.id)
+    return
+  }
+  addLine({
+    product_id: product.id,
+    product_name,
+    qty: weight,
+    unit_price: price,
+    vat_rate: product.vat_rate,
+    course: screen().defaultCourse,
+  })
+}
+
+/** A fixed menu. */
+export function addCombo(combo: Combo) {
+  addLine({
+    product_name: combo.name,
+    qty: 1,
+    unit_price: combo.price,
+    vat_rate: combo.vat_rate,
+    course: screen().defaultCourse,
+    combo_id: combo.id,
+  })
+}
+
+const DEPARTMENT_VAT = 21
+
+/** An amount typed by hand for a department. */
+export function addDepartment(category: Category, unit_price: number) {
+  const [first] = catalogueIndex(screen().products).byCategory.get(category.id) ?? []
+  addLine({
+    product_name: category.name,
+    qty: 1,
+    unit_price,
+    vat_rate: first?.vat_rate ?? DEPARTMENT_VAT,
+    course: screen().defaultCourse,
+  })
+}
+
+/** Says so when an article in the cart runs low; true when it did. Nothing is refused. */
+function warnLowStock({ id, name }: Pick<Product, 'id' | 'name'>): boolean {
+  const stock = screen().stock.get(id)
+  if (stock === undefined) return false
+  const least = screen().stockMin.get(id) ?? 0
+  const { items } = useCartStore.getState()
+  const inCart = items.reduce((sum, line) => (line.product_id === id ? sum + line.qty : sum), 0)
+  const left = stock - inCart
+  if (left < 0 || (left === 0 && least <= 0)) tell('err', translator.t('pos.stock_out_warn', { name }), 3500)
+  else if (least > 0 && left <= least) tell('err', translator.t('pos.stock_left', { n: left, name }), 3500)
+  else return false
+  return true
+}
+
+/** The quantity typed for the next article, which it is used up by; 1 without one. */
+export function takePendingQty(): number {
+  const { pendingQty } = screen()
+  if (pendingQty !== null) usePosScreenStore.setState({ pendingQty: null })
+  return pendingQty && pendingQty > 0 ? pendingQty : 1
+}

@@ -1,0 +1,145 @@
+import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import { r2 } from '@zoltpos/pos-core/money'
+import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
+import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import {
+  computePromoBreakdown,
+  type PromotableLine,
+  type Promotion,
+  promoLinesOf,
+} from '@zoltpos/pos-core/promotions'
+import { uiLocale } from '../../format/locale'
+import { formatMoney } from '../../format/money'
+import { useInjectedOrdersStore } from '../../state/intake'
+import { catalogueIndex, lastAnswer } from '../catalogue/catalogue'
+import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
+import { type CartLine, useCartStore } from './cart'
+
+type LinePromotions = { name: string; amount: number }[]
+
+/** The bill of the open order as it stands now. */
+export interface RegisterBill {
+  bill: Bill
+  /** After every discount and what was prepaid. */
+  billTotal: number
+  /** Less what earlier receipts of the order took in. */
+  amountDue: number
+  promoAmount: number
+  /** Less the payments already taken: what the payment dialog collects. */
+  dueAfterPrepaid: number
+  /** Cart line id → the automatic promotions on that line. */
+  promoByItem: ReadonlyMap<string, LinePromotions>
+  /** The most that meal vouchers may pay. */
+  mealCap: number
+}
+
+const NO_PROMOTIONS: Promotion[] = []
+
+const isFromPlatform = lastAnswer(
+  (orderId: string | null, entries: ReturnType<typeof useInjectedOrdersStore.getState>['entries']) =>
+    orderId !== null &&
+    Object.values(entries).some(
+      ({ source, localOrderId }) => source === 'delivery' && localOrderId === orderId,
+    ),
+)
+
+/** A delivery platform has its own prices, agreed with the customer already. */
+const activePromotions = () =>
+  isFromPlatform(useCartStore.getState().orderId, useInjectedOrdersStore.getState().entries)
+    ? NO_PROMOTIONS
+    : usePosScreenStore.getState().promotions
+
+const promotionsOf = (
+  lines: readonly PromotableLine[],
+  promotions: readonly Promotion[],
+  products: readonly Product[],
+  loyaltyCustomer: boolean,
+  lang: string | undefined,
+) => {
+  const { byId } = catalogueIndex(products)
+  const input = promoLinesOf(lines, (id) => byId.get(id)?.category_id)
+  if (!promotions.length || !input.lines.length) return { total: 0, perLine: [], index: input.index }
+  const breakdown = computePromoBreakdown(input.lines, promotions, Date.now(), { loyaltyCustomer, lang })
+  return { ...breakdown, index: input.index }
+}
+
+/** The automatic promotions of any lines, such as those that a ticket closes with. */
+export function promoFor(lines: readonly PromotableLine[]) {
+  const { products, orderMeta } = usePosScreenStore.getState()
+  return promotionsOf(lines, activePromotions(), products, Boolean(orderMeta.customer), uiLocale())
+}
+
+const billOf = lastAnswer(
+  (
+    items: CartLine[],
+    meta: OrderMeta,
+    prepaidLines: PaymentLine[],
+    products: Product[],
+    promotions: Promotion[],
+    lang: string | undefined,
+  ): RegisterBill => {
+    const { total, perLine, index } = promotionsOf(items, promotions, products, Boolean(meta.customer), lang)
+    const bill = computeBill(items, meta, total)
+    const { byId } = catalogueIndex(products)
+    const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
+    return {
+      bill,
+      billTotal: bill.total,
+      amountDue: bill.due,
+      promoAmount: total,
+      dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
+      promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
+      mealCap: mealVoucherCap({
+        items,
+        eligible: (productId) => byId.get(productId)?.meal_voucher_eligible !== 0,
+        billTotal: bill.total,
+      }),
+    }
+  },
+)
+
+export function currentBill(): RegisterBill {
+  const { orderMeta, prepaidLines, products } = usePosScreenStore.getState()
+  return billOf(
+    useCartStore.getState().items,
+    orderMeta,
+    prepaidLines,
+    products,
+    activePromotions(),
+    uiLocale(),
+  )
+}
+
+/** The bill, for a component that shows it. */
+export function useBill(): RegisterBill {
+  useCartStore(currentBill)
+  return usePosScreenStore(currentBill)
+}
+
+/** "Happy hour −1,00 €", or null. */
+export function promoLabelFor(lineId: string): string | null {
+  const promotions = currentBill().promoByItem.get(lineId) ?? []
+  return promotions.map(({ name, amount }) => `${name} −${formatMoney(amount)}`).join(' · ') || null
+}
+
+/** What was paid before checkout, as the order keeps it. */
+export function parsePrepaidLines(text: string | null | undefined): PaymentLine[] {
+  let list: unknown
+  try {
+    list = JSON.parse(text || '[]')
+  } catch {
+    return []
+  }
+  return (Array.isArray(list) ? list : [])
+    .filter((line) => typeof line?.amount === 'number' && line.amount > 0 && isMedia(String(line.media)))
+    .map(({ id, media, amount, label, qty, automatic, redeem_id, hold_id }) => ({
+      ...(typeof id === 'string' && { id }),
+      media,
+      amount,
+      label,
+      qty,
+      ...(automatic === true && { automatic }),
+      ...(typeof redeem_id === 'string' && { redeem_id }),
+      ...(typeof hold_id === 'string' && { hold_id }),
+    }))
+}

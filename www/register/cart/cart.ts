@@ -1,0 +1,298 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { countCartItems } from '@zoltpos/pos-core/cart-lines'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { create } from 'zustand'
+import { newUuid } from '../../state/uuid'
+import { withQty } from '../codes/scan-codes'
+import {
+  fieldsOf,
+  lineOf,
+  mayBeStored,
+  type OrderRow,
+  rowId,
+  unwrittenFields,
+  withOwnChanges,
+} from './stored-line'
+
+/** What the order knows of a line, and the register may change. */
+export interface LineFields {
+  product_name: string
+  /** A fraction for goods sold by weight. */
+  qty: number
+  /** VAT included; negative on returns and vouchers. */
+  unit_price: number
+  vat_rate: number
+  notes?: string | null
+  /** Missing counts as 1. */
+  course?: number | null
+  /** "percent", or anything else for euros off the whole line. */
+  discount_type?: string | null
+  discount_value?: number | null
+  parent_item_id?: string | null
+}
+
+export interface CartLine extends LineFields {
+  /** Lasts until the next reload; `db_id` is the line's lasting name. */
+  id: string
+  /** The stored order line; missing while only the register knows the line. */
+  db_id?: string
+  product_id?: string | null
+  /** "pending": stored, and the kitchen doesn't have it yet. */
+  status?: string
+  variant_id?: string | null
+  variant_name?: string | null
+  combo_id?: string | null
+  gift_card_code?: string | null
+  /**
+   * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
+   * nobody has said yet whether the order has the line at all.
+   */
+  stored?: Partial<LineFields>
+}
+
+export type NewCartLine = Omit<CartLine, 'id' | 'stored'>
+
+/** A line that isn't in the cart any more, and has yet to be written. Without a quantity it leaves its order too. */
+export interface LeftLine extends CartLine {
+  /** Null: it was rung up before there was an order. */
+  order_id: string | null
+}
+
+type LinePatch = { id: string } & Partial<
+  Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name' | 'stored'>
+>
+
+export interface CartState {
+  orderId: string | null
+  tableId: string | null
+  tableName: string | null
+  orderType: string
+  priceList: number
+  items: CartLine[]
+  guests: number
+}
+
+export const EMPTY_CART_STATE: CartState = {
+  orderId: null,
+  tableId: null,
+  tableName: null,
+  orderType: 'dine-in',
+  priceList: 1,
+  items: [],
+  guests: 1,
+}
+
+interface Cart extends CartState {
+  left: LeftLine[]
+  /** Opens an order. Lines of another one stay with that one, whether they are written yet or not. */
+  setOrder(orderId: string, tableId?: string | null, tableName?: string | null): void
+  /** Gives the lines that are already rung up the order they were waiting for. */
+  startOrder(orderId: string): void
+  setOrderType(type: string): void
+  setPriceList(list: number): void
+  setGuests(guests: number): void
+  /** The order's lines. What was rung up or changed while they were read is kept. */
+  loadItems(rows: readonly OrderRow[]): void
+  /** Equal goods that aren't written yet only grow. */
+  addItem(line: NewCartLine): void
+  /** A line of its own; answers its id. */
+  appendItem(line: NewCartLine): string
+  /** 0 or less removes the line. */
+  updateItemQty(id: string, qty: number): void
+  setItemPrice(id: string, price: number): void
+  setItemDiscount(id: string, type: string | null, value: number | null): void
+  setItemNotes(id: string, notes: string | null): void
+  /** A dish takes its add-ons along: the kitchen makes them together. */
+  setItemCourse(id: string, course: number): void
+  patchItems(patches: readonly LinePatch[]): void
+  /** The line is written: under this id, and as `stored` where it has changed since. */
+  markPersisted(id: string, dbId: string, stored?: LineFields): void
+  removeItem(id: string): void
+  /** Drops it here and from its order, a dish with its add-ons. */
+  takeOff(id: string): void
+  forgetLeft(id: string): void
+  /** The order ended without the register: what it doesn't have waits for another one. */
+  startAnew(): void
+  /** The sale is over. What wasn't written belongs to nobody. */
+  clearOrder(): void
+  /** The order goes on without the register, and gets what isn't written yet. */
+  leaveOrder(): void
+  total(): number
+  vatTotal(): number
+  subtotal(): number
+  itemCount(): number
+}
+
+/** The open order as the register sees it. */
+export const useCartStore = create<Cart>((set, get) => {
+  const change = (id: string, changed: (line: CartLine) => Partial<CartLine>) =>
+    set((cart) => {
+      const edit = <Line extends CartLine>(lines: Line[]) =>
+        lines.some((line) => line.id === id)
+          ? lines.map((line) => (line.id === id ? { ...line, ...changed(line) } : line))
+          : lines
+      const [items, left] = [edit(cart.items), edit(cart.left)]
+      return items === cart.items && left === cart.left ? cart : { items, left }
+    })
+  const remove = (id: string) =>
+    set((cart) =>
+      cart.items.some((line) => line.id === id)
+        ? { items: cart.items.filter((line) => line.id !== id) }
+        : cart,
+    )
+  const sum = (of: (amount: number, rate: number) => number) =>
+    r2(get().items.reduce((total, line) => total + of(lineNet(line), numberOf(line.vat_rate)), 0))
+
+  return {
+    ...EMPTY_CART_STATE,
+    left: [],
+    setOrder: (orderId, tableId = null, tableName = null) =>
+      set((cart) => ({
+        orderId,
+        tableId,
+        tableName,
+        ...(orderId !== cart.orderId && takeUp(orderId, [], [...cart.left, ...unwritten(cart)])),
+      })),
+    startOrder: (orderId) =>
+      set(({ items, left }) => ({
+        orderId,
+        tableId: null,
+        tableName: null,
+        ...takeUp(orderId, items, left),
+      })),
+    setOrderType: (orderType) => set({ orderType }),
+    setPriceList: (priceList) => set({ priceList }),
+    setGuests: (guests) => set({ guests }),
+    loadItems: (rows) =>
+      set(({ items, left }) => {
+        const known = new Map(items.map((line) => [rowId(line), line]))
+        const read = new Set(rows.map(({ id }) => id))
+        const leaving = new Set(left.map(rowId))
+        return {
+          items: [
+            ...rows
+              .filter(({ id }) => !leaving.has(id))
+              .map((row) => withOwnChanges(lineOf(row), known.get(row.id))),
+            ...items.filter((line) => !line.db_id && !read.has(line.id)),
+          ],
+        }
+      }),
+    addItem: (line) =>
+      set(({ items }) => {
+        const twin = items.find((present) => canMergeCartLine(present, line))
+        if (!twin) return { items: [...items, lineOfNew(line)] }
+        return { items: items.map((one) => (one === twin ? { ...one, qty: one.qty + line.qty } : one)) }
+      }),
+    appendItem(line) {
+      const appended = lineOfNew(line)
+      set(({ items }) => ({ items: [...items, appended] }))
+      return appended.id
+    },
+    updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, (line) => withQty(line, qty))),
+    setItemPrice: (id, unit_price) => change(id, () => ({ unit_price })),
+    setItemDiscount: (id, discount_type, discount_value) =>
+      change(id, () => ({ discount_type, discount_value })),
+    setItemNotes: (id, notes) => change(id, () => ({ notes })),
+    setItemCourse(id, course) {
+      const { items } = get()
+      const dish = items.find((line) => line.id === id)
+      const together = [id, ...(dish ? addOnsOf(dish, items) : []).map((line) => line.id)]
+      for (const each of together) change(each, () => ({ course }))
+    },
+    patchItems(patches) {
+      if (!patches.length) return
+      const byId = new Map(patches.map(({ id, ...fields }) => [id, given(fields)]))
+      const patch = <Line extends CartLine>(line: Line) =>
+        byId.has(line.id) ? { ...line, ...byId.get(line.id) } : line
+      set(({ items, left }) => ({ items: items.map(patch), left: left.map(patch) }))
+    },
+    markPersisted: (id, db_id, stored) =>
+      change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? fieldsOf(line) })),
+    removeItem: remove,
+    takeOff: (id) =>
+      set(({ items, left, orderId }) => {
+        const dish = items.find((line) => line.id === id)
+        const off = new Set([id, ...(dish ? addOnsOf(dish, items) : []).map((line) => line.id)])
+        const gone = items.filter((line) => off.has(line.id) && mayBeStored(line))
+        return {
+          items: items.filter((line) => !off.has(line.id)),
+          left: [
+            ...left.map((line) => (off.has(line.id) ? { ...line, qty: 0 } : line)),
+            ...gone.map((line) => ({ ...line, qty: 0, order_id: orderId })),
+          ],
+        }
+      }),
+    forgetLeft: (id) => set(({ left }) => ({ left: left.filter((line) => line.id !== id) })),
+    startAnew: () =>
+      set(({ items }) => ({
+        orderId: null,
+        items: items.filter((line) => !line.db_id).map((line) => ({ ...line, stored: undefined })),
+      })),
+    clearOrder: () => set(EMPTY_CART_STATE),
+    leaveOrder: () => set((cart) => ({ ...EMPTY_CART_STATE, left: [...cart.left, ...unwritten(cart)] })),
+    total: () => sum((amount) => amount),
+    vatTotal: () => sum((amount, rate) => amount - amount / (1 + rate / 100)),
+    subtotal: () => sum((amount, rate) => amount / (1 + rate / 100)),
+    itemCount: () => countCartItems(get().items),
+  }
+})
+
+/** Everything that hangs under a dish. */
+export function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[] {
+  const others = lines.filter((line) => line.id !== dish.id)
+  const own = others.filter(({ parent_item_id }) => parent_item_id && parent_item_id === rowId(dish))
+  return own.flatMap((line) => [line, ...addOnsOf(line, others)])
+}
+
+const lineOfNew = (line: NewCartLine): CartLine => ({
+  ...line,
+  id: newUuid(),
+  stored: line.db_id ? fieldsOf(line) : undefined,
+})
+
+const given = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<Fields>
+
+export const unwritten = ({ orderId, items }: CartState): LeftLine[] =>
+  items.filter((line) => !line.db_id || unwrittenFields(line)).map((line) => ({ ...line, order_id: orderId }))
+
+/** Whoever comes back to an order finds what it still lacks. */
+function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart, 'items' | 'left'> {
+  const own = left.filter((line) => line.order_id === orderId && line.qty > 0)
+  return { items: [...items, ...own], left: left.filter((line) => !own.includes(line)) }
+}
+
+/** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */
+function canMergeCartLine(existing: CartLine, added: NewCartLine): boolean {
+  return !existing.db_id && !added.db_id && isSameGoods(existing, added)
+}
+
+export function isSameGoods(existing: CartLine, added: NewCartLine): boolean {
+  return (
+    Boolean(existing.product_id) &&
+    existing.product_id === added.product_id &&
+    existing.product_name === added.product_name &&
+    (existing.notes ?? '') === (added.notes ?? '') &&
+    existing.course === added.course &&
+    Math.abs(existing.unit_price - added.unit_price) < 0.0001 &&
+    !existing.discount_value &&
+    !added.discount_value &&
+    (existing.variant_id ?? null) === (added.variant_id ?? null) &&
+    !existing.parent_item_id &&
+    !added.parent_item_id
+  )
+}
+
+/** Units of a variant to take from stock, or (negative) to give back. A stored line's stock follows its order. */
+export function variantStockDelta(line: CartLine, newQty: number): number {
+  if (line.db_id || !line.variant_id) return 0
+  const delta = Math.max(0, numberOf(newQty)) - line.qty
+  return Math.abs(delta) < 1e-9 ? 0 : delta
+}
+
+/** The line as it is now, also when a reload gave it another id since, or when it was left before it was written. */
+export const lineNow = (line: Pick<CartLine, 'id' | 'db_id'>): CartLine | undefined => {
+  const { items, left } = useCartStore.getState()
+  const lines = [...items, ...left.filter(({ qty }) => qty > 0)]
+  return lines.find(({ id }) => id === line.id) ?? lines.find((present) => rowId(present) === rowId(line))
+}

@@ -1,0 +1,199 @@
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditLine, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { r2 } from '@zoltpos/pos-core/money'
+import { isoStamp } from '@zoltpos/pos-core/time'
+import { api } from '../../shell/api'
+import type { TextKey } from '../../shell/i18n/keys'
+import { translator } from '../../shell/i18n/translator'
+import { requireSupervisor } from '../../state/supervisor'
+import { requireVoidReason } from '../../state/void-reasons'
+import { catalogueIndex } from '../catalogue/catalogue'
+import { withQty } from '../codes/scan-codes'
+import { openDialog } from '../dialogs/open'
+import { tell } from '../message'
+import { hasEnded } from '../order'
+import { sale, staff } from '../sale'
+import { usePosScreenStore } from '../screen'
+import { logCart } from './adding'
+import { addOnsOf, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { lineName } from './line-name'
+import { isWeighed, withWeight } from './line-rules'
+import { afterSaves, saveSoon } from './saving'
+import { lineOf, mayBeStored, rowId } from './stored-line'
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** Whoever waited may find the same table open again, whose lines are still being read. */
+let openings = 0
+useCartStore.subscribe((cart, before) => {
+  if (cart.orderId !== before.orderId) openings++
+})
+
+/**
+ * From the quantity that the caller shows to another one; 0 removes the line. What counts is the difference, and the
+ * line as it is when its turn comes: two quick taps on a screen that hasn't followed yet are two units.
+ */
+export function changeQty(line: CartLine, newQty: number): Promise<void> {
+  if (isWeighed(line) && newQty > line.qty) return askWeight(line)
+  const by = isWeighed(line) ? -line.qty : newQty - line.qty
+  if (by >= 0) return raise(line, by)
+  const { orderId } = useCartStore.getState()
+  const opening = openings
+  const step = last.then(() => takeOff(line, -by, orderId, opening !== openings))
+  last = step.catch(() => {})
+  return step
+}
+
+/** A kilo more of the same piece is another weight. */
+async function askWeight(line: CartLine) {
+  const { products } = usePosScreenStore.getState()
+  const product = catalogueIndex(products).byId.get(line.product_id ?? '')
+  if (product) openDialog('weighing', { product, line })
+}
+
+/** The goods of a line lay on the scale once more. */
+export async function weighAgain(shown: CartLine, weight: number): Promise<void> {
+  const { orderId } = useCartStore.getState()
+  const line = lineNow(shown)
+  if (!line || weight === line.qty) return
+  sale.lastLocalEdit = Date.now()
+  if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
+  const { weight_unit } =
+    catalogueIndex(usePosScreenStore.getState().products).byId.get(line.product_id ?? '') ?? {}
+  const { updateItemQty, patchItems } = useCartStore.getState()
+  updateItemQty(line.id, weight)
+  patchItems([{ id: line.id, product_name: withWeight(line.product_name, weight, weight_unit) }])
+  saveSoon()
+}
+
+/** Shows at once. */
+async function raise(shown: CartLine, by: number) {
+  const line = lineNow(shown)
+  if (!line || by === 0 || isRefused(line, line.qty + by)) return
+  sale.lastLocalEdit = Date.now()
+  moveVariantStock(line, line.qty + by)
+  useCartStore.getState().updateItemQty(line.id, line.qty + by)
+  saveSoon()
+}
+
+async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean) {
+  const line = lineNow(shown) ?? (wasLeft && shown)
+  if (!line || isRefused(line, line.qty - by)) return
+  sale.lastLocalEdit = Date.now()
+  const removed = Math.min(by, line.qty)
+  if (!(await mayTakeOff(line, removed, orderId))) return
+
+  // Whoever takes a unit off may be at the next table before that was allowed, or back again.
+  if (takeOffHere(line, removed)) return
+  await afterSaves(async () => {
+    if (!takeOffHere(line, removed)) await takeOffElsewhere(orderId, line, removed)
+  })
+}
+
+/** False when the cart doesn't have the line. */
+function takeOffHere(line: CartLine, removed: number): boolean {
+  const now = lineNow(line)
+  if (!now) return false
+  const left = Math.max(0, now.qty - removed)
+  if (!left && !mayBeStored(now)) {
+    const amount = r2(now.qty * now.unit_price)
+    logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
+  }
+  moveVariantStock(now, left)
+  if (left) useCartStore.getState().updateItemQty(now.id, left)
+  else useCartStore.getState().takeOff(now.id)
+  saveSoon()
+  return true
+}
+
+/** The order gets its new quantity like every line that somebody left: also when the first call fails. */
+async function takeOffElsewhere(orderId: string | null, line: CartLine, removed: number) {
+  const order = orderId ? await patiently(() => api.getOrderById(orderId)) : null
+  const row = order?.id && !hasEnded(order) && order.items.find(({ id }) => id === rowId(line))
+  if (!row) return
+  const now = { ...lineOf(row), ...withQty(row, Math.max(0, row.qty - removed)), order_id: orderId }
+  useCartStore.setState(({ left }) => ({ left: [...left, now] }))
+}
+
+const TRIES = 5
+const RETRY_MS = 1000
+
+async function patiently<Result>(ask: () => Promise<Result>, tries = TRIES): Promise<Result> {
+  try {
+    return await ask()
+  } catch (error) {
+    if (tries <= 1) throw error
+    await new Promise((done) => setTimeout(done, RETRY_MS))
+    return patiently(ask, tries - 1)
+  }
+}
+
+function isRefused(line: CartLine, newQty: number): boolean {
+  const reason: TextKey | null = isVidangeLine(line, sale.voucherIds)
+    ? 'pos.avoir.line_locked'
+    : isCreditLine(line) && newQty > line.qty
+      ? 'pos.credit_line_no_plus'
+      : line.gift_card_code && newQty > 1
+        ? 'pos.gift_sale_one_per_line'
+        : null
+  if (reason) tell('err', translator.t(reason), 3000)
+  return reason !== null
+}
+
+/** Asks whoever has to agree, and tells who has to know: also about the add-ons that go with a dish. */
+async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): Promise<boolean> {
+  const credit = isCreditLine(line)
+  if (!credit && !(await requireSupervisor('item_void'))) return false
+  const { items } = useCartStore.getState()
+  const addOns = qty >= line.qty ? addOnsOf(line, items) : []
+  const amount = r2(addOns.reduce((sum, one) => sum + one.qty * one.unit_price, qty * line.unit_price))
+  const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
+  const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(line), sent)
+  if (!proceed) return false
+  if (credit) return true
+  const why = { reason: reason ?? null, kitchen_return: kitchenReturn === true }
+  await recordRemoval(line, qty, orderId, why)
+  for (const addOn of addOns) await recordRemoval(addOn, addOn.qty, orderId, why)
+  return true
+}
+
+async function recordRemoval(line: CartLine, qty: number, orderId: string | null, why: object) {
+  const { customer } = usePosScreenStore.getState().orderMeta
+  const cashier = staff()
+  void api
+    .invoke('cancellation:record', {
+      cashier_id: cashier?.id ?? null,
+      cashier_name: cashier?.name ?? null,
+      ticket_number: null,
+      customer_id: customer?.id ?? null,
+      loyalty_card: customer?.loyalty_card ?? null,
+      product_name: line.product_name,
+      amount: r2(qty * line.unit_price),
+      ...why,
+      created_at: isoStamp(Date.now()),
+    })
+    .catch(ignore)
+  if (!orderId || !(line.unit_price > 0)) return
+  await api
+    .recordOrderCorrection({
+      order_id: orderId,
+      product_id: line.product_id ?? null,
+      product_name: line.product_name,
+      combo_id: line.combo_id ?? null,
+      unit_price: line.unit_price,
+      vat_rate: line.vat_rate,
+      net_unit_price: line.qty ? lineNet(line) / line.qty : line.unit_price,
+      qty,
+      staff_id: cashier?.id,
+    })
+    .catch(ignore)
+}
+
+/** Only for lines that the order doesn't have yet; it moves the stock of its own. */
+function moveVariantStock(line: CartLine, newQty: number) {
+  const units = variantStockDelta(line, newQty)
+  if (units > 0) void api.consumeVariantStock(line.variant_id!, units).catch(ignore)
+  if (units < 0) void api.invoke('db:variants:release', line.variant_id!, -units).catch(ignore)
+}
+
+const ignore = () => {}

@@ -1,0 +1,110 @@
+import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { translator } from '../../shell/i18n/translator'
+import { catalogueIndex } from '../catalogue/catalogue'
+import { tell } from '../message'
+import { writePriceList } from '../order'
+import { sale } from '../sale'
+import { type Product, usePosScreenStore } from '../screen'
+import { type CartLine, useCartStore } from './cart'
+import { saveSoon } from './saving'
+
+const screen = usePosScreenStore
+
+/** Unlike a sale's price, a list price of 0 is a price here. */
+function catalogPriceForList(product: CatalogPrices, list: number): number {
+  const ofList = list === 2 ? product.price_list2 : list === 3 ? product.price_list3 : null
+  const price = numberOf(ofList ?? product.price)
+  return product.price_includes_vat === 0 ? r2(price * (1 + numberOf(product.vat_rate) / 100)) : price
+}
+
+const sameCents = (a: number, b: number) => Math.abs(a - b) < 0.005
+
+type Patch = { id: string; unit_price?: number; vat_rate?: number; product_name?: string }
+
+/** What a new catalogue changes in the cart. A price that somebody set by hand stays. */
+function repriceCartLines(
+  lines: readonly CartLine[],
+  previous: readonly Product[],
+  next: readonly Product[],
+  list: number,
+): Patch[] {
+  if (!lines.length || !next.length) return []
+  const before = catalogueIndex(previous).byId
+  const after = catalogueIndex(next).byId
+  return lines.flatMap((line) => {
+    const product = line.product_id && !line.variant_id ? after.get(line.product_id) : undefined
+    if (!product) return []
+    const known = before.get(product.id)
+    const patch: Patch = { id: line.id }
+    if (known && !product.sold_by_weight) {
+      const price = catalogPriceForList(product, list)
+      const old = catalogPriceForList(known, list)
+      if (sameCents(line.unit_price, old) && !sameCents(old, price)) patch.unit_price = price
+    }
+    const rate = rateOf(line, known ?? product, product)
+    if (rate !== line.vat_rate) patch.vat_rate = rate
+    if (known && line.product_name === known.name && product.name !== known.name)
+      patch.product_name = product.name
+    return Object.keys(patch).length > 1 ? [patch] : []
+  })
+}
+
+/** A line that is taken away keeps the rate for taking away. */
+function rateOf({ vat_rate }: CartLine, before: Product, now: Product): number {
+  const away = vat_rate === before.vat_rate_takeaway && vat_rate !== before.vat_rate
+  return away ? (now.vat_rate_takeaway ?? now.vat_rate) : now.vat_rate
+}
+
+/** Remote lines at this till's prices; `missing` names those that it doesn't sell. */
+export function repriceFromCatalog<
+  Line extends { product_id?: string | null; name?: string | null; unit_price?: number; vat_rate?: number },
+>(
+  lines: readonly Line[],
+  catalogue: ReadonlyMap<string, { name?: string | null; unit_price: number; vat_rate: number }>,
+) {
+  const missing: string[] = []
+  const items = lines.flatMap((line) => {
+    const entry = line.product_id ? catalogue.get(line.product_id) : undefined
+    if (entry) return [{ ...line, ...entry, name: entry.name || line.name }]
+    missing.push(line.name || line.product_id || '?')
+    return []
+  })
+  return { items, missing }
+}
+
+/** Takes a new catalogue into the cart and says how many prices that changed. */
+export function applyCatalogToCart(next: readonly Product[]) {
+  const { items, priceList, patchItems } = useCartStore.getState()
+  const patches = repriceCartLines(items, screen.getState().products, next, priceList)
+  if (!patches.length) return
+  patchItems(patches)
+  sale.lastLocalEdit = Date.now()
+  saveSoon()
+  const count = patches.filter(({ unit_price }) => unit_price !== undefined).length
+  if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
+}
+
+/** Every line follows the other list, also one that had a price of its own. */
+export function switchPriceList(list: number) {
+  screen.setState({ showPlPicker: false })
+  const { orderId, items, priceList, setPriceList, patchItems } = useCartStore.getState()
+  if (list === priceList) return
+  setPriceList(list)
+  sale.lastLocalEdit = Date.now()
+  if (orderId) void writePriceList(orderId, list)
+  const { byId } = catalogueIndex(screen.getState().products)
+  patchItems(
+    items.flatMap((line) => {
+      const product = line.product_id && !line.variant_id ? byId.get(line.product_id) : undefined
+      if (!product || product.sold_by_weight) return []
+      // Returned goods stay returned goods.
+      const unit_price = Math.sign(line.unit_price || 1) * grossPriceFor(product, list)
+      return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, unit_price }]
+    }),
+  )
+  saveSoon()
+}
+
+export const plLabel = (list: number): string =>
+  screen.getState().plNames[list - 1]?.trim() || translator.t('pos.price_list', { n: list })

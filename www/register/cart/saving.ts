@@ -1,0 +1,174 @@
+import { clampLinePercent } from '@zoltpos/pos-core/bill'
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { openCounterOrder } from '../counter-order'
+import { tell } from '../message'
+import { sale, staff } from '../sale'
+import { emptyOrderMeta, usePosScreenStore } from '../screen'
+import { type CartLine, type LineFields, lineNow, unwritten, useCartStore } from './cart'
+import { fieldsOf, rowId, unwrittenFields } from './stored-line'
+
+let last: Promise<unknown> = Promise.resolve()
+
+/**
+ * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
+ * cart. A failure doesn't stop the next.
+ */
+export function afterSaves<Result>(step: () => Promise<Result>): Promise<Result> {
+  const run = last.then(step)
+  last = run.catch(() => {})
+  return run
+}
+
+/** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
+export const persistAllNewItems = () => afterSaves(writeCart)
+
+const RETRY_MS = 3000
+
+let soon = false
+let retry: ReturnType<typeof setTimeout> | undefined
+
+/** Behind a change on screen. What fails is tried again after a while, and before anything is paid. */
+export function saveSoon() {
+  if (soon) return
+  soon = true
+  afterSaves(() => {
+    soon = false
+    return writeCart()
+  })
+    .catch((error) => console.error('[pos] save failed:', error))
+    .finally(() => {
+      clearTimeout(retry)
+      if (hasUnwritten()) retry = setTimeout(saveSoon, RETRY_MS)
+    })
+}
+
+function hasUnwritten() {
+  const cart = useCartStore.getState()
+  return cart.left.length > 0 || unwritten(cart).length > 0
+}
+
+export async function writeCart(): Promise<number> {
+  const faults = await writeLeftLines()
+  if (!useCartStore.getState().orderId) await startCounterOrder()
+  const { orderId, items } = useCartStore.getState()
+  if (!orderId) return 0
+  const unsaved = items.filter((line) => !line.db_id)
+  for (const { id } of items) {
+    if (!useCartStore.getState().orderId) return writeCart()
+    await writeLine(orderId, id).catch((error) => faults.push(error))
+  }
+  if (faults.length) throw faults[0]
+  if (!useCartStore.getState().orderId) return writeCart()
+  return unsaved.length
+}
+
+/** Goods that were rung up while no order could be had. */
+async function startCounterOrder() {
+  const { items } = useCartStore.getState()
+  const id = items.length && (await openCounterOrder())
+  if (id && !useCartStore.getState().orderId) useCartStore.getState().startOrder(id)
+}
+
+/**
+ * Answers what went wrong with the open order. The table that is paid now doesn't wait for the one before: what fails
+ * there is tried again later.
+ */
+async function writeLeftLines(): Promise<unknown[]> {
+  const faults: unknown[] = []
+  for (const line of useCartStore.getState().left) {
+    const { id, order_id, qty } = line
+    try {
+      if (qty > 0) await writeLine(order_id ?? (await openCounterOrder()), id)
+      else await api.removeOrderItem(rowId(line), staff()?.id)
+      const now = lineNow(line)
+      if (qty <= 0 || (now?.db_id && !unwrittenFields(now))) useCartStore.getState().forgetLeft(id)
+    } catch (error) {
+      if (order_id === useCartStore.getState().orderId) faults.push(error)
+      else console.error('[pos] line of an earlier order not saved yet:', error)
+    }
+  }
+  return faults
+}
+
+async function writeLine(orderId: string, id: string) {
+  const line = lineNow({ id })
+  if (line && !line.db_id && !(await storeLine(orderId, line))) return
+  const now = lineNow({ id })
+  const changes = now && unwrittenFields(now)
+  if (!now?.db_id || !changes) return
+  const { markPersisted, patchItems } = useCartStore.getState()
+  // Until somebody answers, nobody knows what the order says there.
+  const known = Object.entries(now.stored ?? {}).filter(([field]) => !(field in changes))
+  patchItems([{ id, stored: Object.fromEntries(known) }])
+  const answer = await api.updateOrderItem(now.db_id, patchOf(now, changes))
+  if (answer?.ok === false) return giveUp(orderId, now)
+  markPersisted(id, now.db_id, fieldsOf(now))
+}
+
+/** False when the order has no such line afterwards. */
+async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
+  const { markPersisted, patchItems } = useCartStore.getState()
+  // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
+  const sent = { ...fieldsOf(line), discount_type: null, discount_value: null, ...line.stored }
+  patchItems([{ id: line.id, stored: sent }])
+  const answer = await api.addOrderItem({
+    id: line.id,
+    order_id,
+    product_id: line.product_id,
+    product_name: sent.product_name,
+    qty: sent.qty,
+    unit_price: sent.unit_price,
+    vat_rate: sent.vat_rate,
+    notes: sent.notes,
+    course: sent.course ?? undefined,
+    variant_id: line.variant_id ?? null,
+    variant_name: line.variant_name ?? null,
+    parent_item_id: sent.parent_item_id ?? null,
+    combo_id: line.combo_id ?? null,
+    gift_card_code: line.gift_card_code ?? null,
+  })
+  const { id: dbId, vat_rate } = answer
+  if (answer.ok === false) giveUp(order_id, line)
+  if (!dbId) return false
+  for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
+  if (!lineNow(line)) {
+    // Taken off again while it was being written.
+    await api.removeOrderItem(dbId, staff()?.id)
+    return false
+  }
+  const rate = vat_rate ?? sent.vat_rate
+  markPersisted(line.id, dbId, { ...sent, vat_rate: rate })
+  if (rate !== sent.vat_rate) patchItems([{ id: line.id, vat_rate: rate }])
+  return true
+}
+
+/** The order is gone, paid or cancelled: it would refuse the line for ever. */
+function giveUp(orderId: string, line: CartLine) {
+  const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
+  if (open === orderId && !tableId) {
+    // Whoever stands at the counter now is another customer.
+    usePosScreenStore.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
+    return startAnew()
+  }
+  removeItem(line.id)
+  forgetLeft(line.id)
+  const { t } = translator
+  const text = line.db_id ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: line.product_name })
+  tell('err', text, 5000)
+}
+
+function patchOf(line: CartLine, changes: Partial<LineFields>) {
+  const { course, ...patch } = changes
+  if ('discount_value' in changes || 'discount_type' in changes) {
+    const value = line.discount_value ?? 0
+    patch.discount_type = value > 0 ? (line.discount_type ?? null) : null
+    patch.discount_value = line.discount_type === 'percent' ? clampLinePercent(value) : value
+  }
+  return { ...patch, ...('course' in changes && { course: course ?? 1 }) }
+}
+
+// Lines of an order that somebody just left are written without waiting for the next sale.
+useCartStore.subscribe((cart, before) => {
+  if (cart.left.length > before.left.length) saveSoon()
+})

@@ -1,0 +1,117 @@
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { applyCatalogToCart } from '../cart/repricing'
+import { tell } from '../message'
+import { usePosScreenStore } from '../screen'
+import { firstCategory, UNCATEGORIZED } from './catalogue'
+
+const screen = usePosScreenStore
+
+/** The back office's name for the catalogue that is on screen; null once somebody knows that it changed. */
+let revision: string | null = null
+
+// Also between two visits: the next one has to know that what it shows is old.
+api.onCloudSyncApplied(() => {
+  revision = null
+})
+
+const currentRevision = async () => (await api.getSetting('cloud.master_rev').catch(() => null)) ?? ''
+
+/** Reads the catalogue. The cart follows its prices. */
+export async function reloadCatalog(): Promise<void> {
+  const read = await currentRevision()
+  const [categories, products] = await Promise.all([api.getCategories(), api.getProducts()])
+  applyCatalogToCart(products)
+  revision = read
+  const { activeCategory } = screen.getState()
+  const known = activeCategory === UNCATEGORIZED || categories.some(({ id }) => id === activeCategory)
+  screen.setState({
+    categories,
+    products,
+    catalogReady: true,
+    catOrder: null,
+    dragOrder: null,
+    activeCategory: known ? activeCategory : firstCategory(categories, products),
+  })
+}
+
+/**
+ * For a visit: what the till has shows at once. The first list asked for waits until the back office has answered, the
+ * next ones don't; and twenty thousand articles are only read again when they have changed.
+ */
+export async function refreshCatalogue(): Promise<void> {
+  const asked = api.getCategories().catch(() => null)
+  if (!screen.getState().catalogReady) await reloadCatalog()
+  await asked
+  if ((await currentRevision()) !== revision) await reloadCatalog()
+}
+
+/** What else there is to sell, and how much of it. */
+export async function reloadExtras(): Promise<void> {
+  const [combos, additions, inventory, promotions] = await Promise.all([
+    api.listCombos().catch(() => null),
+    api.listAdditions().catch(() => null),
+    api.getInventory().catch(() => null),
+    api.listPromotions().catch(() => null),
+  ])
+  screen.setState({
+    ...(Array.isArray(combos) && { combos }),
+    ...(Array.isArray(additions) && { additionsCatalog: additions }),
+    ...(Array.isArray(promotions) && { promotions }),
+    ...(Array.isArray(inventory) && {
+      stock: new Map(inventory.map((row) => [row.product_id, row.qty])),
+      stockMin: new Map(inventory.map((row) => [row.product_id, row.min_qty ?? 0])),
+    }),
+  })
+}
+
+const OFFLINE = /network|fetch|timeout|offline|abort|econn|enotfound|http_0$|http_5\d\d$/i
+const NOT_LINKED = /no_token|http_401|http_403|not_activated/i
+
+/** The cashier asks the back office for its catalogue. */
+export async function syncCloudMaster(): Promise<void> {
+  if (screen.getState().syncing) return
+  screen.setState({ syncing: true })
+  try {
+    const answer = await api.syncMaster()
+    if (!answer.ok) throw new Error(answer.reason)
+    await reloadCatalog()
+    const done = 'skipped' in answer && answer.skipped
+    const { t } = translator
+    tell('ok', done ? t('pos.sync_already_uptodate') : t('pos.sync_updated', { count: answer.applied }), 2500)
+  } catch (error) {
+    const text = error instanceof Error ? error.message : ''
+    const kind = OFFLINE.test(text) ? 'offline' : NOT_LINKED.test(text) ? 'not_activated' : 'other'
+    const reason = translator.t(`pos.sync_reason.${kind}`)
+    tell('err', translator.t('pos.sync_failed', { reason }), 2500)
+  } finally {
+    screen.setState({ syncing: false })
+  }
+}
+
+const SYNC_MS = 20_000
+
+/** Takes over what the back office sends, until the answered function is called. */
+export function followCloud() {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const idle = () => screen.setState({ catalogSyncing: false })
+  const ends = [
+    api.onCloudSyncApplied(() => {
+      clearTimeout(timer)
+      idle()
+      Promise.all([reloadCatalog(), reloadExtras()]).catch((error) =>
+        console.error('[pos] catalogue:', error),
+      )
+    }),
+    api.onCloudSyncProgress(({ done, total }: { done: number; total: number }) => {
+      clearTimeout(timer)
+      if (!(total > 0 && done < total)) return
+      screen.setState({ catalogSyncing: true })
+      timer = setTimeout(idle, SYNC_MS)
+    }),
+  ]
+  return () => {
+    clearTimeout(timer)
+    for (const end of ends) end()
+  }
+}

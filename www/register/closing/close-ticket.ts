@@ -1,0 +1,168 @@
+import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { sumPayments } from '@zoltpos/pos-core/payments'
+import { formatMoney } from '../../format/money'
+import type { CloseRecord } from '../../payment/payable'
+import { api } from '../../shell/api'
+import { translator } from '../../shell/i18n/translator'
+import { createReceiptWithIntegrity } from '../../state/create-receipt'
+import { uiError } from '../../state/dialogs'
+import { fiscalRefusalText } from '../../state/fiscal-texts'
+import { holdIdle } from '../../state/idle-holds'
+import { currentBill, promoFor } from '../cart/bill'
+import { useCartStore } from '../cart/cart'
+import { persistAllNewItems } from '../cart/saving'
+import { closeDialog, openDialog } from '../dialogs/open'
+import { registerFlags } from '../flags'
+import { finishSale } from '../leaving'
+import { tell } from '../message'
+import { isAvoirLine, staff } from '../sale'
+import { orderMetaFromOrder, usePosScreenStore } from '../screen'
+import { watchReceipts } from './lost-answer'
+import { handBackSurplus } from './money-taken'
+import { refusalText } from './sale-refusal'
+import { saleRequest } from './sale-request'
+
+const screen = usePosScreenStore
+const { t } = translator
+
+let closing = false
+
+/** Turns the paid order into a receipt. True: the sale is over. False: it stays open, and the cashier knows why. */
+export async function closeTicket(close: CloseRecord): Promise<boolean> {
+  const { orderId, items } = useCartStore.getState()
+  if (!orderId || closing) return false
+  if (items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
+
+  closing = true
+  screen.setState({ closingTicket: true })
+  const release = holdIdle('receipt')
+  try {
+    return await askForReceipt(orderId, close)
+  } catch (error) {
+    console.error('[pos] close ticket:', error)
+    return refuse(t('pos.close_check_failed', { reason: messageOf(error) }))
+  } finally {
+    release()
+    screen.setState({ closingTicket: false })
+    closing = false
+  }
+}
+
+async function askForReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
+  const { cashRounding, orderMeta } = screen.getState()
+  // What the cashier saw when the payment was confirmed.
+  const shown = leftToPay(currentBill().bill, cashRounding)
+  const staffId = staff()?.id
+
+  await persistAllNewItems()
+  if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
+
+  const order = await api.getOrderById(orderId)
+  if (!order.id) throw new Error(t('pos.cart_reload_failed'))
+  const meta = orderMetaFromOrder(order)
+  const promo = promoFor(order.items).total
+  let bill = computeBill(order.items, meta, promo)
+  if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
+    // Its receipts cover the bill; only the order was left open.
+    if (shown === 0) return endWithout(orderId)
+    // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
+    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
+  }
+  const back = paidTooMuch(bill) ? await handBackSurplus(orderId, bill.promo) : 0
+  if (back > 0) void openDrawer()
+  if (!order.items.length) return endEmpty(orderId, back)
+  const priced = saleRequest({
+    orderId,
+    close,
+    lines: order.items,
+    bill,
+    shown,
+    prepaid: screen.getState().prepaidLines,
+    cashRounding,
+  })
+  if (!priced.ok) {
+    const { shown, real } = priced
+    return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
+  }
+
+  const change = r2((priced.sale.amount_change ?? 0) + back)
+  if (close.cash > 0) void openDrawer()
+  const wasWritten = await watchReceipts(orderId)
+  let answer: Awaited<ReturnType<typeof createReceiptWithIntegrity>>
+  try {
+    answer = await createReceiptWithIntegrity({
+      ...priced.sale,
+      clock_staff_id: staffId,
+      coupon_code: orderMeta.coupon_code,
+    })
+  } catch (error) {
+    if (!(await wasWritten())) throw error
+    return endWritten(orderId, messageOf(error), change)
+  }
+  if (answer.ok === false) {
+    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
+    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale'))
+  }
+
+  await closeOrder(orderId)
+  screen.setState({ prepaidLines: [] })
+  closeDialog('payment')
+  openDialog('receipt', {
+    receipt: {
+      id: answer.id,
+      receiptNumber: answer.receipt_number,
+      total: priced.sale.total ?? 0,
+      cash: close.cash > 0,
+      change,
+      rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
+    },
+  })
+  return true
+}
+
+const closeOrder = (orderId: string) =>
+  api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
+
+const paidTooMuch = ({ due }: Bill) => sumPayments(screen.getState().prepaidLines) > due + 0.005
+
+/** Everything was taken off the bill, and what had been paid for it is back with the customer. */
+async function endEmpty(orderId: string, back: number) {
+  const answer = await api.deleteOrder(orderId, staff()?.id)
+  if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'))
+  if (back > 0) tell('ok', `${t('pos.change')}: ${formatMoney(back)}`, 8000)
+  closeDialog('payment')
+  finishSale()
+  return true
+}
+
+/** The sale is over without a new receipt to hand out. */
+async function endWithout(orderId: string) {
+  await closeOrder(orderId)
+  screen.setState({ prepaidLines: [] })
+  closeDialog('payment')
+  finishSale()
+  return true
+}
+
+/** The receipt exists, although this payment was told otherwise. */
+export function endWritten(orderId: string, reason: string, change: number) {
+  const text = t('pos.receipt_written_despite_error', { reason })
+  void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
+  return endWithout(orderId)
+}
+
+function refuse(text: string) {
+  void uiError(text)
+  return false
+}
+
+/** Beside the receipt: a printer that doesn't answer keeps nobody waiting. */
+async function openDrawer() {
+  await api.invoke('printer:open-drawer', { context: 'sale' }).catch(logged('drawer'))
+  await api.invoke('opos:exec', 'drawer:open', {}).catch(logged('drawer'))
+}
+
+const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

@@ -1,0 +1,59 @@
+import '../../shell/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+
+const HOUR = 3600_000
+
+beforeEach(() => {
+  vi.resetModules()
+  localStorage.clear()
+})
+
+test('a card that was charged is not charged again, also after a restart', async () => {
+  const { rememberCardAuth } = await import('../../payment/card-auths')
+  rememberCardAuth('order', 2500, 0, { label: 'VISA' })
+  rememberCardAuth('order 2', 0, 0)
+
+  vi.resetModules()
+  const { matchCardAuth, getCardAuth, forgetCardAuth } = await import('../../payment/card-auths')
+  expect(matchCardAuth('order', 2500, 11 * HOUR)).toEqual({ kind: 'reuse', cents: 2500 })
+  expect(matchCardAuth('order', 2500, 13 * HOUR)).toEqual({ kind: 'mismatch', authorizedCents: 2500 })
+  expect(matchCardAuth('order', 3000, HOUR)).toEqual({ kind: 'mismatch', authorizedCents: 2500 })
+  expect([getCardAuth('order')?.label, getCardAuth('order 2')]).toEqual(['VISA', null])
+  forgetCardAuth('order')
+  expect(matchCardAuth('order', 2500, HOUR)).toEqual({ kind: 'none' })
+})
+
+test('damaged storage is no card', async () => {
+  const { loadCardAuths, CARD_AUTH_KEY } = await import('../../payment/card-auths')
+  localStorage.setItem(
+    CARD_AUTH_KEY,
+    '{"a":{"cents":0,"at":1},"b":{"cents":5},"c":null,"d":{"cents":5,"at":1}}',
+  )
+  expect([...loadCardAuths().keys()]).toEqual(['d'])
+})
+
+test('receipts go the way the customer wants, and the cashier is asked when that cannot be', async () => {
+  const { formatReceiptPref, parseReceiptPref, receiptActionsFor } = await import(
+    '../../state/receipt-delivery'
+  )
+  expect(parseReceiptPref(' Email,paper,EMAIL,fax')).toEqual(['email', 'paper'])
+  expect(formatReceiptPref(['email', 'paper'])).toBe('paper,email')
+  expect(receiptActionsFor({ channels: ['email'], hasEmail: false }).ask).toBe(true)
+  expect(receiptActionsFor({ channels: [], hasEmail: true }).ask).toBe(true)
+  expect(receiptActionsFor({ channels: ['digital'], hasEmail: false })).toEqual({
+    print: false,
+    email: false,
+    showQr: true,
+    ask: false,
+  })
+})
+
+test.each([
+  [null, false, true],
+  [null, true, false],
+  ['1', true, true],
+  ['0', false, false],
+])('courtesy receipt "%s", Italian module %s: %s', async (value, italy, on) => {
+  const { courtesyReceiptEnabled } = await import('../../state/receipt-delivery')
+  expect(courtesyReceiptEnabled(value, italy)).toBe(on)
+})

@@ -1,0 +1,25 @@
+import { api } from '../../shell/api'
+import { reportFiscalError } from '../../state/fiscal-texts'
+import { useCartStore } from '../cart/cart'
+import { persistAllNewItems } from '../cart/saving'
+import { openDialog } from '../dialogs/open'
+import { reloadCart } from '../order'
+import { staff } from '../sale'
+import { usePosScreenStore } from '../screen'
+
+const screen = usePosScreenStore
+
+/** The bill before the payment. Its dialog also opens when the printer fails: it has a code to scan. */
+export async function printPreconto(): Promise<void> {
+  const { orderId } = useCartStore.getState()
+  if (!orderId || screen.getState().precontoBusy) return
+  screen.setState({ precontoBusy: true })
+  try {
+    if ((await persistAllNewItems()) > 0) await reloadCart('riapertura ticket')
+    const answer = await api.invoke('print:preconto', orderId, staff()?.id).catch(() => null)
+    if (await reportFiscalError(answer)) return
+    if (useCartStore.getState().orderId === orderId) openDialog('preconto', { orderId })
+  } finally {
+    screen.setState({ precontoBusy: false })
+  }
+}

@@ -1,0 +1,66 @@
+import { formatMoney } from '../../format/money'
+import { type Answer, api } from '../../shell/api'
+import { playScanSound } from '../../shell/i18n/sounds'
+import { translator } from '../../shell/i18n/translator'
+import { addAvoirLine, addLine, listPrice } from '../cart/adding'
+import { weightText } from '../cart/line-rules'
+import { catalogueIndex } from '../catalogue/catalogue'
+import { tell } from '../message'
+import { usePosScreenStore } from '../screen'
+import { markdownLinePrice, parseMarkdownBarcode, parseScaleBarcode, scaleBarcodeApplies } from './scan-codes'
+
+// Labels that carry a price or a weight. True: the code was one.
+
+const SHOWN_MS = 1500
+
+/** The main process may wait for the back office before it answers; what the register knows needs no answer. */
+export const findByBarcode = async (code: string): Promise<Answer<'db:products:by-barcode'>> =>
+  catalogueIndex(usePosScreenStore.getState().products).byBarcode.get(code) ??
+  (await api.getProductByBarcode(code))
+
+export async function tryScaleBarcode(code: string): Promise<boolean> {
+  const { scaleMode, defaultCourse: course, refundMode } = usePosScreenStore.getState()
+  const label = parseScaleBarcode(code, scaleMode)
+  if (!label) return false
+  const short = label.plu.replace(/^0+/, '') || label.plu
+  const product = (await findByBarcode(label.plu)) ?? (await findByBarcode(short))
+  if (!product || !scaleBarcodeApplies(product, scaleMode)) return false
+
+  const weighed = scaleMode === 'weight'
+  const qty = weighed ? label.value / 1000 : 1
+  const unit_price = weighed ? listPrice(product) : label.value / 100
+  const product_name = weighed ? `${product.name} ${weightText(qty)}` : product.name
+  if (refundMode) {
+    addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    return true
+  }
+  addLine({ product_id: product.id, product_name, qty, unit_price, vat_rate: product.vat_rate, course })
+  playScanSound()
+  const detail = weighed ? ` ${qty.toFixed(3)} kg` : ` · ${formatMoney(unit_price)}`
+  tell('ok', `+ ${product.name}${detail}`, SHOWN_MS)
+  return true
+}
+
+export async function tryMarkdownBarcode(code: string, qty = 1): Promise<boolean> {
+  const label = parseMarkdownBarcode(code)
+  const product = label && (await findByBarcode(label.barcode))
+  if (!product) return false
+  const { stock, defaultCourse: course, refundMode } = usePosScreenStore.getState()
+  const { id: product_id, name, vat_rate } = product
+  const catalogue = listPrice(product)
+  const charged = Math.min(catalogue, label.price)
+  const count = Math.max(1, qty)
+  if (refundMode) {
+    addAvoirLine(name, charged, count, vat_rate, product_id)
+    return true
+  }
+  if ((stock.get(product_id) ?? 1) <= 0) {
+    tell('err', translator.t('pos.scan_soldout', { name }), 2000)
+    return true
+  }
+  const price = markdownLinePrice(catalogue, label.price, count)
+  addLine({ product_id, product_name: name, qty: count, vat_rate, course, ...price })
+  playScanSound()
+  tell('ok', `+ ${name} · ${formatMoney(charged)}`, SHOWN_MS)
+  return true
+}
