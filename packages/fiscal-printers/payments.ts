@@ -1,24 +1,15 @@
 import { r2 } from '@zoltpos/pos-core/money'
-import { keptPayments, type Media, type PaymentLine, sumChange } from '@zoltpos/pos-core/payments'
+import {
+  keptPayments,
+  type Media,
+  PAYMENT_MEDIA,
+  type PaymentLine,
+  sumChange,
+} from '@zoltpos/pos-core/payments'
 import type { RtPayment } from './client'
 
 /** What the document calls a payment that carries no name of its own. */
-const DOC_LABELS: Record<Media, string> = {
-  cash: 'CONTANTI',
-  card: 'CARTA',
-  card_debit: 'CARTA DI DEBITO',
-  card_credit: 'CARTA DI CREDITO',
-  check: 'ASSEGNO',
-  meal_voucher: 'BUONO PASTO',
-  gift_card: 'BUONO REGALO',
-  avoir: 'BUONO RESO',
-  vidange: 'BUONO VUOTI',
-  suspended: 'SOSPESO',
-  unpaid_goods: 'NON RISCOSSO BENI',
-  unpaid_services: 'NON RISCOSSO SERVIZI',
-  unpaid_invoice: 'NON RISCOSSO FATTURA',
-  other: 'ALTRO',
-}
+const documentName = (media: Media) => PAYMENT_MEDIA[media].names[1].replace(/[()]/g, '').toUpperCase()
 
 /** The printer is told what the customer handed over, cash last, and computes the change by itself. */
 export function rtPaymentsFromLines(lines: readonly PaymentLine[]): RtPayment[] {
@@ -26,7 +17,7 @@ export function rtPaymentsFromLines(lines: readonly PaymentLine[]): RtPayment[] 
   return handedOver(keptPayments(lines), change).map(({ media, amount, label, qty }) => ({
     type: media,
     amount,
-    description: label || DOC_LABELS[media],
+    description: label || documentName(media),
     qty,
   }))
 }

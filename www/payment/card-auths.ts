@@ -100,15 +100,3 @@ export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: 
 /** Nothing was charged: the terminal may be asked again. */
 export const isRetryableTerminalCode = (code: unknown): boolean =>
   code === 'DECLINED' || code === 'BUSY' || code === 'TERMINAL_ERROR'
-
-/** What a recorded payment may be corrected to. */
-export const CORRECTION_MEDIA = [
-  'cash',
-  'card',
-  'card_debit',
-  'card_credit',
-  'meal_voucher',
-  'check',
-  'gift_card',
-  'other',
-] as const satisfies Media[]

@@ -1,7 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { numpadAddAmount, numpadAppend, numpadBackspace } from '@zoltpos/pos-core/numpad'
-import { type EXTRA_MEDIA, type Media, PAYMENT_MEDIA, type PaymentLine } from '@zoltpos/pos-core/payments'
+import { type ExtraMedia, type Media, PAYMENT_MEDIA, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { createStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
@@ -14,8 +14,6 @@ import { type CardCharge, cardPayment } from './card-payment'
 import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
 import type { CloseRecord, Payable } from './payable'
-
-type ExtraMedia = (typeof EXTRA_MEDIA)[number]
 
 export interface Payment extends Entered {
   cardType: 'card_debit' | 'card_credit'

@@ -1,18 +1,20 @@
+import { isMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { paymentMediaLabel } from '@zoltpos/receipt/labels'
 import { round2, sumOf } from '../amounts'
 import type { AmountType, Drawer, Financial, Language } from '../event'
 import { fdmText } from '../text'
 
-const TYPES: Record<string, string[]> = {
-  CASH: ['cash', 'especes', 'contant'],
-  CARD_UNKNOWN: ['card', 'carte', 'eft'],
-  CARD_DEBIT: ['debit', 'card_debit', 'bancontact', 'maestro'],
-  CARD_CREDIT: ['credit', 'card_credit', 'visa', 'mastercard', 'amex'],
-  CHEQUE_MEAL: ['meal', 'meal_voucher', 'ticket_resto', 'edenred', 'sodexo', 'pluxee'],
-  CHEQUE_OTHER: ['cheque', 'check'],
+/** Media that others name in their own way. */
+const OTHER_NAMES: Record<string, string[]> = {
+  CASH: ['especes', 'contant'],
+  CARD_UNKNOWN: ['carte', 'eft'],
+  CARD_DEBIT: ['debit', 'bancontact', 'maestro'],
+  CARD_CREDIT: ['credit', 'visa', 'mastercard', 'amex'],
+  CHEQUE_MEAL: ['meal', 'ticket_resto', 'edenred', 'sodexo', 'pluxee'],
+  CHEQUE_OTHER: ['cheque'],
   APP: ['app', 'payconiq'],
   ONLINE: ['online'],
-  VOUCHER_STORE: ['gift_card', 'giftcard', 'voucher', 'voucher_store', 'avoir'],
+  VOUCHER_STORE: ['giftcard', 'voucher', 'voucher_store'],
   VOUCHER_SUPPLIER: ['voucher_supplier'],
   VOUCHER_OTHER: ['voucher_other'],
   LOYALTY_REWARDS: ['loyalty', 'points'],
@@ -22,8 +24,11 @@ const TYPES: Record<string, string[]> = {
 
 const keyOf = (media: string) => media.trim().toLowerCase()
 
-const paymentTypeFor = (media: string): string =>
-  Object.keys(TYPES).find((type) => TYPES[type]!.includes(keyOf(media))) ?? 'OTHER'
+function paymentTypeFor(media: string): string {
+  const key = keyOf(media)
+  if (isMedia(key)) return PAYMENT_MEDIA[key].belgian
+  return Object.keys(OTHER_NAMES).find((type) => OTHER_NAMES[type]!.includes(key)) ?? 'OTHER'
+}
 
 const paymentIdFor = (media: string): string => keyOf(media).slice(0, 600) || 'other'
 

@@ -1,6 +1,8 @@
 import { numberOf, r2 } from './money'
 
 interface MediumRules {
+  /** What Belgium's fiscal module calls it. */
+  belgian: string
   /** Moves money in the cash drawer. */
   affectsDrawer: boolean
   /** False for an amount that the sale records but does not collect. */
@@ -8,14 +10,29 @@ interface MediumRules {
   allowsChange: boolean
   needsQty: boolean
   needsLabel: boolean
+  /** Its place among what the payment dialog offers besides cash and card. */
+  offered: number | false
+  /** A recorded payment may be corrected to it. */
+  correctable: boolean
 }
 
-const medium = <M extends string>(
+const USUAL: MediumRules = {
+  belgian: 'OTHER',
+  affectsDrawer: false,
+  collected: true,
+  allowsChange: false,
+  needsQty: false,
+  needsLabel: false,
+  offered: false,
+  correctable: false,
+}
+
+const medium = <M extends string, const R extends Partial<MediumRules>>(
   media: M,
   rt3007: string,
   epsonPaymentType: 0 | 1 | 2 | 3,
   names: readonly [fr: string, it: string, en: string, nl: string],
-  rules: Partial<MediumRules> = {},
+  rules: R,
 ) => ({
   media,
   i18nKey: `pos.media.${media}` as const,
@@ -23,44 +40,60 @@ const medium = <M extends string>(
   epsonPaymentType,
   /** On paper. */
   names,
-  affectsDrawer: false,
-  collected: true,
-  allowsChange: false,
-  needsQty: false,
-  needsLabel: false,
+  ...USUAL,
   ...rules,
 })
 
-/** Every medium: its codes on the two Italian fiscal printers, its names and its rules, in display order. */
+/** Every medium: its codes on the fiscal devices, its names and its rules, in the order of reports. */
 export const PAYMENT_MEDIA = {
   cash: medium('cash', '01', 0, ['Espèces', 'Contanti', 'Cash', 'Contant'], {
+    belgian: 'CASH',
     affectsDrawer: true,
     allowsChange: true,
+    correctable: true,
   }),
-  card: medium('card', '08', 2, ['Carte', 'Carta', 'Card', 'Kaart']),
-  card_debit: medium('card_debit', '08', 2, [
-    'Carte de débit',
-    'Carta di debito',
-    'Debit card',
-    'Debetkaart',
-  ]),
-  card_credit: medium('card_credit', '03', 2, [
-    'Carte de crédit',
-    'Carta di credito',
-    'Credit card',
-    'Kredietkaart',
-  ]),
-  check: medium('check', '02', 1, ['Chèque', 'Assegno', 'Cheque', 'Cheque']),
+  card: medium('card', '08', 2, ['Carte', 'Carta', 'Card', 'Kaart'], {
+    belgian: 'CARD_UNKNOWN',
+    correctable: true,
+  }),
+  card_debit: medium(
+    'card_debit',
+    '08',
+    2,
+    ['Carte de débit', 'Carta di debito', 'Debit card', 'Debetkaart'],
+    { belgian: 'CARD_DEBIT', correctable: true },
+  ),
+  card_credit: medium(
+    'card_credit',
+    '03',
+    2,
+    ['Carte de crédit', 'Carta di credito', 'Credit card', 'Kredietkaart'],
+    { belgian: 'CARD_CREDIT', correctable: true },
+  ),
+  check: medium('check', '02', 1, ['Chèque', 'Assegno', 'Cheque', 'Cheque'], {
+    belgian: 'CHEQUE_OTHER',
+    offered: 2,
+    correctable: true,
+  }),
   meal_voucher: medium(
     'meal_voucher',
     '05',
     3,
     ['Titre-repas', 'Buono pasto', 'Meal voucher', 'Maaltijdcheque'],
-    { needsQty: true },
+    { belgian: 'CHEQUE_MEAL', needsQty: true, offered: 1, correctable: true },
   ),
-  gift_card: medium('gift_card', '04', 3, ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon']),
-  avoir: medium('avoir', '04', 3, ['Bon avoir', 'Buono reso', 'Credit note', 'Tegoedbon']),
-  vidange: medium('vidange', '04', 3, ['Bon vidange', 'Buono vuoti', 'Deposit voucher', 'Statiegeldbon']),
+  gift_card: medium('gift_card', '04', 3, ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon'], {
+    belgian: 'VOUCHER_STORE',
+    offered: 3,
+    correctable: true,
+  }),
+  avoir: medium('avoir', '04', 3, ['Bon avoir', 'Buono reso', 'Credit note', 'Tegoedbon'], {
+    belgian: 'VOUCHER_STORE',
+    offered: 4,
+  }),
+  vidange: medium('vidange', '04', 3, ['Bon vidange', 'Buono vuoti', 'Deposit voucher', 'Statiegeldbon'], {
+    offered: 5,
+  }),
   suspended: medium('suspended', '06', 3, ['En suspens', 'Sospeso', 'On account', 'Op rekening'], {
     collected: false,
   }),
@@ -85,13 +118,31 @@ export const PAYMENT_MEDIA = {
     ['Non encaissé (facture)', 'Non riscosso (fattura)', 'Unpaid (invoice)', 'Onbetaald (factuur)'],
     { collected: false },
   ),
-  other: medium('other', '04', 0, ['Autre', 'Altro', 'Other', 'Overig'], { needsLabel: true }),
+  other: medium('other', '04', 0, ['Autre', 'Altro', 'Other', 'Overig'], {
+    needsLabel: true,
+    offered: 6,
+    correctable: true,
+  }),
 }
 
 export type Media = keyof typeof PAYMENT_MEDIA
 
+export type ExtraMedia = {
+  [M in Media]: (typeof PAYMENT_MEDIA)[M] extends { offered: number } ? M : never
+}[Media]
+
+/** In the order of buttons: cash and cards come first. */
+const ON_SCREEN = (Object.keys(PAYMENT_MEDIA) as Media[]).sort(
+  (a, b) => Number(PAYMENT_MEDIA[a].offered) - Number(PAYMENT_MEDIA[b].offered),
+)
+
 /** What the payment dialog offers besides cash and card. */
-export const EXTRA_MEDIA = ['meal_voucher', 'check', 'gift_card', 'avoir', 'vidange', 'other'] as const
+export const EXTRA_MEDIA = ON_SCREEN.filter(
+  (media): media is ExtraMedia => PAYMENT_MEDIA[media].offered !== false,
+)
+
+/** What a recorded payment may be corrected to. */
+export const CORRECTION_MEDIA = ON_SCREEN.filter((media) => PAYMENT_MEDIA[media].correctable)
 
 export interface PaymentLine {
   /** Names a payment that waits on its order, so that it counts once. */
