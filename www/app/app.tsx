@@ -2,7 +2,6 @@ import { Suspense, useEffect } from 'react'
 import { HashRouter, Route, Routes } from 'react-router'
 import { AppLayout } from '../frame/app-layout'
 import { LoginScreen } from '../login/login-screen'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { useAppStore } from '../state/appearance'
 import { useConfigStore } from '../state/config'
 import { useDeviceModeStore } from '../state/device-mode'
@@ -18,7 +17,7 @@ export default function App() {
   const { mode, loaded } = useDeviceModeStore()
   const dressed = useAppStore((state) => state.loaded)
   useEffect(() => wireInterface(), [])
-  if (!(loaded && dressed) && !customerDisplayWindow) return null
+  if (!loaded || !dressed) return null
   return (
     <ErrorBoundary>
       {/* A tap shows where it leads at once, also while the page's module loads. */}

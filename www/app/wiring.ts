@@ -1,7 +1,6 @@
 import { setCurrency } from '../format/money'
 import { api } from '../shell/api'
 import { pushCustomerDisplay, updateCustomerDisplay } from '../shell/customer-display'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { translator } from '../shell/i18n/translator'
 import { useAppStore } from '../state/appearance'
 import { useAuthStore } from '../state/auth'
@@ -12,7 +11,7 @@ import { usePhoneEventsStore } from '../state/phone-events'
 import { loadBranding } from '../state/shop'
 
 /** Fills the stores and keeps them in step with the main process. Answers the function that ends it. */
-export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) {
+export function wireInterface() {
   const { hydrateAppearance } = useAppStore.getState()
   const { refreshCurrentStaff } = useAuthStore.getState()
   const { hydrate } = useConfigStore.getState()
@@ -34,8 +33,7 @@ export function wireInterface({ customerDisplay = customerDisplayWindow } = {}) 
     .getState()
     .load()
     .then(() => {
-      if (!customerDisplay && !ended)
-        ends.push(useDeviceModeStore.getState().mode === 'kds' ? tellLanguage() : wireTill())
+      if (!ended) ends.push(useDeviceModeStore.getState().mode === 'kds' ? tellLanguage() : wireTill())
     })
   return () => {
     ended = true

@@ -1,18 +1,15 @@
 import { useEffect, useState } from 'react'
 import { useStore } from 'zustand'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { listenForKeys } from '../shell/keys'
 import { LAYERS, levelOf } from '../ui/layers'
 import { swallowNextClick } from '../ui/swallow-click'
 import { createIdleWatch } from './idle-watch'
 import { Screensaver } from './screensaver'
 
-/** Shows the screensaver when nobody uses the till. */
-export const IdleWatcher = () => (customerDisplayWindow ? null : <Watcher />)
-
 const ACTIVITY = ['pointermove', 'wheel'] as const
 
-function Watcher() {
+/** Shows the screensaver when nobody uses the till. */
+export function IdleWatcher() {
   const [idle] = useState(createIdleWatch)
   const { config, resting } = useStore(idle.store)
   useEffect(() => idle.attach(), [idle])

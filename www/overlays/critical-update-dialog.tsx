@@ -1,7 +1,6 @@
 import { ShieldAlert } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { CRITICAL_SCHEDULE_OPTIONS } from '../state/critical-update'
 import { useCriticalUpdate } from '../state/use-critical-update'
 import { Button } from '../ui/button'
@@ -11,7 +10,7 @@ import { useKeys } from '../ui/use-keys'
 /** Asks for a decision on an update that should not wait. */
 export function CriticalUpdateDialog() {
   const update = useCriticalUpdate()
-  if (update.view !== 'full' || customerDisplayWindow) return null
+  if (update.view !== 'full') return null
   return (
     <Layer on="criticalUpdate" className="inset-0 animate-fade overflow-y-auto bg-background">
       <Question {...update} />

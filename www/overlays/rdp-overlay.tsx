@@ -1,14 +1,11 @@
 import { useEffect } from 'react'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { useAuthStore } from '../state/auth'
 import { connectRdpEvents, useRdpStore } from '../state/rdp'
 import { RdpRequestDialog } from './rdp-request'
 import { RdpSessionBanner } from './rdp-session'
 
 /** Remote assistance on every screen of the till: the question before it, and the notice during it. */
-export const RdpOverlay = () => (customerDisplayWindow ? null : <Overlay />)
-
-function Overlay() {
+export function RdpOverlay() {
   const state = useRdpStore((store) => store.state)
   const staffName = useAuthStore((store) => store.currentStaff?.name ?? null)
   useEffect(connectRdpEvents, [])

@@ -3,7 +3,6 @@ import { CircleCheck, Download, PackageCheck, RotateCcw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { type Translate, translator } from '../shell/i18n/translator'
 import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import {
@@ -22,7 +21,7 @@ import { NewsCard } from './news-card'
 /** Follows the updater: a card while it prepares, the whole screen while it installs. */
 export function UpdateOverlay() {
   useSplashLabels()
-  return customerDisplayWindow ? null : <News />
+  return <News />
 }
 
 function News() {

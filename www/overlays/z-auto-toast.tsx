@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { formatUiDate } from '../format/time'
 import { api } from '../shell/api'
-import { customerDisplayWindow } from '../shell/customer-display-window'
 import { NewsCard } from './news-card'
 
 interface ZAutoStatus {
@@ -19,9 +18,7 @@ interface ZAutoStatus {
 const DONE_MS = 20_000
 
 /** How the automatic Z closure went. What needs somebody stays until it is closed. */
-export const ZAutoToast = () => (customerDisplayWindow ? null : <Toast />)
-
-function Toast() {
+export function ZAutoToast() {
   const { t } = useTranslation()
   const [news, setNews] = useState<ZAutoStatus | null>(null)
   useEffect(() => api.onZAutoStatus(setNews), [])
