@@ -2,6 +2,7 @@ import { create } from 'zustand'
 import { settleDeliveries } from '../intake/delivery-intake'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
+import { oneAtATime } from '../shell/turns'
 import { useConfigStore } from '../state/config'
 import type { DeliveryOrder } from '../state/delivery'
 
@@ -55,11 +56,8 @@ export function watchPendingOrders(beep = playAlertBeep) {
 
 function watch({ path, channel, beeps, settle }: Source, beep: () => void) {
   let before = 0
-  let busy = false
   let ended = false
-  const poll = async () => {
-    if (busy) return
-    busy = true
+  const poll = oneAtATime(async () => {
     try {
       const answer = (await api.invoke(channel)) as {
         ok?: boolean
@@ -75,10 +73,8 @@ function watch({ path, channel, beeps, settle }: Source, beep: () => void) {
       usePendingOrders.setState({ [path]: count })
     } catch {
       // The counter stays as it was.
-    } finally {
-      busy = false
     }
-  }
+  })
   void poll()
   const timer = setInterval(poll, POLL_MS)
   return () => {

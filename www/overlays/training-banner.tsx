@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
+import { oneAtATime } from '../shell/turns'
 import { Layer } from '../ui/layer'
 
 const POLL_MS = 15_000
@@ -26,10 +27,7 @@ function useTraining() {
   const [training, setTraining] = useState(false)
   useEffect(() => {
     let ended = false
-    let busy = false
-    const ask = async () => {
-      if (busy) return
-      busy = true
+    const ask = oneAtATime(async () => {
       try {
         const config: { be?: { sceEnabled?: boolean; training?: boolean } } | null =
           await api.invoke('fdm:config:get')
@@ -37,8 +35,7 @@ function useTraining() {
       } catch {
         // The next question tells.
       }
-      busy = false
-    }
+    })
     void ask()
     const timer = setInterval(ask, POLL_MS)
     window.addEventListener('focus', ask)

@@ -1,6 +1,7 @@
 import { createStore, type StoreApi } from 'zustand'
 import { type Answer, api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
+import { oneAtATime } from '../shell/turns'
 import { relaunchApp } from '../state/device-mode'
 
 export type RecoveryStatus = Extract<Answer<'db-recovery:status'>, { needed: true }>
@@ -48,21 +49,18 @@ export function createRecovery({ request }: Pick<RecoveryStatus, 'request'>) {
     store.setState({ phase: 'error', code: null, error: recoveryErrorKey(reason) })
 
   function watch() {
-    let busy = false
     clearInterval(timer)
-    timer = setInterval(async () => {
-      if (busy) return
-      busy = true
+    const poll = oneAtATime(async () => {
       const mine = timer
       const answer = await api.invoke('db-recovery:poll').catch(() => null)
-      busy = false
       const status = (answer && 'status' in answer && answer.status) || 'pending'
       if (status === 'pending' || mine !== timer) return
       clearInterval(timer)
       if (status !== 'recovered') return fail(status)
       store.setState({ phase: 'recovered' })
       timer = setTimeout(relaunchApp, RELAUNCH_MS)
-    }, POLL_MS)
+    })
+    timer = setInterval(poll, POLL_MS)
   }
 
   return {

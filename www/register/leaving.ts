@@ -1,4 +1,5 @@
 import { api } from '../shell/api'
+import { oneAtATime } from '../shell/turns'
 import { useCartStore } from './cart/cart'
 import { afterSaves } from './cart/saving'
 import { createCounterOrder } from './counter-order'
@@ -25,21 +26,13 @@ export function finishSale() {
   goHome()
 }
 
-let leaving = false
-
 /** Back. An order that nobody rang anything up on is cancelled, unless somebody still has to get money back. */
-export async function leavePos(): Promise<void> {
-  if (leaving) return
-  leaving = true
-  try {
-    const { orderId, items } = cart()
-    if (orderId && !items.length && !(await cancelWhenEmpty(orderId))) return await openPayment()
-  } finally {
-    leaving = false
-  }
+export const leavePos = oneAtATime(async (): Promise<void> => {
+  const { orderId, items } = cart()
+  if (orderId && !items.length && !(await cancelWhenEmpty(orderId))) return openPayment()
   cart().leaveOrder()
   goHome()
-}
+})
 
 /** False: it has payments on it. An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
 export async function cancelWhenEmpty(orderId: string): Promise<boolean> {

@@ -1,8 +1,10 @@
 import { vatRateUpdates } from '@zoltpos/pos-core/cart-lines'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { formatMoney } from '../format/money'
 import { forgetCardAuth, getCardAuth } from '../payment/card-auths'
 import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { oneAtATime } from '../shell/turns'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { afterSaves, persistAllNewItems, writeCart } from './cart/saving'
@@ -36,7 +38,7 @@ export async function openOrder(again = true): Promise<void> {
     writeCart().catch((error) => console.error('[pos] save failed:', error)),
   )
   if (cart().orderId !== orderId) return
-  if (!order || hasEnded(order) || (await closedAsPaid(order))) {
+  if (!order || hasEnded(order.status) || (await closedAsPaid(order))) {
     if (order) void forgetPaidCard(order.id)
     if (!again || (!order && cart().items.length)) return
     cart().clearOrder()
@@ -76,10 +78,6 @@ const closedAsPaid = async ({ id, paid_amount }: Order): Promise<boolean> =>
     ({ ok }) => ok,
     () => false,
   ))
-
-/** Its receipt is written, or it was cancelled: nobody may pay it a second time. */
-export const hasEnded = ({ status }: Pick<Order, 'status'>) =>
-  !['open', 'in-progress', 'ready'].includes(status)
 
 function priceListOf({ type, price_list }: Order): number {
   if (price_list) return price_list
@@ -146,27 +144,20 @@ export async function reloadCart(context: string): Promise<boolean> {
   return false
 }
 
-let opening = false
-
 /** Saves, reads again, says when the amount changed, then opens the payment dialog. */
-export async function openPayment(presetMediaLabel?: string): Promise<void> {
-  if (opening || dialogData('payment')) return
-  opening = true
-  try {
-    // What was rung up without an order gets one.
-    if (!cart().orderId && cart().items.length) await persistAllNewItems()
-    if (cart().orderId) {
-      const shown = currentBill().amountDue
-      if (!(await reloadCart('apertura incasso'))) return
-      const { amountDue: due } = currentBill()
-      if (Math.abs(due - shown) > 0.005)
-        tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
-    }
-    openDialog('payment', { presetMediaLabel })
-  } finally {
-    opening = false
+export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise<void> => {
+  if (dialogData('payment')) return
+  // What was rung up without an order gets one.
+  if (!cart().orderId && cart().items.length) await persistAllNewItems()
+  if (cart().orderId) {
+    const shown = currentBill().amountDue
+    if (!(await reloadCart('apertura incasso'))) return
+    const { amountDue: due } = currentBill()
+    if (Math.abs(due - shown) > 0.005)
+      tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
   }
-}
+  openDialog('payment', { presetMediaLabel })
+})
 
 export async function openSplit(): Promise<void> {
   await persistAllNewItems()

@@ -1,3 +1,4 @@
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { rememberCardAuth } from '../payment/card-auths'
 import { useCartStore } from '../register/cart/cart'
@@ -115,7 +116,7 @@ async function dropRungUp() {
   for (const [id, { localOrderId, at }] of Object.entries(taken)) {
     const order = await api.getOrderById(localOrderId).catch(() => null)
     if (!order && Date.now() - at <= OLDEST_MS) continue
-    const ended = order && (!order.id || ['closed', 'cancelled', 'refunded'].includes(order.status!))
+    const ended = order && (!order.id || hasEnded(order.status))
     if (!ended && Date.now() - at <= OLDEST_MS) continue
     // Another one may have been taken while this was read.
     const { [id]: _, ...rest } = readTaken()

@@ -1,3 +1,4 @@
+import { createQueue } from '../shell/turns'
 import { joinRoom, type RoomKey, type Word } from './room'
 
 export type Status = 'starting' | 'waiting' | 'connected' | 'error'
@@ -14,7 +15,7 @@ interface Sharing extends RoomKey {
 export async function shareScreen({ ice, screen, inject, tell, ...key }: Sharing): Promise<void> {
   const room = await joinRoom(key, 'till')
   let line: RTCPeerConnection | null = null
-  let acting = Promise.resolve<unknown>(undefined)
+  const act = createQueue()
 
   const hangUp = () => {
     line?.close()
@@ -27,7 +28,7 @@ export async function shareScreen({ ice, screen, inject, tell, ...key }: Sharing
     line = mine
     for (const track of screen.getVideoTracks()) mine.addTrack(track, screen)
     mine.createDataChannel('input').onmessage = ({ data }) => {
-      acting = acting.then(() => inject(JSON.parse(data))).catch(() => {})
+      act(() => inject(JSON.parse(data))).catch(() => {})
     }
     mine.onicecandidate = ({ candidate }) => {
       if (candidate) void room.say({ type: 'candidate', candidate: candidate.toJSON() }).catch(() => {})
@@ -52,9 +53,9 @@ export async function shareScreen({ ice, screen, inject, tell, ...key }: Sharing
 
   tell('waiting')
   try {
-    let hearing = Promise.resolve()
+    const inTurn = createQueue()
     await room.listen((word) => {
-      hearing = hearing.then(() => hear(word)).catch((error) => tell('error', String(error)))
+      inTurn(() => hear(word)).catch((error) => tell('error', String(error)))
     })
   } finally {
     hangUp()

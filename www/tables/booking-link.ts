@@ -3,6 +3,7 @@ import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
 import { api } from '../shell/api'
+import { oneAtATime } from '../shell/turns'
 import { useConfigStore } from '../state/config'
 import type { Shape } from './sizes'
 import type { BookingMark } from './state'
@@ -31,21 +32,8 @@ export function markOf(table: Linked, { tables, marks }: Bookings): BookingMark 
   return id ? marks.get(id) : undefined
 }
 
-/** One run at a time; a start meanwhile is skipped. */
-function once(run: () => Promise<unknown>) {
-  let busy = false
-  return async () => {
-    if (busy) return
-    busy = true
-    try {
-      await run()
-    } catch (error) {
-      console.warn('[tables] booking service:', error)
-    } finally {
-      busy = false
-    }
-  }
-}
+const once = (run: () => Promise<unknown>) =>
+  oneAtATime(() => run().catch((error) => console.warn('[tables] booking service:', error)))
 
 export async function syncBookingMarks() {
   const day = await api.invoke('zoltbook:sync', localIsoDate())

@@ -2,6 +2,7 @@ import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { oneAtATime } from '../shell/turns'
 import { useAuthStore } from '../state/auth'
 import { uiConfirm, uiError } from '../state/dialogs'
 import { buildAdoptPeerPayload, type PeerTable, usePeerTablesStore } from '../state/peer-tables'
@@ -105,12 +106,8 @@ async function coverRate() {
   return rules?.defaultVat
 }
 
-let selling = false
-
 /** A sale without a table. */
-export async function startCounterSale(go: Go) {
-  if (selling) return
-  selling = true
+export const startCounterSale = oneAtATime(async (go: Go) => {
   try {
     const { id } = await api.createOrder({ type: 'counter', staff_id: staffId(), price_list: 1, guests: 1 })
     if (!id) throw new Error('no order')
@@ -118,7 +115,5 @@ export async function startCounterSale(go: Go) {
     go('/pos')
   } catch (error) {
     failed(error)
-  } finally {
-    selling = false
   }
-}
+})

@@ -4,6 +4,7 @@ import { localIsoDate } from '../format/time'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { oneAtATime } from '../shell/turns'
 import { useAuthStore } from '../state/auth'
 import { uiError } from '../state/dialogs'
 
@@ -75,34 +76,27 @@ export function openInRegister(go: Go, orderId: string, pay = false) {
   go(pay ? '/pos?pay=1' : '/pos')
 }
 
-let moving = false
-
 /** Hands an order on; nobody leaves with an unpaid one. */
-export async function moveOn(go: Go, order: TakeawayOrder) {
+export const moveOn = oneAtATime(async (go: Go, order: TakeawayOrder): Promise<void> => {
   const status = nextStatus(order.status)
-  if (!status || moving) return
-  moving = true
-  try {
-    if (status === 'closed') {
-      const receipts = await api.invoke('db:receipts:count-for-order', order.id).catch(() => null)
-      if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
-      if (receipts === 0) return openInRegister(go, order.id, true)
-    }
-    const answer = await api.updateOrder(order.id, { status }).catch(() => null)
-    // A part of the bill has its receipt, the rest has none.
-    if (answer?.ok === false && answer.reason === 'still_due') return openInRegister(go, order.id, true)
-    if (answer?.ok)
-      set(({ selected }) => (selected?.id === order.id ? { selected: { ...selected, status } } : {}))
-    else {
-      const paidElsewhere = answer?.reason === 'paid_elsewhere'
-      void uiError(t(paidElsewhere ? 'tables.paid_elsewhere' : 'common.change_failed'))
-      await readSelected(order.id)
-    }
-    await loadTakeaway()
-  } finally {
-    moving = false
+  if (!status) return
+  if (status === 'closed') {
+    const receipts = await api.invoke('db:receipts:count-for-order', order.id).catch(() => null)
+    if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
+    if (receipts === 0) return openInRegister(go, order.id, true)
   }
-}
+  const answer = await api.updateOrder(order.id, { status }).catch(() => null)
+  // A part of the bill has its receipt, the rest has none.
+  if (answer?.ok === false && answer.reason === 'still_due') return openInRegister(go, order.id, true)
+  if (answer?.ok)
+    set(({ selected }) => (selected?.id === order.id ? { selected: { ...selected, status } } : {}))
+  else {
+    const paidElsewhere = answer?.reason === 'paid_elsewhere'
+    void uiError(t(paidElsewhere ? 'tables.paid_elsewhere' : 'common.change_failed'))
+    await readSelected(order.id)
+  }
+  await loadTakeaway()
+})
 
 interface NewTakeaway {
   customer_name: string
@@ -110,12 +104,7 @@ interface NewTakeaway {
   pickup_time: string
 }
 
-let creating = false
-
-/** Answers whether the order is there. */
-export async function createTakeaway(go: Go, order: NewTakeaway) {
-  if (creating) return
-  creating = true
+export const createTakeaway = oneAtATime(async (go: Go, order: NewTakeaway) => {
   try {
     const staff_id = useAuthStore.getState().currentStaff?.id ?? null
     const { id } = await api.createOrder({ type: 'takeaway', staff_id, price_list: 2, ...order })
@@ -125,7 +114,5 @@ export async function createTakeaway(go: Go, order: NewTakeaway) {
   } catch (error) {
     console.error('[takeaway] création échouée', error)
     void uiError(t('takeaway.create_failed'))
-  } finally {
-    creating = false
   }
-}
+})

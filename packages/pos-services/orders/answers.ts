@@ -1,6 +1,7 @@
+import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { CancelRefusal } from './cancel'
-import type { Order, OrderLine, OrderStatus, OrderType, PrinterTarget } from './order'
+import type { Order, OrderLine, OrderType, PrinterTarget } from './order'
 
 // What the order channels take and answer.
 

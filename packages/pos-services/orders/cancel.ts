@@ -1,5 +1,6 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { ActiveStatus } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -7,7 +8,7 @@ import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import { wasMerged } from './merged'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money-taken'
-import { type ActiveStatus, type Order, orderById } from './order'
+import { type Order, orderById } from './order'
 import { inTurnOfOrders } from './turn'
 
 export type CancelRefusal =

@@ -1,8 +1,9 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
-import { hasEnded, type Order, orderById } from './order'
+import { type Order, orderById } from './order'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
 

@@ -2,10 +2,11 @@ import { computeBillTotals } from '@zoltpos/bill/totals'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { salePricing } from '@zoltpos/receipt/sale-pricing'
-import { hasEnded, type Order } from './order'
+import type { Order } from './order'
 import { hasValidReceipt, lastValidReceipt } from './paid'
 
 /** What an order still owes, by the rule of the payment screen. `promotion` is what the sale in hand takes off. */

@@ -1,7 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { type ActiveStatus, hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import type { ListedOrder, OrderFilter, OrderWithLines } from './answers'
-import { type ActiveStatus, activeOrderOf, hasEnded, type Order, type OrderLine } from './order'
+import { activeOrderOf, type Order, type OrderLine } from './order'
 
 const LISTED = `
   SELECT o.*, s.name AS staff_name, t.name AS table_name FROM orders o

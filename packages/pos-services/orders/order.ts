@@ -1,8 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
+import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 
 export type OrderType = 'dine-in' | 'takeaway' | 'delivery' | 'counter'
-export type ActiveStatus = 'open' | 'in-progress' | 'ready'
-export type OrderStatus = ActiveStatus | 'closed' | 'cancelled' | 'refunded'
 export type LineStatus = 'pending' | 'sent' | 'preparing' | 'ready' | 'served'
 export type PrinterTarget = 'kitchen' | 'bar' | 'receipt' | 'none'
 
@@ -72,9 +71,6 @@ export interface OrderLine {
   origin_device: string | null
   variant_stock_taken: number
 }
-
-export const hasEnded = (status: OrderStatus) =>
-  status === 'closed' || status === 'cancelled' || status === 'refunded'
 
 /**
  * The order of a table: its most recently created one that has not ended. The plus keeps SQLite from reading every

@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import type { Correction } from './answers'
-import { hasEnded, orderById } from './order'
+import { orderById } from './order'
 
 // What was taken off an order that the guests had already ordered: nobody may make it disappear unseen.
 

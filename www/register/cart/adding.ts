@@ -9,34 +9,19 @@ import { registerFlags } from '../flags'
 import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { type Category, type Combo, type Product, usePosScreenStore, type Variant } from '../screen'
-import { type CartLine, isSameGoods, type NewCartLine, useCartStore } from './cart'
-import { isWeighed, variantPrice, weightText } from './line-rules'
+import { type NewCartLine, useCartStore } from './cart'
+import { variantPrice, weightText } from './line-rules'
 import { saveSoon } from './saving'
 
 const screen = () => usePosScreenStore.getState()
 
-/**
- * Puts a line into the cart; goods that are there already, and not in the kitchen yet, only grow. It shows at once and
- * is written behind. Answers the line's id.
- */
+/** Shows at once and is written behind. Answers the line's id. */
 export function addLine(line: NewCartLine): string {
   sale.lastLocalEdit = Date.now()
-  const { items, appendItem, updateItemQty } = useCartStore.getState()
-  const twin = items.find((present) => grows(present, line))
-  if (twin) updateItemQty(twin.id, twin.qty + line.qty)
-  const id = twin?.id ?? appendItem(line)
+  const id = useCartStore.getState().addItem(line)
   saveSoon()
   return id
 }
-
-const grows = (present: CartLine, added: NewCartLine) =>
-  (!present.db_id || present.status === 'pending') &&
-  !added.db_id &&
-  // The order books the stock of variants line by line.
-  !added.variant_id &&
-  // "Ham (1.000 kg)" twice is not 2.000 kg of it.
-  !isWeighed(added) &&
-  isSameGoods(present, added)
 
 /** A tap on an article: asks for its weight or its variant first, where it has one. */
 export async function addProduct(product: Product): Promise<void> {

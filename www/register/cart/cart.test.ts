@@ -24,7 +24,7 @@ test.each<[string, Partial<NewCartLine>, number]>([
   ['as another variant', { variant_id: 'large' }, 2],
   ['as an add-on', { parent_item_id: 'menu' }, 2],
   ['without being an article', { product_id: null }, 2],
-  ['written already', { db_id: 'row' }, 2],
+  ['from another order', { db_id: 'row' }, 2],
 ])('soup again, %s', (_, again, lines) => {
   cart().addItem(soup)
   cart().addItem({ ...soup, ...again })

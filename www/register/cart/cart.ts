@@ -4,6 +4,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { create } from 'zustand'
 import { newUuid } from '../../state/uuid'
 import { withQty } from '../codes/scan-codes'
+import { isWeighed } from './line-rules'
 import {
   fieldsOf,
   lineOf,
@@ -93,8 +94,8 @@ interface Cart extends CartState {
   setGuests(guests: number): void
   /** The order's lines. What was rung up or changed while they were read is kept. */
   loadItems(rows: readonly OrderRow[]): void
-  /** Equal goods that aren't written yet only grow. */
-  addItem(line: NewCartLine): void
+  /** Goods that are there already, and not in the kitchen yet, only grow. Answers the line's id. */
+  addItem(line: NewCartLine): string
   /** A line of its own; answers its id. */
   appendItem(line: NewCartLine): string
   /** 0 or less removes the line. */
@@ -177,12 +178,13 @@ export const useCartStore = create<Cart>((set, get) => {
           ],
         }
       }),
-    addItem: (line) =>
-      set(({ items }) => {
-        const twin = items.find((present) => canMergeCartLine(present, line))
-        if (!twin) return { items: [...items, lineOfNew(line)] }
-        return { items: items.map((one) => (one === twin ? { ...one, qty: one.qty + line.qty } : one)) }
-      }),
+    addItem(line) {
+      const { items, appendItem, updateItemQty } = get()
+      const twin = items.find((present) => canMergeCartLine(present, line))
+      if (!twin) return appendItem(line)
+      updateItemQty(twin.id, twin.qty + line.qty)
+      return twin.id
+    },
     appendItem(line) {
       const appended = lineOfNew(line)
       set(({ items }) => ({ items: [...items, appended] }))
@@ -262,26 +264,25 @@ function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart
   return { items: [...items, ...own], left: left.filter((line) => !own.includes(line)) }
 }
 
-/** Whether ringing up `added` only raises the quantity of a line that isn't written yet. */
-function canMergeCartLine(existing: CartLine, added: NewCartLine): boolean {
-  return !existing.db_id && !added.db_id && isSameGoods(existing, added)
-}
-
-export function isSameGoods(existing: CartLine, added: NewCartLine): boolean {
-  return (
-    Boolean(existing.product_id) &&
-    existing.product_id === added.product_id &&
-    existing.product_name === added.product_name &&
-    (existing.notes ?? '') === (added.notes ?? '') &&
-    existing.course === added.course &&
-    Math.abs(existing.unit_price - added.unit_price) < 0.0001 &&
-    !existing.discount_value &&
-    !added.discount_value &&
-    (existing.variant_id ?? null) === (added.variant_id ?? null) &&
-    !existing.parent_item_id &&
-    !added.parent_item_id
-  )
-}
+/** Whether ringing up `added` only raises the quantity of a line that the kitchen doesn't have yet. */
+const canMergeCartLine = (existing: CartLine, added: NewCartLine): boolean =>
+  (!existing.db_id || existing.status === 'pending') &&
+  !added.db_id &&
+  Boolean(existing.product_id) &&
+  existing.product_id === added.product_id &&
+  existing.product_name === added.product_name &&
+  (existing.notes ?? '') === (added.notes ?? '') &&
+  existing.course === added.course &&
+  Math.abs(existing.unit_price - added.unit_price) < 0.0001 &&
+  !existing.discount_value &&
+  !added.discount_value &&
+  // The order books the stock of variants line by line.
+  !existing.variant_id &&
+  !added.variant_id &&
+  // "Ham (1.000 kg)" twice is not 2.000 kg of it.
+  !isWeighed(added) &&
+  !existing.parent_item_id &&
+  !added.parent_item_id
 
 /** Units of a variant to take from stock, or (negative) to give back. A stored line's stock follows its order. */
 export function variantStockDelta(line: CartLine, newQty: number): number {

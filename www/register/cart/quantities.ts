@@ -1,17 +1,18 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditLine, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { api } from '../../shell/api'
 import type { TextKey } from '../../shell/i18n/keys'
 import { translator } from '../../shell/i18n/translator'
+import { createQueue } from '../../shell/turns'
 import { requireSupervisor } from '../../state/supervisor'
 import { requireVoidReason } from '../../state/void-reasons'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { withQty } from '../codes/scan-codes'
 import { openDialog } from '../dialogs/open'
 import { tell } from '../message'
-import { hasEnded } from '../order'
 import { sale, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { logCart } from './adding'
@@ -21,7 +22,7 @@ import { isWeighed, withWeight } from './line-rules'
 import { afterSaves, saveSoon } from './saving'
 import { lineOf, mayBeStored, rowId } from './stored-line'
 
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /** Whoever waited may find the same table open again, whose lines are still being read. */
 let openings = 0
@@ -39,9 +40,7 @@ export function changeQty(line: CartLine, newQty: number): Promise<void> {
   if (by >= 0) return raise(line, by)
   const { orderId } = useCartStore.getState()
   const opening = openings
-  const step = last.then(() => takeOff(line, -by, orderId, opening !== openings))
-  last = step.catch(() => {})
-  return step
+  return inTurn(() => takeOff(line, -by, orderId, opening !== openings))
 }
 
 /** A kilo more of the same piece is another weight. */
@@ -109,7 +108,7 @@ function takeOffHere(line: CartLine, removed: number): boolean {
 /** The order gets its new quantity like every line that somebody left: also when the first call fails. */
 async function takeOffElsewhere(orderId: string | null, line: CartLine, removed: number) {
   const order = orderId ? await patiently(() => api.getOrderById(orderId)) : null
-  const row = order?.id && !hasEnded(order) && order.items.find(({ id }) => id === rowId(line))
+  const row = order?.id && !hasEnded(order.status) && order.items.find(({ id }) => id === rowId(line))
   if (!row) return
   const now = { ...lineOf(row), ...withQty(row, Math.max(0, row.qty - removed)), order_id: orderId }
   useCartStore.setState(({ left }) => ({ left: [...left, now] }))

@@ -1,6 +1,7 @@
 import { clampLinePercent } from '@zoltpos/pos-core/bill'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { createQueue } from '../../shell/turns'
 import { openCounterOrder } from '../counter-order'
 import { tell } from '../message'
 import { sale, staff } from '../sale'
@@ -8,17 +9,11 @@ import { emptyOrderMeta, usePosScreenStore } from '../screen'
 import { type CartLine, type LineFields, lineNow, unwritten, useCartStore } from './cart'
 import { fieldsOf, rowId, unwrittenFields } from './stored-line'
 
-let last: Promise<unknown> = Promise.resolve()
-
 /**
  * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
- * cart. A failure doesn't stop the next.
+ * cart.
  */
-export function afterSaves<Result>(step: () => Promise<Result>): Promise<Result> {
-  const run = last.then(step)
-  last = run.catch(() => {})
-  return run
-}
+export const afterSaves = createQueue()
 
 /** Writes everything that the order doesn't have yet. Answers how many lines were new; rejects when one failed. */
 export const persistAllNewItems = () => afterSaves(writeCart)

@@ -1,5 +1,6 @@
 import type { SortMode } from '@zoltpos/pos-core/catalog'
 import { api } from '../../shell/api'
+import { createQueue } from '../../shell/turns'
 import { useCartStore } from '../cart/cart'
 import { usePosScreenStore } from '../screen'
 import { catalogueIndex, catalogueView, rootCategories, storeSortMode } from './catalogue'
@@ -39,13 +40,11 @@ const writePlaces = (
     ),
   )
 
-let writing: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /** One drag after the other: the next one counts from the places that the one before has written. */
-function inOrder(write: () => Promise<unknown>, what: string): Promise<unknown> {
-  writing = writing.then(write).catch((error) => console.error(`[POS] ${what} non salvato:`, error))
-  return writing
-}
+const inOrder = (write: () => Promise<unknown>, what: string): Promise<unknown> =>
+  inTurn(write).catch((error) => console.error(`[POS] ${what} non salvato:`, error))
 
 /** Keeps the order into which somebody dragged the articles. */
 export async function persistProductOrder(): Promise<void> {

@@ -7,6 +7,7 @@ import { formatMoney } from '../../format/money'
 import type { CloseRecord } from '../../payment/payable'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { oneAtATime } from '../../shell/turns'
 import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
@@ -28,15 +29,12 @@ import { saleRequest } from './sale-request'
 const screen = usePosScreenStore
 const { t } = translator
 
-let closing = false
-
 /** Turns the paid order into a receipt. True: the sale is over. False: it stays open, and the cashier knows why. */
-export async function closeTicket(close: CloseRecord): Promise<boolean> {
+export const closeTicket = oneAtATime(async (close: CloseRecord): Promise<boolean> => {
   const { orderId, items } = useCartStore.getState()
-  if (!orderId || closing) return false
+  if (!orderId) return false
   if (items.some(isAvoirLine)) return refuse(t('pos.avoir.close_first'))
 
-  closing = true
   screen.setState({ closingTicket: true })
   const release = holdIdle('receipt')
   try {
@@ -47,9 +45,8 @@ export async function closeTicket(close: CloseRecord): Promise<boolean> {
   } finally {
     release()
     screen.setState({ closingTicket: false })
-    closing = false
   }
-}
+}, false)
 
 async function askForReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
   const { cashRounding, orderMeta } = screen.getState()

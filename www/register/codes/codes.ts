@@ -2,6 +2,7 @@ import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
+import { createQueue } from '../../shell/turns'
 import { addProductDirect } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock } from '../cart/line-rules'
@@ -17,14 +18,10 @@ import { classifyScanCode, looksLikeVoucherCode } from './scan-codes'
 
 const screen = usePosScreenStore
 
-let last: Promise<unknown> = Promise.resolve()
+const inTurn = createQueue()
 
 /** Takes its turn behind the code before it, whose article may still be looked up. */
-export function enterCode(code: string, qty: number): Promise<void> {
-  const run = last.then(() => resolveScanCode(code, qty))
-  last = run.catch(() => {})
-  return run
-}
+export const enterCode = (code: string, qty: number) => inTurn(() => resolveScanCode(code, qty))
 
 /** The first kind of code that fits, from what can't be anything else to what only the back office knows. */
 async function resolveScanCode(code: string, qty: number): Promise<void> {

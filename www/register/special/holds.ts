@@ -3,6 +3,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { HeldLine } from '@zoltpos/pos-services/orders/answers'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { oneAtATime } from '../../shell/turns'
 import { uiAlert } from '../../state/dialogs'
 import { printerFaultText, reportFiscalError } from '../../state/fiscal-texts'
 import { requireSupervisorAlways } from '../../state/supervisor'
@@ -119,44 +120,38 @@ async function hold() {
 
 type Resumed = { ok: true; n: number } | { ok: false; reason: string }
 
-let resuming = false
-
 /** Brings a parked sale back into the cart. */
 export async function resumeHold(typed: string): Promise<Resumed> {
   const code = typed.trim().toUpperCase()
-  if (!code) return { ok: false, reason: 'empty' }
-  if (resuming) return { ok: false, reason: 'busy' }
-  resuming = true
-  try {
-    return await resume(code)
-  } finally {
-    resuming = false
-  }
+  return code ? resume(code) : { ok: false, reason: 'empty' }
 }
 
 const REFUSALS = { already_used: 'hold.already_used', offline: 'hold.offline' } as const
 
-async function resume(code: string): Promise<Resumed> {
-  const found = await api.invoke('hold:lookup', code).catch(() => null)
-  if (!found?.ok) {
-    const reason = found?.reason ?? 'not_found'
-    tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
-    return { ok: false, reason }
-  }
-  const added: string[] = []
-  for (const held of found.items) {
-    const line = lineOfHold(held)
-    const dish = added[held.dish ?? -1]
-    added.push(addLine({ ...line, parent_item_id: dish && rowId(lineNow({ id: dish }) ?? { id: dish }) }))
-    if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
-  }
-  // A till that is killed now must find the lines in the order or the code still open.
-  await persistAllNewItems().catch(() => {})
-  void api.invoke('hold:consume', found.code).catch(() => {})
-  const n = found.items.length
-  tell('ok', translator.t('hold.imported', { n }), 2500)
-  return { ok: true, n }
-}
+const resume = oneAtATime(
+  async (code: string): Promise<Resumed> => {
+    const found = await api.invoke('hold:lookup', code).catch(() => null)
+    if (!found?.ok) {
+      const reason = found?.reason ?? 'not_found'
+      tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
+      return { ok: false, reason }
+    }
+    const added: string[] = []
+    for (const held of found.items) {
+      const line = lineOfHold(held)
+      const dish = added[held.dish ?? -1]
+      added.push(addLine({ ...line, parent_item_id: dish && rowId(lineNow({ id: dish }) ?? { id: dish }) }))
+      if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
+    }
+    // A till that is killed now must find the lines in the order or the code still open.
+    await persistAllNewItems().catch(() => {})
+    void api.invoke('hold:consume', found.code).catch(() => {})
+    const n = found.items.length
+    tell('ok', translator.t('hold.imported', { n }), 2500)
+    return { ok: true, n }
+  },
+  { ok: false, reason: 'busy' } as const,
+)
 
 const DISCOUNTS = ['percent', 'amount', STICKER]
 

@@ -2,6 +2,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { oneAtATime } from '../../shell/turns'
 import { requireSupervisor } from '../../state/supervisor'
 import { promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
@@ -20,24 +21,16 @@ export async function toggleVidange() {
   screen.setState({ vidangeMode: on })
 }
 
-let issuing = false
-
 /** Goods that are rung up come back. At the end the customer gets a voucher for them. */
 export async function toggleRefund() {
   if (!screen.getState().refundMode) {
     if (await requireSupervisor('refund_voucher')) screen.setState({ refundMode: true })
     return
   }
-  if (issuing) return
-  issuing = true
-  try {
-    await issueCreditNote()
-  } finally {
-    issuing = false
-  }
+  await issueCreditNote()
 }
 
-async function issueCreditNote() {
+const issueCreditNote = oneAtATime(async () => {
   const { t } = translator
   const returned = useCartStore.getState().items.filter(isAvoirLine)
   const lines = returned.map((line) => ({ ...line, unit_price: Math.abs(line.unit_price) }))
@@ -62,7 +55,7 @@ async function issueCreditNote() {
     .catch(() => null)
   if (printed?.ok) tell('ok', `${title} ${code} — ${formatMoney(amount)}`, 3000)
   else tell('err', `${t('pos.receipt.printer_unavailable')}  ${t('pos.avoir.code_is', { code })}`, 4000)
-}
+})
 
 /** No line of a return stays on the bill of the next customer. */
 function endReturn(returned: readonly { id: string }[]) {

@@ -1,6 +1,7 @@
 import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -26,7 +27,7 @@ import { paymentsOf } from '../closing/sale-request'
 import { closeDialog } from '../dialogs/open'
 import { finishSale } from '../leaving'
 import { tell } from '../message'
-import { hasEnded, openSplit, readOrder } from '../order'
+import { openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
 import { type SplitState, usePosScreenStore } from '../screen'
 import { type Choice, type Part, sharesOf } from './shares'
@@ -239,7 +240,7 @@ async function askForReceipt(sale: SaleRequest) {
 async function lookAgain(reason: string) {
   void uiError(t('pos.receipt_written_despite_error', { reason }))
   const order = await readOrder()
-  if (order && hasEnded(order)) finish()
+  if (order && hasEnded(order.status)) finish()
   else await openSplit()
   return false
 }

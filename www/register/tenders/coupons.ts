@@ -5,6 +5,7 @@ import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
+import { oneAtATime } from '../../shell/turns'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { catalogueIndex } from '../catalogue/catalogue'
@@ -37,38 +38,31 @@ function basket(code: string) {
   }
 }
 
-let checking = false
-
 /** One for each ticket. False: it gave nothing, and the cashier knows why. */
-export async function applyCouponCode(code: string): Promise<boolean> {
+export const applyCouponCode = oneAtATime(async (code: string): Promise<boolean> => {
   const { t } = translator
-  if (!useCartStore.getState().items.length || checking) return false
+  if (!useCartStore.getState().items.length) return false
   const present = screen.getState().orderMeta.coupon_code ?? sale.coupon?.code
   if (present) {
     tell('err', t(sameCode(present, code) ? 'pos.coupon_already_applied' : 'pos.coupon_one_per_ticket'), 2500)
     return false
   }
-  checking = true
-  try {
-    const answer = await askCloud(api.couponValidateCloud(basket(code)))
-    const discount = answer?.ok ? r2(answer.discount) : 0
-    if (discount <= 0) {
-      tell('err', refusalText(answer ?? { ok: false, reason: 'net' }, code), 4000)
-      return false
-    }
-    await persistAllNewItems()
-    if (!(await keepCoupon({ code, discount }))) {
-      // The order has ended meanwhile, at another till.
-      tell('err', t('tables.paid_elsewhere'), 4000)
-      return false
-    }
-    playScanSound()
-    tell('ok', t('pos.coupon_applied_toast', { code, amount: formatMoney(discount) }), 2000)
-    return true
-  } finally {
-    checking = false
+  const answer = await askCloud(api.couponValidateCloud(basket(code)))
+  const discount = answer?.ok ? r2(answer.discount) : 0
+  if (discount <= 0) {
+    tell('err', refusalText(answer ?? { ok: false, reason: 'net' }, code), 4000)
+    return false
   }
-}
+  await persistAllNewItems()
+  if (!(await keepCoupon({ code, discount }))) {
+    // The order has ended meanwhile, at another till.
+    tell('err', t('tables.paid_elsewhere'), 4000)
+    return false
+  }
+  playScanSound()
+  tell('ok', t('pos.coupon_applied_toast', { code, amount: formatMoney(discount) }), 2000)
+  return true
+}, false)
 
 function refusalText(answer: CouponAnswer, code: string): string {
   const key = couponReasonKey(answer)

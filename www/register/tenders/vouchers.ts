@@ -3,6 +3,7 @@ import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
+import { oneAtATime } from '../../shell/turns'
 import { addLine } from '../cart/adding'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
@@ -27,14 +28,18 @@ const creditLine = (product_name: string, unit_price: number, qty = 1) =>
     course: usePosScreenStore.getState().defaultCourse,
   })
 
-let redeeming = false
-
 /** Takes a credit note, up to what is left to pay. True: its line is on the bill. */
-async function redeemCreditVoucher(typed: string, available: number, left: number): Promise<boolean> {
+async function redeemCreditVoucher(code: string, available: number, left: number): Promise<boolean> {
+  const done = await redeemOnce(code, available, left)
+  if (done === 'busy') tell('err', translator.t('pos.avoir.already_applied'), 2500)
+  return done === true
+}
+
+const redeemOnce = oneAtATime(async (typed: string, available: number, left: number): Promise<boolean> => {
   const { t } = translator
   const code = typed.trim().toUpperCase()
   // With nothing left on it, it is reserved: by this ticket or by another.
-  if (redeeming || sale.redeemedCodes.has(code) || available <= 0) {
+  if (sale.redeemedCodes.has(code) || available <= 0) {
     tell('err', t('pos.avoir.already_applied'), 2500)
     return false
   }
@@ -43,16 +48,11 @@ async function redeemCreditVoucher(typed: string, available: number, left: numbe
     tell('err', t('pos.avoir.nothing_due'), 2500)
     return false
   }
-  redeeming = true
-  try {
-    const refusal = await askCloud(take(code, amount))
-    if (refusal !== 'taken') {
-      const isOffline = refusal === null || OFFLINE.includes(refusal)
-      tell('err', t(isOffline ? 'cloud_check.offline' : 'pos.avoir.redeem_failed'), 3000)
-      return false
-    }
-  } finally {
-    redeeming = false
+  const refusal = await askCloud(take(code, amount))
+  if (refusal !== 'taken') {
+    const isOffline = refusal === null || OFFLINE.includes(refusal)
+    tell('err', t(isOffline ? 'cloud_check.offline' : 'pos.avoir.redeem_failed'), 3000)
+    return false
   }
   sale.redeemedCodes.add(code)
   const title = t('pos.avoir.bon_title')
@@ -60,7 +60,7 @@ async function redeemCreditVoucher(typed: string, available: number, left: numbe
   playScanSound()
   tell('ok', `${title} −${formatMoney(amount)}`, 3000)
   return true
-}
+}, 'busy' as const)
 
 /** Reserves the money on the order, or takes it at once where the back office can't reserve. Answers a refusal's reason. */
 async function take(code: string, amount: number): Promise<'taken' | string> {
