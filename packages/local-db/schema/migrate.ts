@@ -1,6 +1,6 @@
 import type Sqlite from 'better-sqlite3'
 import { createStore } from '../store'
-import { ensureJournalQueue, ensureVariantTables } from './tables-on-use'
+import { ERRANDS, ensureJournalQueue, ensureVariantTables } from './tables-on-use'
 import type { SchemaVersion } from './version'
 import { versions01to20 } from './versions-01-20'
 import { versions21to50 } from './versions-21-50'
@@ -63,5 +63,6 @@ export function ensureIndexes(database: Sqlite.Database) {
   createStore(database).write((tx) => {
     ensureVariantTables(tx)
     ensureJournalQueue(tx)
+    tx.prepare(ERRANDS).run()
   })
 }

@@ -96,3 +96,16 @@ export function ensureJournalQueue(tx: Tx) {
     tx.prepare(sql).run()
   }
 }
+
+/** Acts that can't be undone, while they are under way. Ids are never used twice: a late answer would reach another one. */
+export const ERRANDS = `CREATE TABLE IF NOT EXISTS errands (
+  id INTEGER PRIMARY KEY AUTOINCREMENT,
+  kind TEXT NOT NULL,
+  subject TEXT NOT NULL,
+  asked TEXT NOT NULL,
+  trail TEXT,
+  told INTEGER NOT NULL DEFAULT 0,
+  answer TEXT,
+  record TEXT,
+  at INTEGER NOT NULL
+)`

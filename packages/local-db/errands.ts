@@ -1,0 +1,150 @@
+import type { Clock } from '@zoltpos/runtime/clock'
+import { inTurn } from '@zoltpos/runtime/memory'
+import type { Db, Store, Tx } from './store'
+import { storedJson } from './stored-json'
+
+/**
+ * What somebody outside does for the till and nobody can undo: a card pays, a document is printed, an event is signed.
+ * It is written down before anybody is asked, and goes with the record that it leads to.
+ */
+export interface Errand<Asked = unknown, Answer = unknown> {
+  id: number
+  /** The act: a sale, a refund, a card. */
+  kind: string
+  /** The order, receipt or person that it is for. */
+  subject: string
+  /** Enough to write the record after a restart. */
+  asked: Asked
+  /** How its door finds out what became of it. Null: nothing can have happened yet. */
+  trail: unknown
+  /** The asker heard that nobody knows. */
+  told: boolean
+  /** Null while nobody knows. */
+  answer: Answer | null
+  /** Its record was made without its asker, who still may ask again. */
+  record: { made: unknown } | null
+  /** Milliseconds since the epoch: when it was asked for, or its record made. */
+  at: number
+}
+
+interface Row {
+  id: number
+  kind: string
+  subject: string
+  asked: string
+  trail: string | null
+  told: number
+  answer: string | null
+  record: string | null
+  at: number
+}
+
+const read = <Asked, Answer>(row: Row) =>
+  ({
+    ...row,
+    asked: storedJson(row.asked),
+    trail: storedJson(row.trail),
+    told: row.told === 1,
+    answer: storedJson(row.answer),
+    record: storedJson(row.record),
+  }) as Errand<Asked, Answer>
+
+/** How long somebody may still ask again for what was recorded while nobody waited for it. */
+const ASKED_AGAIN_MS = 10 * 60_000
+
+interface Asking<Asked> {
+  kind: string
+  subject: string
+  asked: Asked
+  /** Equal for the same act asked again; without it, all of `asked` is compared. */
+  keyOf?: (asked: Asked) => unknown
+}
+
+/**
+ * Runs an errand, one at a time for each subject. Asked again, what is answered already is the answer; what isn't comes
+ * back to its door with the trail that it left. A refusal ends it, unless something may have happened.
+ */
+export const runErrand = <Asked, Answer extends { ok: boolean }>(
+  till: { db: Store; clock: Clock },
+  asking: Asking<Asked>,
+  ask: (errand: Errand<Asked, Answer>) => Promise<Answer>,
+): Promise<{ errand: Errand<Asked, Answer>; answer: Answer }> =>
+  inTurn(till, `errand of ${asking.subject}`, async () => {
+    const { db, clock } = till
+    const errand = db.write((tx) => openErrand<Asked, Answer>(tx, asking, clock.now()))
+    if (errand.answer) return { errand, answer: errand.answer }
+    let answer: Answer | undefined
+    try {
+      answer = await ask(errand)
+    } finally {
+      const { id } = errand
+      db.write((tx) => (answer?.ok ? answerErrand(tx, id, answer) : dropWithoutTrail(tx, id)))
+    }
+    // Another errand's turn may have learnt how this one ended, after its own door gave up.
+    const left = errandById<Asked, Answer>(db, errand.id) ?? errand
+    return { errand: left, answer: left.answer ?? answer }
+  })
+
+function openErrand<Asked, Answer>(
+  tx: Tx,
+  { kind, subject, asked, keyOf = (whole) => whole }: Asking<Asked>,
+  now: number,
+): Errand<Asked, Answer> {
+  tx.prepare('DELETE FROM errands WHERE record IS NOT NULL AND at < ?').run(now - ASKED_AGAIN_MS)
+  // Read back as the stored ones are, or a member without a value would tell them apart.
+  const text = JSON.stringify(asked)
+  const key = (whole: Asked) => JSON.stringify(keyOf(whole))
+  const wanted = key(storedJson(text) as Asked)
+  const known = errandsOf<Asked, Answer>(tx, kind, subject).find((errand) => key(errand.asked) === wanted)
+  if (known) return known
+  const { lastInsertRowid } = tx
+    .prepare('INSERT INTO errands (kind, subject, asked, at) VALUES (?, ?, ?, ?)')
+    .run(kind, subject, text, now)
+  return errandById<Asked, Answer>(tx, Number(lastInsertRowid))!
+}
+
+/** In the order in which they were asked for. */
+export const errandsOf = <Asked, Answer>(db: Db, kind: string, subject?: string): Errand<Asked, Answer>[] =>
+  (subject === undefined
+    ? db.prepare<Row>('SELECT * FROM errands WHERE kind = ? ORDER BY id').all(kind)
+    : db.prepare<Row>('SELECT * FROM errands WHERE kind = ? AND subject = ? ORDER BY id').all(kind, subject)
+  ).map((row) => read<Asked, Answer>(row))
+
+export function errandById<Asked, Answer>(db: Db, id: number): Errand<Asked, Answer> | null {
+  const row = db.prepare<Row>('SELECT * FROM errands WHERE id = ?').get(id)
+  return row ? read<Asked, Answer>(row) : null
+}
+
+/** For its door, before the step after which it can't know how the errand ends; null when nothing came of it. */
+export const noteTrail = (tx: Tx, id: number, trail: unknown) =>
+  void tx
+    .prepare('UPDATE errands SET trail = ?, told = 0 WHERE id = ?')
+    .run(trail === null ? null : JSON.stringify(trail), id)
+
+/** For its door, when it says that nobody knows: whoever asks once more has looked for himself. */
+export const noteTold = (tx: Tx, id: number) =>
+  void tx.prepare('UPDATE errands SET told = 1 WHERE id = ?').run(id)
+
+/** For whoever learns how it ended, also in the turn of another one. */
+export const answerErrand = (tx: Tx, id: number, answer: { ok: boolean }) =>
+  void tx.prepare('UPDATE errands SET answer = ? WHERE id = ?').run(JSON.stringify(answer), id)
+
+/** For whoever makes its record, in the same transaction. False: the record exists, and must not be made again. */
+export const closeErrand = (tx: Tx, id: number): boolean =>
+  tx.prepare('DELETE FROM errands WHERE id = ? AND record IS NULL').run(id).changes > 0
+
+/** Closes it in the same way, while its asker is gone: for a while he gets the record as the answer. */
+export const closeUnattended = (tx: Tx, id: number, made: unknown, now: number): boolean =>
+  tx
+    .prepare('UPDATE errands SET record = ?, at = ? WHERE id = ? AND record IS NULL')
+    .run(JSON.stringify({ made }), now, id).changes > 0
+
+const dropWithoutTrail = (tx: Tx, id: number) =>
+  void tx.prepare('DELETE FROM errands WHERE id = ? AND trail IS NULL AND answer IS NULL').run(id)
+
+/** For the start of the till: nobody was asked yet. Later, such errands are under way. */
+export const dropUntried = (tx: Tx): Errand[] =>
+  tx
+    .prepare<Row>('DELETE FROM errands WHERE trail IS NULL AND answer IS NULL RETURNING *')
+    .all()
+    .map((row) => read(row))
