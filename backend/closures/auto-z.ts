@@ -2,16 +2,11 @@ import { type AutoZConfig, dueAutoDay } from '@zoltpos/closure/auto-day'
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
+import type { ZAutoStatus } from '@zoltpos/pos-core/events'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import { autoZ } from './close'
-
-/** What the interface is told about an automatic Z, on `z-auto:status`. */
-export type ZAutoStatus =
-  | { status: 'done'; date: string; revenue: number; tickets: number }
-  | { status: 'failed'; date: string; reason: string }
-  | { status: 'needs_review'; date: string }
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND

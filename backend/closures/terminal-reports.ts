@@ -34,7 +34,7 @@ function noticeOf({ supplementary, bookingDate, reportNo }: TerminalReport, prin
     : `Rapport Z n° ${number} du ${bookingDate} (ventes des terminaux)`
   return {
     code: supplementary ? 'ZOLT_SUPPLEMENTARY_Z' : 'ZOLT_TERMINAL_DAY_Z',
-    level: 'information',
+    level: 'information' as const,
     params: { date: bookingDate, reportNo: number, printed },
     message: `${report}${printed ? ', imprimé' : ' — impression impossible, voir la liste des rapports'}`,
   }

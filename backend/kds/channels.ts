@@ -1,6 +1,6 @@
-import { kdsList, kdsSetStatus, type TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { kdsList, kdsSetStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
+import type { KdsConfig, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { KdsAnswer } from '@zoltpos/pos-services/kds/service'
 import { type CloudTicket, isTicketStatus } from '@zoltpos/pos-services/kds/ticket'
 import type { Till } from '@zoltpos/till/till'

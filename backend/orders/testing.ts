@@ -1,6 +1,6 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
+import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 import type { NewLine } from '@zoltpos/pos-services/orders/answers'
-import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import { noPeers } from '@zoltpos/till/peers'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'

@@ -1,4 +1,4 @@
-import type { PrinterHealth } from '@zoltpos/till/printer'
+import type { PrinterHealth } from '@zoltpos/pos-core/events'
 
 export type Fault = NonNullable<PrinterHealth['fault']>
 

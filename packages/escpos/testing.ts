@@ -1,6 +1,7 @@
+import type { PrinterHealth } from '@zoltpos/pos-core/events'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { memoryLog } from '@zoltpos/runtime/log'
-import type { EscPosConfig, PrinterHealth } from '@zoltpos/till/printer'
+import type { EscPosConfig } from '@zoltpos/till/printer'
 import { onTestFinished } from 'vitest'
 import { type Condition, type PrinterStandIn, startPrinter } from '../../tools/devices/printer'
 import { escposPrinter } from './escpos-printer'

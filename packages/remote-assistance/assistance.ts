@@ -1,4 +1,11 @@
 import { fieldsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
+import {
+  HOST_STATUSES,
+  type HostStatus,
+  type Permission,
+  type RdpSession,
+  type RdpState,
+} from '@zoltpos/pos-core/remote-assistance'
 import type { Till } from '@zoltpos/till/till'
 import { dismissRdpConsentNotice, isRdpConsentNoticePending, isRdpEnabled, setRdpEnabled } from './consent'
 import {
@@ -8,21 +15,7 @@ import {
   planHostAction,
   pollIntervalMs,
   type RdpPending,
-  type RdpSession,
 } from './pending'
-import type { Permission } from './permissions'
-
-const HOST_STATUSES = [
-  'idle',
-  'starting',
-  'asking_permission',
-  'waiting',
-  'connected',
-  'error',
-  'unavailable',
-] as const
-
-export type HostStatus = (typeof HOST_STATUSES)[number]
 
 export const isHostStatus = (value: unknown): value is HostStatus =>
   HOST_STATUSES.some((status) => status === value)
@@ -65,10 +58,10 @@ export function createAssistance(
   let stopTimer = () => {}
   const enabled = () => isRdpEnabled(settings)
 
-  const state = () => ({
+  const state = (): RdpState => ({
     enabled: enabled(),
     platform,
-    hostKind: platform === 'android' ? ('android' as const) : ('embedded' as const),
+    hostKind: platform === 'android' ? 'android' : 'embedded',
     online,
     requests: enabled() ? pending.requests : [],
     session: held && {

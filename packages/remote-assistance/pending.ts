@@ -1,36 +1,5 @@
 import { type Fields, fieldsOf, isRecord, numberOr, recordsOf } from '@zoltpos/pos-core/fields'
-
-/** A technician who asks to see and steer this till. */
-export interface RdpRequest {
-  id: string
-  technician_name: string | null
-  technician_org: string | null
-  technician_role: 'super_admin' | 'technician'
-  company_name: string | null
-  created_at: string
-  /** Seconds left when the back office answered. */
-  expires_in: number
-}
-
-/** The room in which the technician waits. Its password is held in memory only, and is never logged. */
-export interface RdpSession {
-  request_id: string
-  room: string
-  password: string
-  signaling_url: string
-  technician_name: string | null
-  technician_org: string | null
-  decision: string | null
-  until: string | null
-  ice: Fields[]
-}
-
-/** What somebody allowed for the whole shop. */
-interface RdpGrant {
-  active: boolean
-  until: string | null
-  granted_by: string | null
-}
+import type { RdpGrant, RdpRequest, RdpSession } from '@zoltpos/pos-core/remote-assistance'
 
 export interface RdpPending {
   requests: RdpRequest[]

@@ -1,6 +1,4 @@
-/** What macOS has to allow before somebody from outside sees the screen, or steers it. */
-export type Permission = 'screen' | 'accessibility'
-
+import type { Permission } from '@zoltpos/pos-core/remote-assistance'
 export const permissionIssues = (
   platform: NodeJS.Platform,
   { screen, trusted }: { screen: string; trusted: boolean },

@@ -1,8 +1,8 @@
-import type { EventName } from '@zoltpos/pos-core/channel-table'
+import type { EventName, Told } from '@zoltpos/pos-core/channel-table'
 
-/** Pushes to the interface; the channel table says which windows get what. */
+/** Pushes to the interface; the channel table says what each event tells. */
 export interface Events {
-  emit(name: EventName, ...args: unknown[]): void
+  emit<E extends EventName>(name: E, ...told: [Told<E>] extends [undefined] ? [] : [Told<E>]): void
 }
 
 export interface EventMemory extends Events {

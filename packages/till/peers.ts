@@ -1,14 +1,4 @@
-export interface PeerEvent {
-  event_type: string
-  payload: Record<string, unknown>
-}
-
-export interface PeerState {
-  entity_type: string
-  entity_id: string
-  payload: unknown
-}
-
+import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 export interface PeerAnswer {
   ok: boolean
   status: number

@@ -1,3 +1,4 @@
+import type { PrinterHealth } from '@zoltpos/pos-core/events'
 import type { TicketLine } from './ticket-line'
 
 export type PrintAnswer =
@@ -60,15 +61,6 @@ export interface PrinterStation {
   name: string
   target: StationTarget
   config: PrinterConfig
-}
-
-export interface PrinterHealth {
-  key: string
-  name: string | null
-  role: 'main' | 'station'
-  dedicated: boolean
-  fault: 'paper_end' | 'cover_open' | 'paper_jam' | 'printer_error' | 'offline' | null
-  nearEnd: boolean
 }
 
 const noPrinter = async () => ({ ok: false, reason: 'no_printer_configured' }) as const

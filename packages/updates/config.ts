@@ -1,6 +1,6 @@
+import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { DEFAULT_WINDOW, parseHM } from './policy'
-import type { UpdateProgress } from './progress'
 import { stagedUpdate } from './staged'
 import { applyMode } from './updater'
 import { reportedVersion, type Updates } from './updates'

@@ -1,19 +1,5 @@
+import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import type { Events } from '@zoltpos/till/events'
-
-export interface UpdateProgress {
-  phase: 'idle' | 'downloading' | 'ready' | 'installing' | 'error' | 'done'
-  version?: string
-  percent?: number
-  /** Bytes. */
-  received?: number
-  total?: number
-  speedBps?: number
-  etaSec?: number
-  /** Seconds until the till ends. */
-  countdown?: number
-  /** The code of a failure, or the system's own text. */
-  message?: string
-}
 
 const SPACING_MS = 250
 

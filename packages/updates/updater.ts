@@ -1,3 +1,4 @@
+import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { checkForUpdate } from './check'
@@ -9,7 +10,6 @@ import {
   criticalIsDue,
   shouldApply,
 } from './policy'
-import type { UpdateProgress } from './progress'
 import { isServing, posIsIdle } from './sales'
 import { type PeerInstallerOffer, stage, takePeerInstaller } from './stage'
 import { recordInstallFailure, stagedUpdate } from './staged'

@@ -1,8 +1,8 @@
+import type { ProductInfo } from '@zoltpos/pos-core/customer-display'
 import { TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { imageSource } from '../state/appearance'
-import type { ProductInfo } from './display-state'
 
 const NUTRI_SCORE = { A: '#038141', B: '#85bb2f', C: '#fecb02', D: '#ee8100', E: '#e63e11' }
 

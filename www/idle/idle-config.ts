@@ -1,5 +1,5 @@
+import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
 import { api } from '../shell/api'
-import type { CustomerDisplayState } from '../shell/customer-display'
 
 export interface IdleConfig {
   enabled: boolean
@@ -71,7 +71,7 @@ function parseGallery(text: string | null | undefined): string[] {
 }
 
 /** The customer's screen rests with the till. */
-export const veillePayload = (config: IdleConfig): CustomerDisplayState => ({
+export const veillePayload = (config: IdleConfig): Partial<CustomerDisplayState> => ({
   veille: true,
   idle_media_type: config.mediaType,
   idle_media_base64: config.media,

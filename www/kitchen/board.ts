@@ -1,6 +1,4 @@
-import type { Station, TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
-import type { KdsSnapshot } from '@zoltpos/pos-services/kds/service'
-import type { KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsSnapshot, KdsTicket, Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import { create } from 'zustand'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
@@ -117,7 +115,7 @@ export function followKitchen(): () => void {
   let pushed = false
   let open = true
   seenArrivals = null
-  const stop = api.onKdsState((state: KdsSnapshot) => {
+  const stop = api.onKdsState((state) => {
     pushed = true
     receive(state)
   })

@@ -1,4 +1,4 @@
-import type { KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsTicket } from '@zoltpos/pos-core/kitchen-display'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'

@@ -1,5 +1,4 @@
-import type { Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
-import type { KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsTicket, Station } from '@zoltpos/pos-core/kitchen-display'
 import { ChefHat, History, type LucideIcon, Settings, Undo2, Wifi, WifiOff, Wine } from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,5 +1,4 @@
-import type { Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
-import type { KdsConfig } from '@zoltpos/pos-services/kds/config'
+import type { KdsConfig, Station } from '@zoltpos/pos-core/kitchen-display'
 import { Check, CircleAlert, CircleCheck } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,4 +1,4 @@
-import type { KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsTicket } from '@zoltpos/pos-core/kitchen-display'
 import { Printer } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../shell/i18n/keys'

@@ -1,4 +1,4 @@
-import type { Station, TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import type { Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { CloudTicket } from '@zoltpos/pos-services/kds/ticket'
 import type { KitchenLine, ListedOrder } from '@zoltpos/pos-services/orders/answers'
 import { create } from 'zustand'

@@ -1,4 +1,4 @@
-import type { KdsTicket } from '@zoltpos/pos-services/kds/ticket'
+import type { KdsTicket } from '@zoltpos/pos-core/kitchen-display'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
 

@@ -1,3 +1,4 @@
+import type { SyncProgress } from '@zoltpos/pos-core/events'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
@@ -5,22 +6,16 @@ import { isTextKey } from '../shell/i18n/translator'
 import { Layer } from '../ui/layer'
 import { Spinner } from '../ui/spinner'
 
-interface Progress {
-  section: string
-  done: number
-  total: number
-}
-
 const QUIET_MS = 2500
 
 /** Shows that the catalogue is coming down from the back office. */
 export function SyncProgressToast() {
   const { t } = useTranslation()
-  const [progress, setProgress] = useState<Progress | null>(null)
+  const [progress, setProgress] = useState<SyncProgress | null>(null)
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
-    const stop = api.onCloudSyncProgress((event: Progress) => {
+    const stop = api.onCloudSyncProgress((event) => {
       // A single step, or the end of one that was never shown, is no news.
       if (!timer && !(event.total > 1 && event.done < event.total)) return
       clearTimeout(timer)

@@ -1,9 +1,10 @@
+import type { FiscalMessage } from '@zoltpos/pos-core/events'
 import { Info, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { type FiscalMessage, fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
+import { fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 
@@ -12,7 +13,7 @@ export function FdmMessagesHost() {
   const [messages, setMessages] = useState<FiscalMessage[]>([])
   useEffect(
     () =>
-      api.onFdmMessages((incoming: FiscalMessage[]) => {
+      api.onFdmMessages((incoming) => {
         if (incoming.length > 0) setMessages((current) => mergeFdmMessages(current, incoming))
       }),
     [],

@@ -1,3 +1,4 @@
+import type { OutdatedPeer } from '@zoltpos/pos-core/events'
 import { MonitorDown } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,27 +8,10 @@ import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { Spinner } from '../ui/spinner'
 
-/** A till of the local network that is behind this one. */
-export interface OutdatedPeer {
-  url: string
-  register_name?: string | null
-  register_number?: number | null
-  version?: string | null
-  latest?: string | null
-  appOutdated?: boolean
-  dataOutdated?: boolean
-}
-
 /** Offers to bring tills up to date that can't reach the back office themselves. */
 export function PeerUpdatePrompt() {
   const [peers, setPeers] = useState<OutdatedPeer[]>([])
-  useEffect(
-    () =>
-      api.onBridgeOutdated((found: unknown) => {
-        if (Array.isArray(found) && found.length > 0) setPeers(found)
-      }),
-    [],
-  )
+  useEffect(() => api.onBridgeOutdated(setPeers), [])
   return peers.length > 0 && <Question peers={peers} onClose={() => setPeers([])} />
 }
 
@@ -103,7 +87,10 @@ function Question({ peers, onClose }: { peers: OutdatedPeer[]; onClose: () => vo
 }
 
 /** What the shop calls the till: its name, its number, or else its address. */
-export function peerLabel({ url, register_name, register_number }: OutdatedPeer, t: Translate): string {
+export function peerLabel(
+  { url, register_name, register_number }: Pick<OutdatedPeer, 'url'> & Partial<OutdatedPeer>,
+  t: Translate,
+): string {
   const name = register_name?.trim()
   if (name) return register_number ? `${name} (n°${register_number})` : name
   if (register_number) return t('bridge.register_n', { n: register_number })

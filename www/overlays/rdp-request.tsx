@@ -1,4 +1,5 @@
-import type { RdpDecision, RdpRequest } from '@zoltpos/remote-assistance/pending'
+import type { RdpRequest } from '@zoltpos/pos-core/remote-assistance'
+import type { RdpDecision } from '@zoltpos/remote-assistance/pending'
 import { MonitorCheck, ScreenShare, Store, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,8 +1,9 @@
+import type { RdpState } from '@zoltpos/pos-core/remote-assistance'
 import { EyeOff, ScreenShare } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
-import { formatRdpUntil, getNativeRdpHost, type RdpState, useRdpStore } from '../state/rdp'
+import { formatRdpUntil, getNativeRdpHost, useRdpStore } from '../state/rdp'
 import { Layer } from '../ui/layer'
 import { Spinner } from '../ui/spinner'
 

@@ -1,4 +1,4 @@
-import type { UpdateProgress } from '@zoltpos/updates/progress'
+import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import { CircleCheck, Download, PackageCheck, RotateCcw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -42,12 +42,12 @@ function useProgress(): UpdateProgress {
   const [progress, setProgress] = useState<UpdateProgress>({ phase: 'idle' })
   useEffect(() => {
     let heard = false
-    const stop = api.onUpdateProgress((news: UpdateProgress) => {
+    const stop = api.onUpdateProgress((news) => {
       heard = true
       setProgress(news)
     })
     api.updateProgress().then(
-      (known: UpdateProgress) => {
+      (known) => {
         if (!heard && known) setProgress(known)
       },
       () => {},

@@ -1,3 +1,4 @@
+import type { ZAutoStatus } from '@zoltpos/pos-core/events'
 import { CalendarCheck, TriangleAlert } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -5,15 +6,6 @@ import { formatMoney } from '../format/money'
 import { formatUiDate } from '../format/time'
 import { api } from '../shell/api'
 import { NewsCard } from './news-card'
-
-interface ZAutoStatus {
-  status: 'done' | 'failed' | 'needs_review'
-  /** The business day. */
-  date: string
-  tickets?: number
-  revenue?: number
-  reason?: string
-}
 
 const DONE_MS = 20_000
 
@@ -29,9 +21,8 @@ export function ZAutoToast() {
   }, [news])
 
   if (!news) return null
-  const { status, tickets = 0, revenue, reason = '' } = news
   const date = formatUiDate(news.date)
-  const done = status === 'done'
+  const done = news.status === 'done'
   return (
     <NewsCard
       alert={!done}
@@ -43,9 +34,9 @@ export function ZAutoToast() {
       onClose={() => setNews(null)}
     >
       {done
-        ? t('zauto.done', { date, tickets, revenue: formatMoney(Number(revenue) || 0, 'EUR') })
-        : status === 'failed'
-          ? t('zauto.failed', { date, reason })
+        ? t('zauto.done', { date, tickets: news.tickets, revenue: formatMoney(news.revenue, 'EUR') })
+        : news.status === 'failed'
+          ? t('zauto.failed', { date, reason: news.reason })
           : t('zauto.needs_review', { date })}
     </NewsCard>
   )

@@ -1,15 +1,10 @@
+import type { RdpState } from '@zoltpos/pos-core/remote-assistance'
 import { Headset, KeyRound } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { useAuthStore } from '../state/auth'
-import {
-  currentNativeRdpStatus,
-  formatRdpUntil,
-  getNativeRdpHost,
-  type RdpState,
-  useRdpStore,
-} from '../state/rdp'
+import { currentNativeRdpStatus, formatRdpUntil, getNativeRdpHost, useRdpStore } from '../state/rdp'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { Notice, type Outcome, OutcomeLine } from '../ui/notice'

@@ -1,13 +1,17 @@
-import { CHANNELS, type ChannelName, EVENTS, type EventName } from '@zoltpos/pos-core/channel-table'
+import {
+  CHANNELS,
+  type ChannelName,
+  EVENTS,
+  type EventName,
+  type Told,
+} from '@zoltpos/pos-core/channel-table'
 import type { Arrived } from '@zoltpos/runtime/long-list'
 import type { Channels } from '../../backend/channels'
 import type { ShellApi } from './shell-api'
 
 type Table = typeof CHANNELS
-// biome-ignore lint/suspicious/noExplicitAny: a channel whose domain isn't declared yet takes and gives anything.
-type Handler<N extends ChannelName> = N extends keyof Channels ? Channels[N] : (...args: any[]) => any
-type Args<N extends ChannelName> = Parameters<Handler<N>>
-export type Answer<N extends ChannelName> = Arrived<Awaited<ReturnType<Handler<N>>>>
+type Args<N extends ChannelName> = Parameters<Channels[N]>
+export type Answer<N extends ChannelName> = Arrived<Awaited<ReturnType<Channels[N]>>>
 
 /** Channels with a neutral answer have a method here; `member` is its name. */
 type Methods = {
@@ -18,8 +22,7 @@ type Methods = {
 
 type Subscriptions = {
   [E in EventName as (typeof EVENTS)[E] extends { member: infer M extends string } ? M : never]: (
-    // biome-ignore lint/suspicious/noExplicitAny: each subscriber names the record it expects.
-    heard: (payload: any) => void,
+    heard: (told: Told<E>) => void,
   ) => () => void
 }
 

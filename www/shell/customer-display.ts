@@ -1,18 +1,12 @@
+import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
 import { api } from './api'
-
-/** Any part of what the customer's screen shows; what is sent replaces what it showed before. */
-export type CustomerDisplayState = {
-  mode?: 'idle' | 'cart' | 'payment' | 'thanks' | 'closed'
-  veille?: boolean
-  [member: string]: unknown
-}
 
 const CLOUD_MS = 300
 
-let latest: CustomerDisplayState | null = null
+let latest: Partial<CustomerDisplayState> | null = null
 
 /** To the display beside the till at once, and to its copy in the cloud at most once per 300 ms. */
-export function pushCustomerDisplay(patch: CustomerDisplayState) {
+export function pushCustomerDisplay(patch: Partial<CustomerDisplayState>) {
   updateCustomerDisplay(patch)
   if (!latest) {
     setTimeout(() => {
@@ -24,10 +18,10 @@ export function pushCustomerDisplay(patch: CustomerDisplayState) {
   latest = patch
 }
 
-let mode: CustomerDisplayState['mode']
+let mode: CustomerDisplayState['mode'] | undefined
 
 /** Only to the displays beside the till. */
-export function updateCustomerDisplay(patch: CustomerDisplayState) {
+export function updateCustomerDisplay(patch: Partial<CustomerDisplayState>) {
   mode = patch.mode ?? mode
   void api.invoke('customer-display:update', patch).catch(() => {})
 }

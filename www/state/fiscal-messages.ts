@@ -1,12 +1,5 @@
+import type { FiscalMessage } from '@zoltpos/pos-core/events'
 import { isTextKey, type Translate } from '../shell/i18n/translator'
-
-/** Something that the Belgian fiscal module wants the till to show, or that the till says about its reports. */
-export interface FiscalMessage {
-  code: string
-  message: string
-  level?: 'warning' | 'information'
-  params?: Record<string, unknown> & { printed?: boolean }
-}
 
 export const mergeFdmMessages = (current: FiscalMessage[], incoming: FiscalMessage[]) => [
   ...current,

@@ -43,7 +43,7 @@ export function useLivePoll(load: () => unknown, options: LivePoll, dependencies
     if (!document.hidden) start()
     document.addEventListener('visibilitychange', seen)
     const unsubscribe = names
-      ? api.onChangesDomain((domain: string) => {
+      ? api.onChangesDomain((domain) => {
           if (!document.hidden && names.split(',').includes(domain)) run()
         })
       : undefined

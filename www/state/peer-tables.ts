@@ -1,3 +1,5 @@
+import type { PeerNews } from '@zoltpos/pos-core/events'
+import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { create } from 'zustand'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -18,31 +20,6 @@ export interface PeerTable {
   [field: string]: unknown
 }
 
-interface PeerEvent {
-  event_type: string
-  payload?: {
-    order_id?: string
-    table_id?: string
-    occupied?: boolean
-    by?: string
-    table_name?: string
-    ended_order_id?: string
-  }
-}
-
-interface PeerState {
-  entity_type: string
-  entity_id: string
-  payload?: PeerTable | null
-}
-
-/** `complete`: the states are all that the shop has now; otherwise what isn't named stays as it was. */
-interface PeerMessage {
-  events?: PeerEvent[]
-  states?: PeerState[]
-  complete?: boolean
-}
-
 const LAN_FRESHNESS_MS = 12_000
 const ENDED_KEPT = 200
 
@@ -61,7 +38,7 @@ interface PeerTables extends Known {
   /** Orders that other tills closed, oldest first. */
   endedOrders: string[]
   setSyncEnabled(on: boolean): void
-  applyFromPeer(message: PeerMessage): void
+  applyFromPeer(news: Partial<PeerNews>): void
 }
 
 export const usePeerTablesStore = create<PeerTables>((set, get) => ({
@@ -73,10 +50,10 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   syncEnabled: true,
   endedOrders: [],
   setSyncEnabled: (syncEnabled) => set(syncEnabled ? { syncEnabled } : { syncEnabled, tables: new Map() }),
-  applyFromPeer(message) {
+  applyFromPeer(news) {
     const { syncEnabled, endedOrders, pulse, lastNotice } = get()
     if (!syncEnabled) return
-    const { known, notice, ended } = mergePeerTables(get(), message, Date.now())
+    const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     set({
       ...known,
       pulse: pulse + 1,
@@ -88,27 +65,27 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   },
 }))
 
-function mergePeerTables(before: Known, message: PeerMessage, now: number) {
+function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
   const tables = new Map(before.tables)
   const source = new Map(before.source)
   const lanSeenAt = new Map(before.lanSeenAt)
-  const from = message.complete ? 'cloud' : 'lan'
-  const states = (message.states ?? []).filter((state) => state.entity_type === 'table')
+  const from = news.complete ? 'cloud' : 'lan'
+  const states = (news.states ?? []).filter((state) => state.entity_type === 'table')
   const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
   const ended = new Set<string>()
   let notice: string | null = null
 
-  for (const { event_type, payload } of message.events ?? []) {
-    if (event_type === 'order.ended' && payload?.order_id) ended.add(payload.order_id)
-    if (event_type !== 'table.changed' || !payload) continue
-    if (payload.ended_order_id) ended.add(payload.ended_order_id)
-    const id = payload.table_id
-    if (!id) continue
+  for (const { event_type, payload } of news.events ?? []) {
+    const told = fieldsOf(payload)
+    const endedId = textOf(event_type === 'order.ended' ? told.order_id : told.ended_order_id)
+    if (endedId) ended.add(endedId)
+    const id = textOf(told.table_id)
+    if (event_type !== 'table.changed' || !id) continue
     const names = {
-      who: payload.by || translator.t('tables.peer_notice_someone'),
-      table: payload.table_name || id,
+      who: textOf(told.by) || translator.t('tables.peer_notice_someone'),
+      table: textOf(told.table_name) || id,
     }
-    if (payload.occupied) {
+    if (told.occupied) {
       notice = translator.t('tables.peer_notice_opened', names)
     } else {
       notice = translator.t('tables.peer_notice_released', names)
@@ -125,19 +102,20 @@ function mergePeerTables(before: Known, message: PeerMessage, now: number) {
     lanSeenAt.delete(id)
   }
   for (const { entity_id: id, payload } of states) {
-    if (!payload) {
+    if (!isRecord(payload)) {
       forget(id)
       continue
     }
+    const table = payload as PeerTable
     if (from === 'lan') lanSeenAt.set(id, now)
     const present = tables.get(id)
     // The cloud may still tell how a table stood before the internet failed. Of one source, its latest word counts.
-    const older = present?.at && present.order_id === payload.order_id && (payload.at ?? '') < present.at
+    const older = present?.at && present.order_id === table.order_id && (table.at ?? '') < present.at
     if (older && source.get(id) !== from) continue
-    tables.set(id, payload)
+    tables.set(id, table)
     source.set(id, from)
   }
-  if (message.complete) {
+  if (news.complete) {
     for (const id of tables.keys())
       if (!occupied.has(id) && now - (lanSeenAt.get(id) ?? 0) >= LAN_FRESHNESS_MS) forget(id)
   }
@@ -155,9 +133,7 @@ let unsubscribe: (() => void) | undefined
 
 /** Once for the life of the interface. Answers the function that ends it. */
 export function subscribePeerEvents() {
-  unsubscribe ??= api.onPeerEvents((message: PeerMessage | null) =>
-    usePeerTablesStore.getState().applyFromPeer({ ...message, complete: message?.complete === true }),
-  )
+  unsubscribe ??= api.onPeerEvents(usePeerTablesStore.getState().applyFromPeer)
   return () => {
     unsubscribe?.()
     unsubscribe = undefined

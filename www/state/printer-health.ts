@@ -1,18 +1,9 @@
+import type { PrinterHealth } from '@zoltpos/pos-core/events'
 import { create } from 'zustand'
 import { api } from '../shell/api'
 import type { Translate } from '../shell/i18n/translator'
 
-export type PrinterFault = 'paper_end' | 'cover_open' | 'paper_jam' | 'printer_error' | 'offline'
-
-export interface PrinterHealth {
-  key: string
-  name?: string | null
-  role?: string
-  dedicated?: boolean
-  fault: PrinterFault | null
-  /** The paper roll is nearly used up. */
-  nearEnd?: boolean
-}
+export type PrinterFault = NonNullable<PrinterHealth['fault']>
 
 type Announcement = Pick<PrinterHealth, 'key' | 'name' | 'role'> & { fault: PrinterFault }
 

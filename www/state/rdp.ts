@@ -1,9 +1,6 @@
-import type { Assistance, HostStatus } from '@zoltpos/remote-assistance/assistance'
+import type { HostStatus, RdpSession, RdpState } from '@zoltpos/pos-core/remote-assistance'
 import { create } from 'zustand'
 import { api } from '../shell/api'
-
-/** Remote assistance as the main process tells it. */
-export type RdpState = ReturnType<Assistance['state']>
 
 interface Rdp {
   state: RdpState | null
@@ -106,15 +103,11 @@ function currentStatusOf(host: NativeRdpHost) {
   }
 }
 
-type HostCommand =
-  | { action: 'start'; connect?: { room: string; password: string; signaling_url: string; ice?: unknown[] } }
-  | { action: 'stop' }
-
 /** Keeps the store in step with the main process, and the tablet's host at its command. Answers its end. */
 export function connectRdpEvents() {
   let stopWatching = () => {}
 
-  const start = ({ room, password, signaling_url, ice = [] }: Record<string, unknown>) => {
+  const start = ({ room, password, signaling_url, ice = [] }: RdpSession) => {
     const host = getNativeRdpHost()
     stopWatching()
     if (!host) {
@@ -132,9 +125,9 @@ export function connectRdpEvents() {
 
   const ends = [
     api.onRdpState(useRdpStore.getState().setState),
-    api.onRdpNativeHost((command: HostCommand) => {
-      if (command?.action === 'start' && command.connect) start(command.connect)
-      else if (command?.action === 'stop') stop()
+    api.onRdpNativeHost((command) => {
+      if (command.action === 'start') start(command.connect)
+      else stop()
     }),
   ]
   void useRdpStore.getState().refresh()

@@ -1,15 +1,10 @@
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import type { Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { Till } from '@zoltpos/till/till'
 
 // The shop's one list of kitchen and bar tickets, kept by the back office.
 
 type Cloud = Pick<Till, 'cloud'>
-
-export const STATIONS = ['kitchen', 'bar'] as const
-export type Station = (typeof STATIONS)[number]
-
-export const TICKET_STATUSES = ['new', 'preparing', 'ready', 'served', 'cancelled'] as const
-export type TicketStatus = (typeof TICKET_STATUSES)[number]
 
 interface KitchenTicket {
   source: string

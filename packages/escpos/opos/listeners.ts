@@ -1,3 +1,5 @@
+import type { ReaderEvent } from '@zoltpos/pos-core/events'
+import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
 import type { Programs } from '../program'
 import { parsed } from './devices'
@@ -71,9 +73,9 @@ export const startListener = (
   { listen }: Programs,
   deviceClass: string,
   device: string,
-  forward: (event: unknown) => void,
+  forward: (event: ReaderEvent) => void,
 ): Stop =>
   listen('powershell.exe', ['-STA', ...psArguments(listenerScript(deviceClass, device))], (line) => {
     const event = line.startsWith(EVENT) ? parsed(line.slice(EVENT.length)) : undefined
-    if (event !== undefined) forward(event)
+    if (isRecord(event)) forward({ class: deviceClass, kind: textOf(event.kind), data: fieldsOf(event.data) })
   })

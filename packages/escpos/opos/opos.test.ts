@@ -97,8 +97,13 @@ test('a scanner’s code is handed on; what else its script says is not', () => 
   const { programs, say } = windows()
   const events: unknown[] = []
   startListener(programs, 'Scanner', 'USB', (event) => events.push(event))
-  for (const line of ['OPOS_READY', 'OPOS_EVT:{"class":', 'OPOS_EVT:{"class":"Scanner"}']) say(line)
-  expect(events).toEqual([{ class: 'Scanner' }])
+  for (const line of [
+    'OPOS_READY',
+    'OPOS_EVT:{"class":',
+    'OPOS_EVT:{"kind":"data","data":{"ScanData":"42"}}',
+  ])
+    say(line)
+  expect(events).toEqual([{ class: 'Scanner', kind: 'data', data: { ScanData: '42' } }])
 })
 
 test('elsewhere than on Windows nothing is run', async () => {

@@ -1,4 +1,5 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { FiscalMessage } from '@zoltpos/pos-core/events'
 import type { MessageItem, SignResult } from '../event'
 import type { FdmTill } from '../till'
 
@@ -16,7 +17,7 @@ export function publishMessages(
   { warnings, informations }: SignResult,
   bookingDate: string,
 ) {
-  const noticeOf = (level: string) => (item: MessageItem) => ({
+  const noticeOf = (level: FiscalMessage['level']) => (item: MessageItem) => ({
     code: item.extensions?.code ?? 'INFO',
     message: item.message,
     level,

@@ -1,5 +1,6 @@
 import { applyCloudSnapshot, pullCloudSnapshot } from '@zoltpos/cloud-sync/pull/snapshot'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { OutdatedPeer } from '@zoltpos/pos-core/events'
 import { type Fields, isRecord, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isNewer } from '@zoltpos/pos-core/versions'
@@ -11,18 +12,6 @@ import { ensureInstaller, refreshLatest } from './installer'
 import { type BridgeTill, bridgeMemory } from './memory'
 
 const SECOND = 1000
-
-/** A till of the shop that runs an older version, or sells from an older catalogue without a way to get the new one. */
-export interface OutdatedPeer {
-  url: string
-  pos_name: string
-  register_name: string
-  register_number: number | null
-  version: string
-  latest: string
-  appOutdated: boolean
-  dataOutdated: boolean
-}
 
 type Found = OutdatedPeer & { id: string }
 

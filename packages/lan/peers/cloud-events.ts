@@ -1,11 +1,11 @@
 import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
+import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { startLoop } from '@zoltpos/runtime/loop'
-import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { takePeerNews } from './news'
 

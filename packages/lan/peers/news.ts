@@ -1,16 +1,8 @@
+import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { closePeerEndedOrders, endedOrdersFromEvents } from '@zoltpos/pos-services/orders/ended-elsewhere'
-import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
-
-/** What other tills told of their tables. */
-export interface PeerNews {
-  events: PeerEvent[]
-  states: PeerState[]
-  /** The states are all that the shop has; otherwise what isn't named stays as it was. */
-  complete?: true
-}
 
 export function takePeerNews(till: Till, news: PeerNews) {
   closeEndedElsewhere(till, news.events)

@@ -1,13 +1,13 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { PeerEvent, PeerNews, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { readStamp } from '@zoltpos/pos-core/time'
 import { startLoop } from '@zoltpos/runtime/loop'
-import type { PeerEvent, PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
 import type { Discovery, LanPeer } from './discovery'
-import { type PeerNews, takePeerNews } from './news'
+import { takePeerNews } from './news'
 import { sameStore } from './scope'
 
 const PERIOD_MS = 4000

@@ -1,3 +1,18 @@
+import type { CustomerDisplayState } from './customer-display'
+import type {
+  FiscalMessage,
+  OutdatedPeer,
+  PeerNews,
+  PhoneEvent,
+  PrinterHealth,
+  ReaderEvent,
+  SyncProgress,
+  UpdateProgress,
+  ZAutoStatus,
+} from './events'
+import type { KdsSnapshot } from './kitchen-display'
+import type { HostCommand, RdpState } from './remote-assistance'
+
 /**
  * Every request channel, once. `generic`: the page may call it by name. `member`: its function on
  * the page's shell object and, where `alone` stands, on the API client. `alone`: what the API client
@@ -331,30 +346,38 @@ export const CHANNELS = {
 
 export type ChannelName = keyof typeof CHANNELS
 
-type Target = 'main' | 'all' | 'customer-display' | 'all-but-rdp-host'
+/** What an event tells: a type, and nothing at run time. */
+const type = <T>() => undefined as T
 
-/** Events climb from the main process to windows; `member` subscribes to one on the page. */
+/** Events climb from the main process to the windows; `member` subscribes to one on the page. */
 export const EVENTS = {
-  'customer-display:state': { to: 'customer-display', member: 'onCustomerDisplayState' },
-  'designs:changed': { to: 'all', member: 'onDesignsChanged' },
-  'printer:health': { to: 'all', member: 'onPrinterHealth' },
-  'kds:state': { to: 'all', member: 'onKdsState' },
-  'z-auto:status': { to: 'all', member: 'onZAutoStatus' },
-  'update:progress': { to: 'all', member: 'onUpdateProgress' },
-  'rdp:state': { to: 'all-but-rdp-host', member: 'onRdpState' },
-  'rdp:native-host': { to: 'all', member: 'onRdpNativeHost' },
-  'opos:event': { to: 'main', member: 'onOposEvent' },
-  'settings:changed': { to: 'main' },
-  'cloud:sync-applied': { to: 'main', member: 'onCloudSyncApplied' },
-  'cloud:sync-progress': { to: 'main', member: 'onCloudSyncProgress' },
-  'cloud:online-change': { to: 'main', member: 'onCloudOnlineChange' },
-  'cloud:busy-change': { to: 'main', member: 'onCloudBusyChange' },
-  'changes:domain': { to: 'main', member: 'onChangesDomain' },
-  'peer:events': { to: 'main', member: 'onPeerEvents' },
-  'phone:event': { to: 'main', member: 'onPhoneEvent' },
-  'bridge:outdated': { to: 'main', member: 'onBridgeOutdated' },
-  'fdm:messages': { to: 'main', member: 'onFdmMessages' },
-  'flags:changed': { to: 'main', member: 'onFlagsChanged' },
-} as const satisfies Record<string, { to: Target; member?: string }>
+  'customer-display:state': {
+    member: 'onCustomerDisplayState',
+    tells: type<Partial<CustomerDisplayState>>(),
+  },
+  'designs:changed': { member: 'onDesignsChanged', tells: undefined },
+  'printer:health': { member: 'onPrinterHealth', tells: type<PrinterHealth[]>() },
+  'kds:state': { member: 'onKdsState', tells: type<KdsSnapshot>() },
+  'z-auto:status': { member: 'onZAutoStatus', tells: type<ZAutoStatus>() },
+  'update:progress': { member: 'onUpdateProgress', tells: type<UpdateProgress>() },
+  'rdp:state': { member: 'onRdpState', tells: type<RdpState>() },
+  'rdp:native-host': { member: 'onRdpNativeHost', tells: type<HostCommand>() },
+  'opos:event': { member: 'onOposEvent', tells: type<ReaderEvent>() },
+  /** The names of the settings. */
+  'settings:changed': { tells: type<string[]>() },
+  'cloud:sync-applied': { member: 'onCloudSyncApplied', tells: undefined },
+  'cloud:sync-progress': { member: 'onCloudSyncProgress', tells: type<SyncProgress>() },
+  'cloud:online-change': { member: 'onCloudOnlineChange', tells: type<boolean>() },
+  /** Until when the back office wants to be left alone; 0 when it no longer does. */
+  'cloud:busy-change': { member: 'onCloudBusyChange', tells: type<number>() },
+  /** The name of a list that changed in the back office. */
+  'changes:domain': { member: 'onChangesDomain', tells: type<string>() },
+  'peer:events': { member: 'onPeerEvents', tells: type<PeerNews>() },
+  'phone:event': { member: 'onPhoneEvent', tells: type<PhoneEvent>() },
+  'bridge:outdated': { member: 'onBridgeOutdated', tells: type<OutdatedPeer[]>() },
+  'fdm:messages': { member: 'onFdmMessages', tells: type<FiscalMessage[]>() },
+  'flags:changed': { member: 'onFlagsChanged', tells: undefined },
+} as const satisfies Record<string, { member?: string; tells: unknown }>
 
 export type EventName = keyof typeof EVENTS
+export type Told<E extends EventName> = (typeof EVENTS)[E]['tells']

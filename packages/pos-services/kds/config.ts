@@ -1,22 +1,6 @@
-import { STATIONS, type Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
+import { type KdsConfig, type KdsPrinter, STATIONS } from '@zoltpos/pos-core/kitchen-display'
 import type { PrinterConfig } from '@zoltpos/till/printer'
-
-export interface KdsPrinter {
-  interface: 'tcp' | 'usb' | 'serial' | 'printer'
-  address: string
-  width: 32 | 42 | 48
-  dedicated: boolean
-}
-
-export interface KdsConfig {
-  /** What this display shows, at least one. */
-  stations: Station[]
-  /** Prints new tickets by itself. */
-  auto_print: boolean
-  printer: KdsPrinter | null
-  sound: { enabled: boolean; volume: number }
-}
 
 /** Reads what was stored, what the back office keeps or what the screen sends. */
 export function normalizeKdsConfig(value: unknown): KdsConfig {

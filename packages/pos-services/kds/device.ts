@@ -1,15 +1,9 @@
 import { kdsConfigGet, kdsConfigSave } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { isRecord } from '@zoltpos/pos-core/fields'
+import type { KdsConfig, KdsPrinter } from '@zoltpos/pos-core/kitchen-display'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
-import {
-  type KdsConfig,
-  type KdsPrinter,
-  kdsConfigToWire,
-  kdsPrinterFromConfig,
-  normalizeKdsConfig,
-  printerConfigFromKds,
-} from './config'
+import { kdsConfigToWire, kdsPrinterFromConfig, normalizeKdsConfig, printerConfigFromKds } from './config'
 
 const CONFIG = 'kds.config'
 const UNSENT = 'kds.config_dirty'

@@ -1,5 +1,6 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { isDeltaTicket, isOpenTicket, type KdsItem, type KdsTicket } from './ticket'
+import type { KdsItem, KdsTicket } from '@zoltpos/pos-core/kitchen-display'
+import { isDeltaTicket, isOpenTicket } from './ticket'
 
 // What this display has already seen, so that it prints every ticket and every added line once, also after a restart.
 

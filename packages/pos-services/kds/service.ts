@@ -1,34 +1,12 @@
-import {
-  kdsHistory,
-  kdsListFor,
-  kdsSetStatus,
-  type TicketStatus,
-} from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { kdsHistory, kdsListFor, kdsSetStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import type { KdsConfig, KdsSnapshot, KdsTicket, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { kitchenPaper } from '../kitchen/paper'
-import type { KdsConfig } from './config'
 import { createKdsDevice } from './device'
 import { type Arrival, parseLedger, planArrivals } from './ledger'
 import { kdsPaper } from './paper'
-import { isOpenTicket, type KdsTicket, normalizeTickets } from './ticket'
-
-/** What the kitchen screen draws. */
-export interface KdsSnapshot {
-  tickets: KdsTicket[]
-  lastOkAt: number | null
-  online: boolean
-  error: string | null
-  serverTime: string | null
-  receivedAt: number | null
-  /** When this device first saw each listed ticket. */
-  firstSeen: Record<string, number>
-  /** Rises with each poll that found arrivals. */
-  arrivalSeq: number
-  arrivals: string[]
-  printErrors: Record<string, string>
-  config: KdsConfig
-}
+import { isOpenTicket, normalizeTickets } from './ticket'
 
 export type KdsAnswer = { ok: true } | { ok: false; reason: string }
 

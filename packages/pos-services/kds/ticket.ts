@@ -1,33 +1,12 @@
-import { type Station, TICKET_STATUSES, type TicketStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
-
-export interface KdsItem {
-  name: string
-  qty: number
-  note: string | null
-}
-
-/** A kitchen ticket of the shop's list in the back office. */
-export interface KdsTicket {
-  id: string
-  source: string
-  table_name: string | null
-  customer_name: string | null
-  station: Station
-  status: TicketStatus
-  items: KdsItem[]
-  note: string | null
-  /** Order, station and, for lines added later, "#" and a number. */
-  local_ref: string | null
-  created_at: string | null
-  updated_at: string | null
-  ready_at: string | null
-  served_at: string | null
-  /** Number of the till that sent it. */
-  register: string | null
-  cashier: string | null
-}
+import {
+  type KdsItem,
+  type KdsTicket,
+  type Station,
+  TICKET_STATUSES,
+  type TicketStatus,
+} from '@zoltpos/pos-core/kitchen-display'
 
 /** The same as the back office sends it, for the kitchen page of a till. */
 export type CloudTicket = Partial<KdsTicket> & { id: string; mine?: boolean }

@@ -1,5 +1,5 @@
-import type { Station } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
+import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { numberOf } from '@zoltpos/pos-core/money'
 
 interface ComboComponent {

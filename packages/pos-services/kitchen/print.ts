@@ -1,4 +1,4 @@
-import { STATIONS } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { STATIONS } from '@zoltpos/pos-core/kitchen-display'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels, courseNameFor } from './labels'

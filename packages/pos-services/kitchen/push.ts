@@ -5,12 +5,10 @@ import {
   kdsListFor,
   kdsPush,
   kdsSetStatus,
-  STATIONS,
-  type Station,
-  type TicketStatus,
   ticketsOf,
 } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'

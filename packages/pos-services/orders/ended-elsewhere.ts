@@ -1,6 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import type { PeerEvent } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { EndedOrder } from './announce'
 

@@ -1,11 +1,11 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { PeerState } from '@zoltpos/pos-core/events'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
-import type { PeerState } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { HeldLine, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
 

@@ -103,7 +103,7 @@ export function followCloud() {
         console.error('[pos] catalogue:', error),
       )
     }),
-    api.onCloudSyncProgress(({ done, total }: { done: number; total: number }) => {
+    api.onCloudSyncProgress(({ done, total }) => {
       clearTimeout(timer)
       if (!(total > 0 && done < total)) return
       screen.setState({ catalogSyncing: true })

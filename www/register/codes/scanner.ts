@@ -76,18 +76,12 @@ export function useScannerKeys() {
   useKeys(takeKey, { enabled: barcodeOn && scannerEnabled })
 }
 
-interface ReaderEvent {
-  class: string
-  kind: string
-  data?: Record<string, unknown>
-}
-
 /** Readers that Windows drives. Answers the function that stops listening. */
 export function followReaders(): () => void {
-  return api.onOposEvent((event: ReaderEvent | null) => {
-    if (event?.kind !== 'data') return
+  return api.onOposEvent((event) => {
+    if (event.kind !== 'data') return
     const first = (...names: string[]) =>
-      names.map((name) => String(event.data?.[name] ?? '').trim()).find(Boolean)
+      names.map((name) => String(event.data[name] ?? '').trim()).find(Boolean)
     if (event.class === 'MSR' && registerFlags().loyaltyOn) {
       const card = first('AccountNumber', 'Track2Data', 'Track1Data')
       if (card) void report(linkLoyaltyCard(card))
