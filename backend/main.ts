@@ -67,9 +67,10 @@ interface Shell {
 
 /** The tablet's own shell shows the interface and calls over the port and token that it chose. */
 async function onTablet(): Promise<Shell> {
-  const port = Number(env.ZOLT_BRIDGE_PORT)
+  // 0 takes any free one, which the first lines of the log name.
+  const port = Number(env.ZOLT_BRIDGE_PORT || Number.NaN)
   const token = env.ZOLT_BRIDGE_TOKEN
-  if (!port || !token) throw new Error('ZOLT_BRIDGE_PORT / ZOLT_BRIDGE_TOKEN manquants')
+  if (Number.isNaN(port) || !token) throw new Error('ZOLT_BRIDGE_PORT / ZOLT_BRIDGE_TOKEN manquants')
   allowEveryEncoding()
   const origin = env.ZOLT_ASSET_ORIGIN ?? 'https://app.zoltpos.example'
   const bridge = await startBridge({

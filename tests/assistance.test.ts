@@ -13,9 +13,12 @@ import type { Boot } from '../backend/start/running'
 import { startRelay } from '../tools/assistance/relay'
 import { startConnected } from '../tools/back-office/testing'
 
+// The two sides meet on this machine, even one without a network; only pages that may film name their addresses.
+const SWITCHES = ['--no-sandbox', '--allow-loopback-in-peer-connection']
+
 let browser: Browser
 beforeAll(async () => {
-  browser = await chromium.launch({ executablePath: findBrowser()!, args: ['--no-sandbox'] })
+  browser = await chromium.launch({ executablePath: findBrowser()!, args: SWITCHES })
   return () => browser.close()
 })
 
@@ -54,7 +57,7 @@ async function start() {
     displays: async () => [{ id: 1, primary: true, bounds: { x: 0, y: 0, width: 10, height: 10 } }],
     input: () => input,
     async openScreenPage({ url }: ScreenPage) {
-      const page = await browser.newPage()
+      const page = await browser.newPage({ permissions: ['camera', 'microphone'] })
       hostPages.push(page)
       await page.addInitScript(GREEN_SCREEN)
       await page.goto(url)
@@ -71,7 +74,7 @@ async function start() {
   }
   const built = buildAssistance(till, { host, guestPage, run: async () => null } as unknown as Boot)
   registry.register(assistanceChannels({ ...built, registry }))
-  const technician = await browser.newPage()
+  const technician = await browser.newPage({ permissions: ['camera', 'microphone'] })
   await technician.goto(relay.url)
   onTestFinished(async () => {
     built.assistance.stop()

@@ -1,11 +1,11 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
 import { createBridge } from '../www/shell/bridge'
-import { freePort, newDataDir } from './till'
+import { newDataDir } from './till'
 
 interface Bridge {
   base: string
@@ -14,7 +14,6 @@ interface Bridge {
 
 /** The desktop's till with its real window, which nobody sees. */
 async function startDesktop(dataDir = newDataDir(), ...args: string[]) {
-  const port = await freePort()
   const till = fork('dist/main.js', args, {
     silent: true,
     execArgv: [],
@@ -23,7 +22,7 @@ async function startDesktop(dataDir = newDataDir(), ...args: string[]) {
       ZOLT_DATA_DIR: dataDir,
       ZOLT_DEV: '1',
       ZOLTPOS_E2E_HIDDEN: '1',
-      ZOLTPOS_DEBUG_PORT: String(port),
+      ZOLTPOS_DEBUG_PORT: '0',
       ZOLTPOS_API_URL: 'http://127.0.0.1:9',
       ZOLTPOS_API_BACKUP_URL: 'http://127.0.0.1:9',
     },
@@ -31,14 +30,20 @@ async function startDesktop(dataDir = newDataDir(), ...args: string[]) {
   onTestFinished(() => void till.kill('SIGKILL'))
   const messages: object[] = []
   till.on('message', (message: object) => messages.push(message))
-  return { dataDir, till, messages, window: () => windowOf(till, port) }
+  return { dataDir, till, messages, window: () => windowOf(till, dataDir) }
+}
+
+/** The window's browser chooses it and writes it down. Until then nothing answers. */
+function debugPort(dataDir: string) {
+  const file = join(dataDir, 'windows', 'main', 'DevToolsActivePort')
+  return existsSync(file) ? readFileSync(file, 'utf8').split('\n')[0] : 9
 }
 
 /** The window on its login page, as soon as it is there. */
-async function windowOf(till: ChildProcess, port: number): Promise<{ browser: Browser; page: Page }> {
+async function windowOf(till: ChildProcess, dataDir: string): Promise<{ browser: Browser; page: Page }> {
   for (;;) {
     if (till.exitCode !== null) throw new Error('the till ended')
-    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => null)
+    const browser = await chromium.connectOverCDP(`http://127.0.0.1:${debugPort(dataDir)}`).catch(() => null)
     const page = browser?.contexts()[0]?.pages()[0]
     const open = await page?.waitForSelector('button:has-text("7")', { timeout: 2000 }).catch(() => null)
     if (browser && page && open) return { browser, page }

@@ -1,9 +1,10 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { ownUdpPort } from '@zoltpos/lan/testing'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type BackOffice, startBackOffice } from '../tools/back-office/back-office'
 import { buildAdoptPeerPayload, type PeerTable } from '../www/state/peer-tables'
-import { freePort, newDataDir, startTill, type TillProcess } from './till'
+import { newDataDir, startTill, type TillProcess } from './till'
 
 vi.setConfig({ testTimeout: 60_000 })
 const SOON = { timeout: 25_000, interval: 200 }
@@ -31,7 +32,7 @@ beforeAll(async () => {
     ZOLTPOS_API_BACKUP_URL: office.secureUrl,
     NODE_EXTRA_CA_CERTS: authority,
     ZOLT_APP_VERSION: '2.0.0',
-    ZOLT_LAN_PORT: String(await freePort()),
+    ZOLT_LAN_PORT: String(ownUdpPort()),
   }
   await open(1)
   await open(2)

@@ -1,6 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync } from 'node:fs'
-import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Arrived } from '@zoltpos/runtime/long-list'
@@ -22,14 +21,6 @@ export interface TillProcess {
   process: ChildProcess
 }
 
-export async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
-  const { port } = server.address() as { port: number }
-  await new Promise((closed) => server.close(closed))
-  return port
-}
-
 export const newDataDir = () => mkdtempSync(join(tmpdir(), 'zoltpos-'))
 
 const SECRET_KEY = Buffer.alloc(32, 7)
@@ -42,14 +33,12 @@ export async function startTill(
   dataDir = newDataDir(),
   env: Record<string, string> = {},
 ): Promise<TillProcess> {
-  // A till that starts again is found where it was.
-  const port = Number(env.ZOLT_BRIDGE_PORT) || (await freePort())
   const token = 'test-token'
   const child = spawn(process.execPath, ['dist/main.js'], {
     env: {
       ...process.env,
       ZOLT_DATA_DIR: dataDir,
-      ZOLT_BRIDGE_PORT: String(port),
+      ZOLT_BRIDGE_PORT: '0',
       ZOLT_BRIDGE_TOKEN: token,
       ZOLT_SECRET_KEY: SECRET_KEY.toString('base64'),
       // No other till hears it, and nothing leaves this machine.
@@ -64,25 +53,24 @@ export async function startTill(
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   let output = ''
-  const listening = new Promise<void>((done) => {
+  const listening = new Promise<string>((done) => {
     child.stdout.on('data', (text) => {
       output += text
-      if (output.includes('[bridge]')) done()
+      const port = /\[bridge\].* (\d+)\n/.exec(output)?.[1]
+      if (port) done(port)
     })
   })
   child.stderr.on('data', (text) => {
     output += text
   })
   const ended = new Promise<void>((done) => child.once('exit', () => done()))
-  const base = `http://127.0.0.1:${port}`
+  const failed = ended.then(() => {
+    throw new Error(`the till ended while starting:\n${output}`)
+  })
+  const base = `http://127.0.0.1:${await Promise.race([listening, failed])}`
   const bridge = createBridge({ base, token })
   const call: TillProcess['call'] = (name, ...args) => bridge.invoke(name, args) as never
-  await Promise.race([
-    listening.then(() => call('app:version')),
-    ended.then(() => {
-      throw new Error(`the till ended while starting:\n${output}`)
-    }),
-  ])
+  await Promise.race([call('app:version'), failed])
   return {
     dataDir,
     base,

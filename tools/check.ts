@@ -107,7 +107,7 @@ for (const file of files) {
   const isTest = /(\.test\.tsx?|\/testing\.ts)$/.test(file)
   const floor = floorOf(file)
   if (!floor && file.includes('/') && !DEVELOPMENT.test(file))
-    wrong.push(`${file} stands on no floor: give its folder one in tools/check.ts`)
+    wrong.push(`${file} stands in a new folder: give it a floor`)
   for (const [, onlyType, named, loaded] of isTest ? [] : text.matchAll(IMPORT)) {
     const target = placeOf(file, (named ?? loaded)!)
     const below = floorOf(target)
@@ -125,6 +125,6 @@ for (const file of files) {
 if (open.size > 0) console.log('Not built yet:')
 for (const [file, names] of open) console.log(`  ${file}: ${names.join(', ')}`)
 if (wrong.length > 0) {
-  console.error(`Imports in the wrong direction:\n  ${wrong.join('\n  ')}`)
+  console.error(`Against the floors in tools/check.ts:\n  ${wrong.join('\n  ')}`)
   process.exit(1)
 }

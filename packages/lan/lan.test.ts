@@ -4,7 +4,7 @@ import { utcStamp } from '@zoltpos/pos-core/time'
 import { handClock } from '@zoltpos/runtime/clock'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createPeerPoll } from './peers/poll'
-import { freeUdpPort, meet, type ShopTill, seat, shopTill } from './testing'
+import { meet, ownUdpPort, type ShopTill, seat, shopTill } from './testing'
 
 const open: ShopTill[] = []
 async function start(...options: Parameters<typeof shopTill>) {
@@ -62,7 +62,7 @@ test('tills of one shop read each other; those of another only with its key', as
 
 test('tills find each other, show their tables and forget a till that fell silent', async () => {
   const clock = handClock()
-  const discoveryPort = await freeUdpPort()
+  const discoveryPort = ownUdpPort()
   const bar = await start({ clock, discoveryPort, name: 'Bar' })
   const terrace = await start({ clock, discoveryPort })
   const elsewhere = await start({ clock, discoveryPort, company: 'company-2' })

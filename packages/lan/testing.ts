@@ -1,4 +1,3 @@
-import { createServer } from 'node:net'
 import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { HandClock } from '@zoltpos/runtime/clock'
@@ -60,11 +59,5 @@ export function seat({ till }: ShopTill, orderId: string, price = 10) {
   })
 }
 
-/** For announcements that only the tills of one test hear. */
-export async function freeUdpPort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((listening) => server.listen(0, LOOPBACK, listening))
-  const { port } = server.address() as { port: number }
-  await new Promise((closed) => server.close(closed))
-  return port
-}
+/** For announcements that only the tills of one test hear; the system hands out none below 32768. */
+export const ownUdpPort = () => 10_000 + (process.pid % 20_000)
