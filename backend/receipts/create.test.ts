@@ -97,8 +97,7 @@ test.each([
 
 test('an order paid on another till, and a cashier who is off duty, are refused', async () => {
   const { till, order, pay, run, row } = openCounter()
-  run('CREATE TABLE peer_closed_orders (order_id TEXT PRIMARY KEY, status TEXT NOT NULL)')
-  run("INSERT INTO peer_closed_orders VALUES ('o1', 'closed')")
+  run("INSERT INTO peer_closed_orders (order_id, status) VALUES ('o1', 'closed')")
   expect(await pay(order('o1'), 10)).toEqual({ ok: false, reason: 'paid_elsewhere' })
   till.settings.set('cloud.zolttydle.require_clock', '1')
   till.settings.set('cloud.zolttydle.linked_staff', ['ada'])

@@ -78,7 +78,7 @@ const IN_BOOKS = {
   receipts: 'SELECT group_concat(CAST(total AS INTEGER)) FROM receipts WHERE voided = 0',
   payments: "SELECT group_concat(media || ' ' || CAST(amount AS INTEGER)) FROM receipt_payments",
   documents: 'SELECT COUNT(*) FROM fiscal_documents',
-  links: "SELECT COUNT(*) FROM sqlite_master JOIN integrity_receipts WHERE name = 'integrity_receipts'",
+  links: 'SELECT COUNT(*) FROM integrity_receipts',
   holds: 'SELECT COUNT(*) FROM giftcard_hold_outbox',
   paid: 'SELECT paid_amount FROM orders',
   stock: "SELECT qty FROM inventory WHERE product_id = 'pizza'",
@@ -88,14 +88,7 @@ const IN_BOOKS = {
 
 function look({ database, signed }: Files) {
   const db = new Database(database, { readonly: true })
-  const value = (sql: string) => {
-    try {
-      return db.prepare(sql).pluck().get()
-    } catch {
-      // Some tables appear with their first row.
-      return 0
-    }
-  }
+  const value = (sql: string) => db.prepare(sql).pluck().get()
   const books = Object.fromEntries(Object.entries(IN_BOOKS).map(([name, sql]) => [name, value(sql)]))
   const reported = value("SELECT COUNT(*) FROM activity_log WHERE action = 'receipt.write_failed'")
   db.close()

@@ -29,25 +29,12 @@ export interface ZArchive {
 
 export type SendAnswer = { ok: true } | { ok: false; retryLater: boolean; reason: string }
 
-function ensureClosureOutbox(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS closure_outbox (
-      id TEXT PRIMARY KEY,
-      payload TEXT NOT NULL,
-      attempts INTEGER NOT NULL DEFAULT 0,
-      last_error TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    )`,
-  ).run()
-}
-
 export const enqueueClosure = (tx: Tx, archive: ClosureArchive) => enqueue(tx, randomUUID(), archive)
 
 /** Under the Z's own id, so that one Z never waits twice. */
 export const enqueueZ = (tx: Tx, zId: string, archive: ZArchive) => enqueue(tx, zId, archive)
 
 function enqueue(tx: Tx, id: string, archive: ClosureArchive) {
-  ensureClosureOutbox(tx)
   tx.prepare('INSERT INTO closure_outbox (id, payload) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
     id,
     JSON.stringify(archive),
@@ -61,14 +48,11 @@ export async function flushClosureOutbox(
   db: Store,
   send: (archive: Record<string, unknown>) => Promise<SendAnswer>,
 ) {
-  const rows = db.write((tx) => {
-    ensureClosureOutbox(tx)
-    return tx
-      .prepare<{ id: string; payload: string }>(
-        'SELECT id, payload FROM closure_outbox ORDER BY attempts, created_at, rowid LIMIT ?',
-      )
-      .all(BATCH)
-  })
+  const rows = db
+    .prepare<{ id: string; payload: string }>(
+      'SELECT id, payload FROM closure_outbox ORDER BY attempts, created_at, rowid LIMIT ?',
+    )
+    .all(BATCH)
   for (const { id, payload } of rows) {
     const answer = await send({ ...storedRecord(payload), id })
     if (answer.ok) {

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { ensureZTables } from '@zoltpos/local-db/schema/tables-on-use'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -76,7 +75,6 @@ function begin(
   input: ZInput,
   startedAt: Instant,
 ): Skipped | { id: string; snapshot: ZSnapshot; totals: ClosureTotals } {
-  ensureZTables(tx)
   const snapshot = zSnapshot(tx, input)
   if (input.source === 'auto' && isEmpty(snapshot)) return { ok: true, skipped: 'empty' }
   const id = randomUUID()
@@ -157,13 +155,12 @@ function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, st
  * documents stay open for the next Z.
  */
 export function recoverInterruptedZ({ db, clock }: Pick<Till, 'db' | 'clock'>) {
-  return db.write((tx) => {
-    ensureZTables(tx)
-    return tx
+  return db.write((tx) =>
+    tx
       .prepare<{ id: string; business_date: string }>(
         `UPDATE z_closures SET status = 'needs_review', error = 'interrupted', finished_at = ?
          WHERE status = 'running' RETURNING id, business_date`,
       )
-      .all(localStamp(clock.now()))
-  })
+      .all(localStamp(clock.now())),
+  )
 }

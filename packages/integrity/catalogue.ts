@@ -8,8 +8,8 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { sha256 } from './document'
 import { appendToLog } from './log'
-import { ensureIntegrityTables, integrityValue, setIntegrityValue } from './tables'
 import { type TrustedKeys, trustedKeys, verifyEd25519 } from './trusted-keys'
+import { integrityValue, setIntegrityValue } from './values'
 
 /** The back office's price list, signed as a whole. All prices in cents. */
 export interface Catalogue {
@@ -70,7 +70,6 @@ function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: b
 const lastChecked = perTill(() => ({ stamp: '', result: null as VerifiedCatalog | null }))
 
 export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
-  db.write(ensureIntegrityTables)
   const inGrace = isoStamp(now - GRACE_MS)
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   const keys = trustedKeys(db)
@@ -138,7 +137,6 @@ export async function refreshIntegrityCatalog(
   { timeoutMs = 20_000 } = {},
 ): Promise<CatalogRefresh> {
   const { db, cloud, clock } = till
-  db.write(ensureIntegrityTables)
   const current = readSlot(db, 'current')
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   // An unsigned list held after a signed one must be replaced, whatever the back office has.

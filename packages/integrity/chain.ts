@@ -16,7 +16,6 @@ import {
 } from './document'
 import type { GateVerdict } from './gate'
 import { appendToLog } from './log'
-import { ensureIntegrityTables } from './tables'
 
 interface StoredLine extends ChainedLine {
   origin_device?: string | null
@@ -42,7 +41,6 @@ export function appendReceiptToChain(
 ): { seq: number; hash: string } | null {
   const receipt = receiptById(tx, receiptId)
   if (!receipt) return null
-  ensureIntegrityTables(tx)
   const lines = receipt.refund_of
     ? storedList<StoredLine>(receipt.split_lines)
     : orderLines(tx, receipt.order_id)
@@ -132,31 +130,28 @@ function flagsOf(verdict: GateVerdict | null): string[] {
   return [...(verdict.override ? ['hors_tarif'] : []), ...(state === 'valid' ? [] : [`catalog_${state}`])]
 }
 
-/** What travels to the back office with the receipt; null when it has no link. */
+/** What travels to the back office with the receipt; null when it has no link that can be read. */
 export function integrityUploadBlock(db: Db, receiptId: string) {
-  try {
-    const link = db
-      .prepare<{ doc: string; hash: string; meta: string | null }>(
-        'SELECT doc, hash, meta FROM integrity_receipts WHERE receipt_id = ?',
-      )
-      .get(receiptId)
-    if (!link) return null
-    const meta = (storedRecord(link.meta) ?? {}) as Partial<GateVerdict>
-    return {
-      v: 1,
-      doc: JSON.parse(link.doc),
-      hash: link.hash,
-      catalog_digest: meta.catalog?.digest ?? null,
-      catalog_issued_at: meta.catalog?.issued_at ?? null,
-      catalog_signed: meta.catalog?.signed === true,
-      rounding_step: meta.rounding_step ?? 0,
-      split: meta.split === true,
-      order_origin: meta.order_origin ?? null,
-      issues: (meta.issues ?? []).map(reported),
-      ...(meta.override && { override: meta.override }),
-    }
-  } catch {
-    return null
+  const link = db
+    .prepare<{ doc: string; hash: string; meta: string | null }>(
+      'SELECT doc, hash, meta FROM integrity_receipts WHERE receipt_id = ?',
+    )
+    .get(receiptId)
+  const doc = storedRecord(link?.doc)
+  if (!link || !doc) return null
+  const meta = (storedRecord(link.meta) ?? {}) as Partial<GateVerdict>
+  return {
+    v: 1,
+    doc,
+    hash: link.hash,
+    catalog_digest: meta.catalog?.digest ?? null,
+    catalog_issued_at: meta.catalog?.issued_at ?? null,
+    catalog_signed: meta.catalog?.signed === true,
+    rounding_step: meta.rounding_step ?? 0,
+    split: meta.split === true,
+    order_origin: meta.order_origin ?? null,
+    issues: (meta.issues ?? []).map(reported),
+    ...(meta.override && { override: meta.override }),
   }
 }
 

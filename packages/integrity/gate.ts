@@ -198,14 +198,6 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
   }
 }
 
-/** Whether a product waits in the catalogue outbox; the table only exists once something was ever changed here. */
-const isPendingIn = (db: Db) => (productId: string) => {
-  try {
-    return (
-      db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !==
-      undefined
-    )
-  } catch {
-    return false
-  }
-}
+/** Whether a product waits in the catalogue outbox. */
+const isPendingIn = (db: Db) => (productId: string) =>
+  db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !== undefined

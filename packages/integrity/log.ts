@@ -3,7 +3,6 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { sha256, ZERO_HASH } from './document'
-import { ensureIntegrityTables } from './tables'
 
 export type IntegrityKind =
   | 'chain_started'
@@ -53,7 +52,6 @@ export function integrityLog(
 }
 
 export function appendToLog(tx: Tx, now: number, kind: IntegrityKind, entry: IntegrityEntry = {}) {
-  ensureIntegrityTables(tx)
   const last = tx.prepare<{ hash: string }>('SELECT hash FROM integrity_log ORDER BY id DESC LIMIT 1').get()
   const row = {
     uid: randomUUID(),

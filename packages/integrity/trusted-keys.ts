@@ -1,7 +1,7 @@
 import { createPublicKey, verify } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { integrityValue } from './tables'
+import { integrityValue } from './values'
 
 /** Key id (16 hexadecimal digits) → raw Ed25519 public key in base64. */
 export type TrustedKeys = Record<string, string>

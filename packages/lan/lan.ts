@@ -10,7 +10,6 @@ import { createPaymentClaims } from './peers/payments'
 import { createRelay } from './peers/relay'
 import { peerRoutes } from './peers/routes'
 import { peerOpen } from './peers/signing'
-import { ensurePhoneDevices } from './phones/devices'
 import { createPairing } from './phones/pairing'
 import { phoneRoutes } from './phones/routes'
 import { isSelfHost, listLanCandidates, readInterfaces } from './web/addresses'
@@ -108,7 +107,6 @@ export function createLan(parts: LanParts, options: LanOptions) {
     /** `more`: what tills that reach the internet do for others. */
     async startServer(till: Till, more: Routes = {}) {
       if (server) return
-      ensurePhoneDevices(db)
       const candidates = listLanCandidates(interfaces())
       const shown = candidates.map(({ ip, name, score }) => `${ip} (${name}, score=${score})`).join(', ')
       log.info('[server] LAN candidates:', shown || 'none')

@@ -2,7 +2,7 @@ import type { Log } from '@zoltpos/runtime/log'
 import { type Connection, databaseOpener } from './file/connection'
 import { type DbFailure, type DbInfo, prepareDatabase } from './file/prepare'
 import { seedDemoData } from './schema/defaults'
-import { ensureIndexes, runMigrations } from './schema/migrate'
+import { completeSchema, runMigrations } from './schema/migrate'
 import { createStore, type Store } from './store'
 import type { SecureStorage } from './vault'
 
@@ -68,7 +68,7 @@ function setUp(connection: Connection, locale: string) {
       connection.pragma(optional)
     } catch {}
   runMigrations(connection, { locale })
-  ensureIndexes(connection)
+  completeSchema(connection)
   const store = createStore(connection)
   store.write((tx) => seedDemoData(tx, locale))
   return store

@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3-multiple-ciphers'
 import { seedDemoData } from './schema/defaults'
-import { ensureIndexes, runMigrations } from './schema/migrate'
+import { completeSchema, runMigrations } from './schema/migrate'
 import { createStore, type Store } from './store'
 
 let image: Buffer | undefined
@@ -16,7 +16,7 @@ export function openTestStore(): Store {
 function buildImage() {
   const database = new Database(':memory:')
   runMigrations(database, { locale: 'fr' })
-  ensureIndexes(database)
+  completeSchema(database)
   createStore(database).write((tx) => seedDemoData(tx, 'fr'))
   const bytes = database.serialize()
   database.close()

@@ -30,12 +30,6 @@ export function keepSalePricing(
     pricing.labels = {}
     delete pricing.deductions.promo
   }
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS receipt_pricing (
-      receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
-      pricing TEXT NOT NULL
-    )`,
-  ).run()
   tx.prepare('INSERT INTO receipt_pricing (receipt_id, pricing) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
     receiptId,
     JSON.stringify(pricing),
@@ -47,15 +41,10 @@ export const salePricing = (db: Db, receiptId: string, orderId: string, at: Inst
   keptPricing(db, receiptId) ?? pricingAt(db, orderId, at)
 
 function keptPricing(db: Db, receiptId: string): SalePricing | null {
-  try {
-    const row = db
-      .prepare<{ pricing: string }>('SELECT pricing FROM receipt_pricing WHERE receipt_id = ?')
-      .get(receiptId)
-    return storedRecord(row?.pricing) as SalePricing | null
-  } catch {
-    // Nothing was sold yet since the till began to keep it.
-    return null
-  }
+  const row = db
+    .prepare<{ pricing: string }>('SELECT pricing FROM receipt_pricing WHERE receipt_id = ?')
+    .get(receiptId)
+  return storedRecord(row?.pricing) as SalePricing | null
 }
 
 function pricingAt(db: Db, orderId: string, at: Instant): SalePricing {

@@ -121,34 +121,19 @@ interface KeptRow {
   at: number
 }
 
-function keep(tx: Tx, { kind, id, asked, signed, written, at }: KeptRow) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS signed_changes (
-      kind TEXT NOT NULL,
-      id TEXT NOT NULL,
-      asked TEXT NOT NULL,
-      signed TEXT,
-      written TEXT,
-      at INTEGER NOT NULL,
-      PRIMARY KEY (kind, id)
-    )`,
-  ).run()
-  tx.prepare(
-    'INSERT OR REPLACE INTO signed_changes (kind, id, asked, signed, written, at) VALUES (?, ?, ?, ?, ?, ?)',
-  ).run(kind, id, asked, signed, written, at)
-}
-
-// The table appears with the first change that a device is asked to sign.
-const isThere = (db: Db) =>
-  db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'signed_changes'").get() !== undefined
+const keep = (tx: Tx, { kind, id, asked, signed, written, at }: KeptRow) =>
+  tx
+    .prepare(
+      'INSERT OR REPLACE INTO signed_changes (kind, id, asked, signed, written, at) VALUES (?, ?, ?, ?, ?, ?)',
+    )
+    .run(kind, id, asked, signed, written, at)
 
 const keptChanges = (db: Db): KeptRow[] =>
-  isThere(db) ? db.prepare<KeptRow>('SELECT * FROM signed_changes ORDER BY at, rowid').all() : []
+  db.prepare<KeptRow>('SELECT * FROM signed_changes ORDER BY at, rowid').all()
 
 /** The record of a signed refund could not be written yet; the next start tries again. */
 export const refundWaits = (db: Db, eventId: string): boolean =>
   keptChanges(db).some(({ kind, signed }) => kind === 'refund' && signed?.includes(eventId))
 
-function forget(tx: Tx, { kind, id }: Pick<KeptRow, 'kind' | 'id'>) {
-  if (isThere(tx)) tx.prepare('DELETE FROM signed_changes WHERE kind = ? AND id = ?').run(kind, id)
-}
+const forget = (tx: Tx, { kind, id }: Pick<KeptRow, 'kind' | 'id'>) =>
+  tx.prepare('DELETE FROM signed_changes WHERE kind = ? AND id = ?').run(kind, id)

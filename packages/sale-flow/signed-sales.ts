@@ -16,15 +16,6 @@ export interface SaleAtDevice {
 }
 
 export function keepSale(tx: Tx, { sale, verdict, signed }: SaleAtDevice) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS signed_sales (
-      order_id TEXT PRIMARY KEY,
-      sale TEXT NOT NULL,
-      verdict TEXT,
-      signed TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    )`,
-  ).run()
   tx.prepare('INSERT OR REPLACE INTO signed_sales (order_id, sale, verdict, signed) VALUES (?, ?, ?, ?)').run(
     sale.order_id,
     JSON.stringify(sale),
@@ -40,10 +31,8 @@ interface KeptRow {
   signed: string | null
 }
 
-export function keptSales(db: Db): SaleAtDevice[] {
-  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'signed_sales'").get()
-  if (!exists) return []
-  return db
+export const keptSales = (db: Db): SaleAtDevice[] =>
+  db
     .prepare<KeptRow>('SELECT * FROM signed_sales ORDER BY created_at, rowid')
     .all()
     .map((row) => ({
@@ -51,7 +40,6 @@ export function keptSales(db: Db): SaleAtDevice[] {
       verdict: storedJson(row.verdict) as GateVerdict | null,
       signed: storedJson(row.signed) as SaleSignature | null,
     }))
-}
 
 export function forgetSignedSale(tx: Tx, orderId: string) {
   tx.prepare('DELETE FROM signed_sales WHERE order_id = ?').run(orderId)

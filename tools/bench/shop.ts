@@ -1,5 +1,4 @@
 import { initDatabase } from '@zoltpos/local-db/database'
-import { ensureGiftHoldTables } from '@zoltpos/local-db/schema/tables-on-use'
 import type { Store, Tx } from '@zoltpos/local-db/store'
 import { memoryLog } from '@zoltpos/runtime/log'
 import { newDataDir, tillStorage } from '../../tests/till'
@@ -57,7 +56,6 @@ function fillCatalogue(tx: Tx) {
 }
 
 function fillYears(tx: Tx) {
-  ensureGiftHoldTables(tx)
   const secondsApart = Math.floor((YEARS * 365 * 86_400) / RECEIPTS)
   tx.prepare(
     `CREATE TEMP TABLE sold AS ${counted(RECEIPTS)}

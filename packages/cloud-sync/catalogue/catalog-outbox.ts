@@ -26,19 +26,6 @@ interface Change {
 const MOST_ATTEMPTS = 5
 const HOUR_MS = 3_600_000
 
-function ensureCatalogOutbox(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS catalog_outbox (
-      entity_key TEXT PRIMARY KEY,
-      kind TEXT NOT NULL,
-      entity_id TEXT NOT NULL,
-      payload TEXT,
-      attempts INTEGER NOT NULL DEFAULT 0,
-      updated_at TEXT NOT NULL
-    )`,
-  ).run()
-}
-
 export const pushCategoryUpsert = (till: Till, category: Row) =>
   push(till, { kind: 'category', id: String(category.id), payload: JSON.stringify(categoryBody(category)) })
 
@@ -125,7 +112,6 @@ function enqueue(till: Till, { kind, id, payload }: Change): boolean {
   const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
   try {
     till.db.write((tx) => {
-      ensureCatalogOutbox(tx)
       tx.prepare('DELETE FROM catalog_outbox WHERE entity_id = ? AND kind = ?').run(id, opposite)
       tx.prepare(
         `INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at)
@@ -203,13 +189,9 @@ function abandon(till: Till, change: Change, { status, reason }: CloudAnswer & {
 /** Items whose local change still waits. */
 export function pendingCatalogIds(db: Db): Record<'products' | 'categories', Set<string>> {
   const pending = { products: new Set<string>(), categories: new Set<string>() }
-  try {
-    const waiting = db.prepare<{ kind: Kind; id: string }>('SELECT kind, entity_id AS id FROM catalog_outbox')
-    for (const { kind, id } of waiting.all()) {
-      pending[entityOf(kind) === 'category' ? 'categories' : 'products'].add(id)
-    }
-  } catch {
-    // The table appears with the first change.
+  const waiting = db.prepare<{ kind: Kind; id: string }>('SELECT kind, entity_id AS id FROM catalog_outbox')
+  for (const { kind, id } of waiting.all()) {
+    pending[entityOf(kind) === 'category' ? 'categories' : 'products'].add(id)
   }
   return pending
 }
@@ -218,16 +200,13 @@ export function pendingCatalogIds(db: Db): Record<'products' | 'categories', Set
 export async function retryCatalogOutbox(till: Till, { immediate = false } = {}) {
   const done = { tried: 0, ok: 0 }
   if (!till.cloud.token()) return done
-  const waiting = till.db.write((tx) => {
-    ensureCatalogOutbox(tx)
-    return tx
-      .prepare<Change>(
-        `SELECT kind, entity_id AS id, payload FROM catalog_outbox
-         WHERE ? OR attempts < ? OR updated_at < ?
-         ORDER BY updated_at LIMIT 100`,
-      )
-      .all(Number(immediate), MOST_ATTEMPTS, utcStamp(till.clock.now() - HOUR_MS))
-  })
+  const waiting = till.db
+    .prepare<Change>(
+      `SELECT kind, entity_id AS id, payload FROM catalog_outbox
+       WHERE ? OR attempts < ? OR updated_at < ?
+       ORDER BY updated_at LIMIT 100`,
+    )
+    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(till.clock.now() - HOUR_MS))
   done.tried = waiting.length
   for (const change of waiting) {
     const answer = await sendInTurn(till, change)

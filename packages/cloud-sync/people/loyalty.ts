@@ -9,20 +9,6 @@ import { ensureCustomerOnCloud } from './customers'
 
 // Points that don't travel with a receipt: edited by hand, taken back by a refund or a void.
 
-function ensureLoyaltyOutbox(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS loyalty_outbox (
-      id TEXT PRIMARY KEY,
-      customer_id TEXT NOT NULL,
-      delta INTEGER NOT NULL,
-      reason TEXT,
-      attempts INTEGER NOT NULL DEFAULT 0,
-      last_error TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    )`,
-  ).run()
-}
-
 /** Belongs into the transaction that moves the points; `till.cloud.flush('loyalty')` then sends it. */
 export function queueLoyaltyAdjust(
   tx: Tx,
@@ -32,7 +18,6 @@ export function queueLoyaltyAdjust(
 ) {
   const points = Math.trunc(numberOf(delta))
   if (!customerId || !points) return
-  ensureLoyaltyOutbox(tx)
   tx.prepare('INSERT INTO loyalty_outbox (id, customer_id, delta, reason) VALUES (?, ?, ?, ?)').run(
     randomUUID(),
     customerId,
@@ -51,14 +36,11 @@ interface Adjustment {
 /** Sends what waits, first what failed least. No adjustment is ever dropped. */
 const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
   if (!till.cloud.token()) return
-  const waiting = till.db.write((tx) => {
-    ensureLoyaltyOutbox(tx)
-    return tx
-      .prepare<Adjustment>(
-        'SELECT id, customer_id, delta, reason FROM loyalty_outbox ORDER BY attempts, created_at, rowid LIMIT 100',
-      )
-      .all()
-  })
+  const waiting = till.db
+    .prepare<Adjustment>(
+      'SELECT id, customer_id, delta, reason FROM loyalty_outbox ORDER BY attempts, created_at, rowid LIMIT 100',
+    )
+    .all()
   for (const { id, customer_id, delta, reason } of waiting) {
     await ensureCustomerOnCloud(till, customer_id)
     const answer = await till.cloud.request({

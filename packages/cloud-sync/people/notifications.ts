@@ -10,18 +10,13 @@ interface StaffNotice {
   created_at: string
 }
 
-export function unreadNotices(db: Db, staffId: string): StaffNotice[] {
-  try {
-    return db
-      .prepare<StaffNotice>(
-        `SELECT id, type, title, body, related_id, created_at FROM cloud_notifications
-         WHERE pos_employee_id = ? AND read_at IS NULL ORDER BY created_at DESC LIMIT 50`,
-      )
-      .all(String(staffId ?? ''))
-  } catch {
-    return []
-  }
-}
+export const unreadNotices = (db: Db, staffId: string): StaffNotice[] =>
+  db
+    .prepare<StaffNotice>(
+      `SELECT id, type, title, body, related_id, created_at FROM cloud_notifications
+       WHERE pos_employee_id = ? AND read_at IS NULL ORDER BY created_at DESC LIMIT 50`,
+    )
+    .all(String(staffId ?? ''))
 
 /** A notice keeps the time at which it was first read. */
 export function markNotificationsRead({ db, cloud }: Till, ids: string[]) {

@@ -23,9 +23,7 @@ test('a power cut while a large catalogue is written leaves all of it or nothing
     db.vacuumInto(file(name))
     return createStore(new Database(file(name)))
   }
-  const hasParts = () =>
-    db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'pull_parts'").get() !== undefined
-  const early = await diskWhen('early.db', () => hasParts() && count(db, 'pull_parts') > 2)
+  const early = await diskWhen('early.db', () => count(db, 'pull_parts') > 2)
   const late = await diskWhen('late.db', () => count(db, 'products') > 0)
   expect(count(late, 'products')).toBeLessThan(1000)
   expect(await done).toEqual({ applied: 1000 })

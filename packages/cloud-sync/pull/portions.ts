@@ -97,7 +97,6 @@ const keepPart = (db: Store, part: string) =>
 
 function forgetParts(db: Store, { unlessComplete = false } = {}) {
   db.write((tx) => {
-    tx.prepare('CREATE TABLE IF NOT EXISTS pull_parts (seq INTEGER PRIMARY KEY, part TEXT NOT NULL)').run()
     const last = tx.prepare<{ part: string }>('SELECT part FROM pull_parts ORDER BY seq DESC LIMIT 1').get()
     if (last && !(unlessComplete && last.part === COMPLETE)) tx.prepare('DELETE FROM pull_parts').run()
   })

@@ -23,21 +23,6 @@ export type EmailAnswer =
 
 type EmailTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
-function ensureEmailOutbox(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS email_outbox (
-      id TEXT PRIMARY KEY,
-      receipt_id TEXT,
-      to_email TEXT NOT NULL,
-      payload TEXT NOT NULL,
-      attempts INTEGER NOT NULL DEFAULT 0,
-      last_error TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now')),
-      updated_at TEXT NOT NULL DEFAULT (datetime('now'))
-    )`,
-  ).run()
-}
-
 /**
  * One try. An answer that can't be read counts as none: nobody knows whether the message went out. It goes again under
  * the same key, so that a customer gets it once.
@@ -95,7 +80,6 @@ function enqueueEmail(
   { id, receiptId, email }: { id: string; receiptId: string; email: ReceiptEmail },
   now: number,
 ) {
-  ensureEmailOutbox(tx)
   tx.prepare(
     `INSERT INTO email_outbox (id, receipt_id, to_email, payload, created_at, updated_at)
      VALUES (?, ?, ?, ?, ?, ?)`,
@@ -107,15 +91,12 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
   const done = { tried: 0, ok: 0 }
   if (!till.cloud.token()) return done
   const { db, clock } = till
-  const waiting = db.write((tx) => {
-    ensureEmailOutbox(tx)
-    return tx
-      .prepare<{ id: string; payload: string }>(
-        `SELECT id, payload FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
-         ORDER BY created_at, rowid LIMIT ?`,
-      )
-      .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS), BATCH)
-  })
+  const waiting = db
+    .prepare<{ id: string; payload: string }>(
+      `SELECT id, payload FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
+       ORDER BY created_at, rowid LIMIT ?`,
+    )
+    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS), BATCH)
   done.tried = waiting.length
   const drop = (id: string) => db.write((tx) => tx.prepare('DELETE FROM email_outbox WHERE id = ?').run(id))
   const note = (id: string, error: string, counted: 0 | 1) =>

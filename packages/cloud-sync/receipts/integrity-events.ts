@@ -1,6 +1,6 @@
 import { recheckCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import type { IntegrityKind, LogRow } from '@zoltpos/integrity/log'
-import { ensureIntegrityTables, integrityValue, setIntegrityValue } from '@zoltpos/integrity/tables'
+import { integrityValue, setIntegrityValue } from '@zoltpos/integrity/values'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
 
@@ -17,7 +17,6 @@ const REPORTED = new Set<IntegrityKind>([
 /** Sends what the back office must know of the integrity log; answers how many events it took. */
 export async function flushIntegrityEvents({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<number> {
   if (!cloud.token()) return 0
-  db.write(ensureIntegrityTables)
   const rows = db
     .prepare<LogRow>('SELECT * FROM integrity_log WHERE id > ? ORDER BY id LIMIT 100')
     .all(Number(integrityValue(db, 'log_sent_id') ?? 0))

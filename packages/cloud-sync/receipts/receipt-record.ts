@@ -175,9 +175,6 @@ const refundCashierName = (db: Db, receiptId: string): string | null =>
  * is sent again.
  */
 function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
-  tx.prepare(
-    'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
-  ).run()
   const told = tx
     .prepare<{ points: number }>('SELECT points FROM loyalty_redeem_map WHERE receipt_id = ?')
     .get(receiptId)

@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { ensureIntegrityTables, setIntegrityValue } from '@zoltpos/integrity/tables'
+import { setIntegrityValue } from '@zoltpos/integrity/values'
 import { expect, onTestFinished, test } from 'vitest'
 import { designPublisher } from '../../../tools/back-office/designs'
 import { startConnected } from '../../../tools/back-office/testing'
@@ -21,10 +21,7 @@ async function start() {
   const publisher = designPublisher()
   const dir = join(mkdtempSync(join(tmpdir(), 'designs-')), 'designs')
   onTestFinished(() => rmSync(join(dir, '..'), { recursive: true, force: true }))
-  till.db.write((tx) => {
-    ensureIntegrityTables(tx)
-    setIntegrityValue(tx, 'pinned_key', JSON.stringify(publisher.trusted))
-  })
+  till.db.write((tx) => setIntegrityValue(tx, 'pinned_key', JSON.stringify(publisher.trusted)))
   const publish = (changes: object = {}, from = publisher, id = design.id) =>
     office.change((shop) => {
       shop.designs = [{ id, slot: 'login', signed: from.sign({ ...design, ...changes }) }]

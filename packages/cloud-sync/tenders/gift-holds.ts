@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
-import { ensureGiftHoldTables } from '@zoltpos/local-db/schema/tables-on-use'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -81,7 +80,6 @@ const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
 
 export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): number {
   if (holds.length === 0) return 0
-  ensureGiftHoldTables(tx)
   for (const { hold_id, code, amount } of holds) {
     tx.prepare(
       `INSERT INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount) VALUES (?, 'commit', ?, ?, ?)`,
@@ -94,7 +92,6 @@ export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): number {
 export function queueGiftHoldReleases(tx: Tx, holdIds: unknown[]): number {
   const ids = [...new Set(holdIds.filter(isHoldId))]
   if (ids.length === 0) return 0
-  ensureGiftHoldTables(tx)
   for (const id of ids) {
     tx.prepare(
       `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id) VALUES (?, 'release', ?)`,
@@ -196,17 +193,13 @@ export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: numb
   return { tried: rows.length, ok }
 }
 
-function queuedHolds({ db }: HoldTill): QueuedHold[] {
-  return db.write((tx) => {
-    ensureGiftHoldTables(tx)
-    return tx
-      .prepare<QueuedHold>(
-        `SELECT request_id, op, hold_id, code, amount FROM giftcard_hold_outbox
-         ORDER BY attempts, created_at, rowid LIMIT 50`,
-      )
-      .all()
-  })
-}
+const queuedHolds = ({ db }: HoldTill): QueuedHold[] =>
+  db
+    .prepare<QueuedHold>(
+      `SELECT request_id, op, hold_id, code, amount FROM giftcard_hold_outbox
+       ORDER BY attempts, created_at, rowid LIMIT 50`,
+    )
+    .all()
 
 /** The sale is long over: the back office learns of a refused hold through the activity log. */
 function reportRefusal(

@@ -6,19 +6,7 @@ import { dropGiftPayments } from './gift-holds'
 
 // Direct debits of gift cards to take back, because their sale was given up.
 
-function ensureGiftRefundOutbox(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (
-      request_id TEXT PRIMARY KEY,
-      attempts INTEGER NOT NULL DEFAULT 0,
-      last_error TEXT,
-      created_at TEXT NOT NULL DEFAULT (datetime('now'))
-    )`,
-  ).run()
-}
-
 export function queueRefunds(tx: Tx, requestIds: Iterable<string>) {
-  ensureGiftRefundOutbox(tx)
   const insert = tx.prepare('INSERT OR IGNORE INTO giftcard_refund_outbox (request_id) VALUES (?)')
   for (const id of requestIds) insert.run(id)
 }
@@ -45,14 +33,11 @@ export async function giftCardRefundQueue(
 /** Sends what waits, oldest first, until the network is gone. Only a clear answer ends a refund. */
 export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'cloud'>) {
   if (!cloud.token()) return { tried: 0, ok: 0 }
-  const waiting = db.write((tx) => {
-    ensureGiftRefundOutbox(tx)
-    return tx
-      .prepare<{ request_id: string }>(
-        'SELECT request_id FROM giftcard_refund_outbox ORDER BY created_at, rowid LIMIT 50',
-      )
-      .all()
-  })
+  const waiting = db
+    .prepare<{ request_id: string }>(
+      'SELECT request_id FROM giftcard_refund_outbox ORDER BY created_at, rowid LIMIT 50',
+    )
+    .all()
   let ok = 0
   for (const { request_id } of waiting) {
     const answer = await cloud.request({

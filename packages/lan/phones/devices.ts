@@ -17,27 +17,6 @@ export interface PhoneDevice {
   last_seen_at: string | null
 }
 
-export function ensurePhoneDevices(db: Store) {
-  db.write((tx) => {
-    tx.prepare(
-      `CREATE TABLE IF NOT EXISTS phone_devices (
-         id TEXT PRIMARY KEY,
-         token TEXT NOT NULL UNIQUE,
-         pair_code TEXT,
-         device_name TEXT,
-         status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'approved', 'rejected', 'revoked')),
-         created_at TEXT NOT NULL DEFAULT (datetime('now')),
-         resolved_at TEXT,
-         last_seen_at TEXT,
-         hardware_id TEXT)`,
-    ).run()
-    tx.prepare('CREATE INDEX IF NOT EXISTS idx_phone_devices_token ON phone_devices (token)').run()
-    tx.prepare('CREATE INDEX IF NOT EXISTS idx_phone_devices_status ON phone_devices (status)').run()
-    // Tables of older tills lack it.
-    tx.attempt(() => tx.prepare('ALTER TABLE phone_devices ADD COLUMN hardware_id TEXT').run())
-  })
-}
-
 export const listPhoneDevices = (db: Db): PhoneDevice[] =>
   db
     .prepare<PhoneDevice>(

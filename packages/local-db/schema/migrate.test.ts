@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { createStore } from '../store'
 import { openTestStore } from '../testing'
 import { reseedMigrationSettings, seedDemoData } from './defaults'
-import { currentVersion, runMigrations } from './migrate'
+import { completeSchema, currentVersion, runMigrations } from './migrate'
 
 /** A database as release `version` left it, filled by `sql`, then started with the release of today. */
 function upgraded(version: number, sql: string, locale = 'fr') {
@@ -158,6 +158,18 @@ test('a version that fails leaves nothing of itself and runs again at the next s
   runMigrations(database)
   expect(currentVersion(database)).toBe(82)
   expect(database.prepare('SELECT id FROM orders').pluck().all()).toEqual(['o1'])
+})
+
+test('each start adds what an older till lacks and keeps what it has', () => {
+  const database = new Database(':memory:')
+  runMigrations(database)
+  database.exec(`CREATE TABLE phone_devices (id TEXT PRIMARY KEY, token TEXT, status TEXT);
+    INSERT INTO phone_devices VALUES ('p1', 'secret', 'approved')`)
+  completeSchema(database)
+  completeSchema(database)
+  expect(database.prepare('SELECT * FROM phone_devices').all()).toEqual([
+    { id: 'p1', token: 'secret', status: 'approved', hardware_id: null },
+  ])
 })
 
 test('factory settings are older than any that a shop made, and never replace one', () => {

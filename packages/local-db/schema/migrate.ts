@@ -1,6 +1,6 @@
 import type Sqlite from 'better-sqlite3'
 import { createStore } from '../store'
-import { ERRANDS, ensureJournalQueue, ensureVariantTables } from './tables-on-use'
+import { ensureTables } from './tables'
 import type { SchemaVersion } from './version'
 import { versions01to20 } from './versions-01-20'
 import { versions21to50 } from './versions-21-50'
@@ -43,8 +43,9 @@ export function runMigrations(database: Sqlite.Database, { locale, upTo = Infini
 export const currentVersion = (database: Sqlite.Database) =>
   database.prepare('SELECT COALESCE(MAX(version), 0) FROM schema_version').pluck().get() as number
 
-/** At every start: what polled lists read, and what variants need. It stands outside the versions. */
-export function ensureIndexes(database: Sqlite.Database) {
+/** At every start: the tables that stand outside the versions, and what polled lists read. */
+export function completeSchema(database: Sqlite.Database) {
+  createStore(database).write(ensureTables)
   database.exec(`
     CREATE INDEX IF NOT EXISTS idx_orders_active ON orders (created_at)
       WHERE status IN ('open', 'in-progress', 'ready');
@@ -60,9 +61,4 @@ export function ensureIndexes(database: Sqlite.Database) {
     CREATE INDEX IF NOT EXISTS idx_activity_refunds ON activity_log (entity_id) WHERE action = 'receipt.refund';
     CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;
     CREATE INDEX IF NOT EXISTS idx_cancellations_waiting ON cancellation_outbox (created_at) WHERE sent = 0`)
-  createStore(database).write((tx) => {
-    ensureVariantTables(tx)
-    ensureJournalQueue(tx)
-    tx.prepare(ERRANDS).run()
-  })
 }

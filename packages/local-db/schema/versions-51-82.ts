@@ -1,4 +1,4 @@
-import { ensureGiftHoldTables, ensureOrderRemovedItemsTable, ensureZTables } from './tables-on-use'
+import { ensureGiftHoldTables, ensureOrderRemovedItemsTable, ensureZTables } from './tables'
 import { columns, type SchemaVersion } from './version'
 import { fetchWholeCatalogue } from './versions-21-50'
 

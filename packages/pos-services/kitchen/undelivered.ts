@@ -13,10 +13,6 @@ interface Undelivered {
 }
 
 export function noteUndelivered(tx: Tx, orderId: string, lostAt?: string) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS kitchen_undelivered (
-       order_id TEXT PRIMARY KEY, lost TEXT NOT NULL DEFAULT '[]', changes INTEGER NOT NULL DEFAULT 1)`,
-  ).run()
   const lost = new Set(undelivered(tx).find(({ order_id }) => order_id === orderId)?.lost)
   if (lostAt) lost.add(lostAt)
   tx.prepare(
@@ -25,14 +21,11 @@ export function noteUndelivered(tx: Tx, orderId: string, lostAt?: string) {
   ).run(orderId, JSON.stringify([...lost]))
 }
 
-export function undelivered(db: Db): Undelivered[] {
-  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'kitchen_undelivered'").get()
-  if (!exists) return []
-  return db
+export const undelivered = (db: Db): Undelivered[] =>
+  db
     .prepare<Omit<Undelivered, 'lost'> & { lost: string }>('SELECT * FROM kitchen_undelivered ORDER BY rowid')
     .all()
     .map((row) => ({ ...row, lost: storedList<string>(row.lost) }))
-}
 
 export const noteDelivered = (tx: Tx, { order_id, changes }: Undelivered) =>
   tx.prepare('DELETE FROM kitchen_undelivered WHERE order_id = ? AND changes = ?').run(order_id, changes)

@@ -20,18 +20,14 @@ export interface OrderCredit {
   euros: number
 }
 
-export function creditsOf(db: Db, orderId: string): OrderCredit[] {
-  const exists = db.prepare("SELECT 1 FROM sqlite_master WHERE name = 'order_credits'").get()
-  if (!exists) return []
-  return db
+export const creditsOf = (db: Db, orderId: string): OrderCredit[] =>
+  db
     .prepare<OrderCredit>(
       'SELECT kind, owner, points, euros FROM order_credits WHERE order_id = ? ORDER BY rowid',
     )
     .all(orderId)
-}
 
 export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros }: OrderCredit) {
-  ensureTable(tx)
   tx.prepare('INSERT INTO order_credits (order_id, kind, owner, points, euros) VALUES (?, ?, ?, ?, ?)').run(
     orderId,
     kind,
@@ -107,13 +103,4 @@ const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
 export function moveCredits(tx: Tx, fromId: string, intoId: string) {
   if (!creditsOf(tx, fromId).length) return
   tx.prepare('UPDATE order_credits SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
-}
-
-function ensureTable(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS order_credits (
-       order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE,
-       kind TEXT NOT NULL, owner TEXT NOT NULL, points INTEGER NOT NULL DEFAULT 0, euros REAL NOT NULL)`,
-  ).run()
-  tx.prepare('CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)').run()
 }

@@ -1,4 +1,4 @@
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -30,7 +30,6 @@ export function closePeerEndedOrders(
 ): { order_id: string; table_id: string | null }[] {
   if (!ended.length) return []
   return db.write((tx) => {
-    ensureTable(tx)
     const now = isoStamp(clock.now())
     const closed = []
     for (const { order_id, status } of ended) {
@@ -51,40 +50,22 @@ export function closePeerEndedOrders(
   })
 }
 
-function ensureTable(tx: Tx) {
-  tx.prepare(
-    `CREATE TABLE IF NOT EXISTS peer_closed_orders (
-       order_id TEXT PRIMARY KEY, status TEXT NOT NULL, closed_at TEXT NOT NULL DEFAULT (datetime('now')))`,
-  ).run()
-}
-
-export function isClosedByPeer(db: Db, orderId: string | null | undefined): boolean {
-  if (!orderId) return false
-  try {
-    return db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
-  } catch {
-    // No order was ever closed elsewhere: the table doesn't exist yet.
-    return false
-  }
-}
+export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
+  db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
 
 /** Table orders closed in the last hours, newest first, for tills that missed the event. */
 export function recentEndedTableOrders({ db, clock }: Pick<Till, 'db' | 'clock'>, hours = 12): EndedOrder[] {
   const since = clock.now() - Math.max(1, Math.trunc(hours)) * 3_600_000
-  try {
-    return (
-      db
-        .prepare<EndedOrder>(
-          `SELECT id AS order_id, status FROM orders
+  return (
+    db
+      .prepare<EndedOrder>(
+        `SELECT id AS order_id, status FROM orders
          WHERE status = 'closed' AND table_id IS NOT NULL
            AND COALESCE(closed_at, updated_at, created_at) >= ?
            AND julianday(COALESCE(closed_at, updated_at, created_at)) >= julianday(?)
          ORDER BY julianday(COALESCE(closed_at, updated_at, created_at)) DESC LIMIT 300`,
-        )
-        // The stamps have two forms, but both begin with the date: that much the index can compare.
-        .all(isoStamp(since).slice(0, 10), isoStamp(since))
-    )
-  } catch {
-    return []
-  }
+      )
+      // The stamps have two forms, but both begin with the date: that much the index can compare.
+      .all(isoStamp(since).slice(0, 10), isoStamp(since))
+  )
 }

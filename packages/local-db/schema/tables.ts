@@ -1,0 +1,265 @@
+import type { Tx } from '../store'
+import { addMissingColumns } from './version'
+
+/**
+ * At every start, after the versions: what stands outside them, so that nobody has to ask whether a table is there.
+ * Running it again changes nothing.
+ */
+export function ensureTables(tx: Tx) {
+  ensureZTables(tx)
+  ensureGiftHoldTables(tx)
+  ensureOrderRemovedItemsTable(tx)
+  ensureVariantTables(tx)
+  ensureJournalQueue(tx)
+  for (const sql of TABLES) tx.prepare(sql).run()
+  // Tables of older tills lack it.
+  addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
+}
+
+const TABLES = [
+  // Sales and orders
+  `CREATE TABLE IF NOT EXISTS receipt_pricing (
+    receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
+    pricing TEXT NOT NULL
+  )`,
+  `CREATE TABLE IF NOT EXISTS order_credits (
+    order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    owner TEXT NOT NULL,
+    points INTEGER NOT NULL DEFAULT 0,
+    euros REAL NOT NULL
+  )`,
+  'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
+  `CREATE TABLE IF NOT EXISTS peer_closed_orders (
+    order_id TEXT PRIMARY KEY,
+    status TEXT NOT NULL,
+    closed_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  `CREATE TABLE IF NOT EXISTS kitchen_undelivered (
+    order_id TEXT PRIMARY KEY,
+    lost TEXT NOT NULL DEFAULT '[]',
+    changes INTEGER NOT NULL DEFAULT 1
+  )`,
+  `CREATE TABLE IF NOT EXISTS phone_devices (
+    id TEXT PRIMARY KEY,
+    token TEXT NOT NULL UNIQUE,
+    pair_code TEXT,
+    device_name TEXT,
+    status TEXT NOT NULL DEFAULT 'pending' CHECK (status IN ('pending', 'approved', 'rejected', 'revoked')),
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    resolved_at TEXT,
+    last_seen_at TEXT,
+    hardware_id TEXT
+  )`,
+  'CREATE INDEX IF NOT EXISTS idx_phone_devices_token ON phone_devices (token)',
+  'CREATE INDEX IF NOT EXISTS idx_phone_devices_status ON phone_devices (status)',
+
+  // Acts that can't be undone, while they are under way. Ids are never used twice: a late answer would reach another one.
+  `CREATE TABLE IF NOT EXISTS errands (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    kind TEXT NOT NULL,
+    subject TEXT NOT NULL,
+    asked TEXT NOT NULL,
+    trail TEXT,
+    told INTEGER NOT NULL DEFAULT 0,
+    answer TEXT,
+    record TEXT,
+    at INTEGER NOT NULL
+  )`,
+  // What a fiscal device was asked for
+  `CREATE TABLE IF NOT EXISTS signed_sales (
+    order_id TEXT PRIMARY KEY,
+    sale TEXT NOT NULL,
+    verdict TEXT,
+    signed TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  `CREATE TABLE IF NOT EXISTS signed_changes (
+    kind TEXT NOT NULL,
+    id TEXT NOT NULL,
+    asked TEXT NOT NULL,
+    signed TEXT,
+    written TEXT,
+    at INTEGER NOT NULL,
+    PRIMARY KEY (kind, id)
+  )`,
+
+  // The signed price list and the chain of sales
+  'CREATE TABLE IF NOT EXISTS integrity_kv (k TEXT PRIMARY KEY, v TEXT)',
+  `CREATE TABLE IF NOT EXISTS integrity_catalog (
+    slot TEXT PRIMARY KEY,
+    payload TEXT NOT NULL,
+    sig TEXT,
+    key_id TEXT,
+    digest TEXT,
+    signed INTEGER NOT NULL DEFAULT 0,
+    fetched_at TEXT NOT NULL,
+    replaced_at TEXT
+  )`,
+  `CREATE TABLE IF NOT EXISTS integrity_chain_state (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    chain_id TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    last_hash TEXT NOT NULL
+  )`,
+  `CREATE TABLE IF NOT EXISTS integrity_receipts (
+    receipt_id TEXT PRIMARY KEY,
+    chain_id TEXT NOT NULL,
+    seq INTEGER NOT NULL,
+    prev_hash TEXT NOT NULL,
+    hash TEXT NOT NULL,
+    doc TEXT NOT NULL,
+    meta TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  `CREATE TABLE IF NOT EXISTS integrity_log (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    uid TEXT NOT NULL,
+    at TEXT NOT NULL,
+    kind TEXT NOT NULL,
+    receipt_id TEXT,
+    order_id TEXT,
+    staff_id TEXT,
+    details TEXT,
+    prev_hash TEXT NOT NULL,
+    hash TEXT NOT NULL
+  )`,
+
+  // What waits for the back office, and what came from it
+  `CREATE TABLE IF NOT EXISTS closure_outbox (
+    id TEXT PRIMARY KEY,
+    payload TEXT NOT NULL,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    last_error TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  `CREATE TABLE IF NOT EXISTS catalog_outbox (
+    entity_key TEXT PRIMARY KEY,
+    kind TEXT NOT NULL,
+    entity_id TEXT NOT NULL,
+    payload TEXT,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    updated_at TEXT NOT NULL
+  )`,
+  `CREATE TABLE IF NOT EXISTS loyalty_outbox (
+    id TEXT PRIMARY KEY,
+    customer_id TEXT NOT NULL,
+    delta INTEGER NOT NULL,
+    reason TEXT,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    last_error TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
+  `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (
+    request_id TEXT PRIMARY KEY,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    last_error TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  `CREATE TABLE IF NOT EXISTS email_outbox (
+    id TEXT PRIMARY KEY,
+    receipt_id TEXT,
+    to_email TEXT NOT NULL,
+    payload TEXT NOT NULL,
+    attempts INTEGER NOT NULL DEFAULT 0,
+    last_error TEXT,
+    created_at TEXT NOT NULL DEFAULT (datetime('now')),
+    updated_at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  'CREATE TABLE IF NOT EXISTS pull_parts (seq INTEGER PRIMARY KEY, part TEXT NOT NULL)',
+]
+
+export function ensureZTables(tx: Tx) {
+  addMissingColumns(tx, 'receipts', ['closed_z_id TEXT'])
+  addMissingColumns(tx, 'cash_movements', ['closed_z_id TEXT'])
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS z_closures (
+      id TEXT PRIMARY KEY,
+      business_date TEXT NOT NULL,
+      source TEXT NOT NULL,
+      status TEXT NOT NULL,
+      receipt_count INTEGER NOT NULL DEFAULT 0,
+      ids_hash TEXT,
+      totals_json TEXT,
+      error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now', 'localtime')),
+      finished_at TEXT
+    )`,
+  ).run()
+  tx.prepare(
+    `CREATE UNIQUE INDEX IF NOT EXISTS uq_z_auto_day ON z_closures (business_date)
+     WHERE source = 'auto' AND status IN ('running', 'done', 'needs_review')`,
+  ).run()
+}
+
+export function ensureGiftHoldTables(tx: Tx) {
+  addMissingColumns(tx, 'orders', ['gift_holds TEXT'])
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS giftcard_hold_outbox (
+      request_id TEXT PRIMARY KEY,
+      op TEXT NOT NULL,
+      hold_id TEXT NOT NULL,
+      code TEXT,
+      amount REAL,
+      attempts INTEGER NOT NULL DEFAULT 0,
+      last_error TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+}
+
+export function ensureOrderRemovedItemsTable(tx: Tx) {
+  tx.prepare(
+    `CREATE TABLE IF NOT EXISTS order_removed_items (
+      id TEXT PRIMARY KEY,
+      order_id TEXT NOT NULL,
+      product_id TEXT,
+      product_name TEXT NOT NULL,
+      qty REAL NOT NULL,
+      unit_price REAL NOT NULL,
+      staff_id TEXT,
+      created_at TEXT NOT NULL DEFAULT (datetime('now'))
+    )`,
+  ).run()
+  tx.prepare(
+    'CREATE INDEX IF NOT EXISTS idx_order_removed_items_order ON order_removed_items (order_id)',
+  ).run()
+}
+
+/** What variants need beyond the schema versions. */
+function ensureVariantTables(tx: Tx) {
+  addMissingColumns(tx, 'product_variants', [
+    "variant_type TEXT NOT NULL DEFAULT 'other'",
+    'axis1_name TEXT',
+    'axis1_value TEXT',
+    'axis2_name TEXT',
+    'axis2_value TEXT',
+    'sku TEXT',
+    'price REAL',
+  ])
+  tx.prepare(
+    'CREATE TABLE IF NOT EXISTS variant_stock_holds (variant_id TEXT PRIMARY KEY, qty REAL NOT NULL DEFAULT 0)',
+  ).run()
+}
+
+/**
+ * The journal of the Belgian module only grows. What of it waits for the back office stands in a table of its own, or
+ * each look at it would read years of events.
+ */
+function ensureJournalQueue(tx: Tx) {
+  if (tx.prepare("SELECT 1 FROM sqlite_master WHERE name = 'fdm_events_waiting'").get()) return
+  for (const sql of [
+    'CREATE TABLE fdm_events_waiting (event_id TEXT PRIMARY KEY)',
+    `INSERT INTO fdm_events_waiting
+     SELECT id FROM fdm_events WHERE simulated = 0 AND id NOT IN (SELECT event_id FROM fdm_events_cloud)`,
+    `CREATE TRIGGER fdm_events_wait AFTER INSERT ON fdm_events WHEN NEW.simulated = 0 BEGIN
+       INSERT INTO fdm_events_waiting VALUES (NEW.id);
+     END`,
+    `CREATE TRIGGER fdm_events_sent AFTER INSERT ON fdm_events_cloud BEGIN
+       DELETE FROM fdm_events_waiting WHERE event_id = NEW.event_id;
+     END`,
+  ]) {
+    tx.prepare(sql).run()
+  }
+}
