@@ -101,6 +101,22 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   })
 })
 
+test('a double tap does one thing: the dialog that it opens stays, and the kitchen gets a dish once', async () => {
+  const { page } = screen
+  await tap(/^Pizza/)
+  for (const name of ['Discount', 'Note']) {
+    await button(name).dblclick()
+    await page.waitForTimeout(500)
+    await page.getByRole('dialog').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByRole('dialog').waitFor({ state: 'detached' })
+  }
+  await button('Send to kitchen').dblclick()
+  await page.waitForTimeout(500)
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  expect(await page.getByRole('alertdialog').count()).toBe(0)
+})
+
 test('a table eats, sends a coffee back and pays the rest', async () => {
   await tap(/^Coffee/)
   await tap(/^Coffee/)

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../shell/i18n/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
+import { useSingleTaps } from '../ui/second-tap'
 import { moveTicket, nextStatus, reprint, useKdsBoard } from './board'
 import { AGE_TONE, TicketNote, TicketRefs } from './ticket-parts'
 import {
@@ -26,6 +27,7 @@ const ACTION: Partial<Record<KdsTicket['status'], TextKey>> = {
 /** Read from two metres: what to cook comes first, everything else is small. */
 export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
   const { t } = useTranslation()
+  useSingleTaps(ticket.status)
   const state = useKdsBoard((board) => board.state)!
   const busy = useKdsBoard((board) => board.busyId === ticket.id)
   const isFresh = useKdsBoard((board) => ticket.id in board.highlights)

@@ -5,6 +5,7 @@ import { courseLabel } from '../register/courses'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
+import { useSingleTaps } from '../ui/second-tap'
 import { type KitchenOrder, lineReady, orderLabel, orderReady, useKitchenStore } from './kitchen'
 import { AGE_TONE, TicketNote, TicketRefs } from './ticket-parts'
 import { ageLevel, shortRef } from './ticket-text'
@@ -19,6 +20,7 @@ const CARD = {
 export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   const { t } = useTranslation()
   const { order, items, waitMinutes, cashier } = entry
+  useSingleTaps(items.length)
   const registerNumber = useKitchenStore((kitchen) => kitchen.registerNumber)
   const level = ageLevel(waitMinutes)
   const courses = new Map<number, KitchenLine[]>()

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
+import { useSingleTaps } from '../ui/second-tap'
 import { moveShared, nextSharedStatus, type SharedTicket } from './kitchen'
 import { TicketNote, TicketRefs } from './ticket-parts'
 import { orderOfRef, shortRef, sourceBadge } from './ticket-text'
@@ -17,6 +18,7 @@ const ACTION = { preparing: 'kit_prepare', ready: 'kit_ready', served: 'kit_serv
 /** Another till's ticket: the dashed frame sets it apart from this till's orders. */
 export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
   const { t } = useTranslation()
+  useSingleTaps(ticket.status)
   const { table_name, customer_name, source, cashier, register, local_ref } = ticket
   const status = ticket.status ?? 'new'
   const next = nextSharedStatus(ticket.status)

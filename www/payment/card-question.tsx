@@ -6,7 +6,6 @@ import { isOnButton } from '../shell/keys'
 import { holdIdle } from '../state/idle-holds'
 import { Button, type ButtonProps } from '../ui/button'
 import { Dialog } from '../ui/dialog'
-import { useSingleTaps } from '../ui/second-tap'
 import { Spinner } from '../ui/spinner'
 import type { CardCharge } from './card-payment'
 import { hasViva } from './card-terminal'
@@ -15,7 +14,6 @@ import type { PaymentView } from './payment-dialog'
 /** What the card has to pay, what its terminal is doing, and what only the cashier can tell. */
 export function CardQuestion(view: PaymentView & { card: CardCharge }) {
   const { t } = useTranslation()
-  useSingleTaps()
   // Whoever is logged out meanwhile could no longer say whether the card was charged.
   useEffect(() => holdIdle('card'), [])
   const { bill, payment, amounts, card } = view

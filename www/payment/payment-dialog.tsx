@@ -9,7 +9,7 @@ import { isOnButton, isTyping } from '../shell/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
-import { swallowSecondTap, useSingleTaps } from '../ui/second-tap'
+import { swallowSecondTap } from '../ui/second-tap'
 import { type Amounts, allowsPartialCard, amountsOf } from './amounts'
 import { getCardAuth } from './card-auths'
 import { CardQuestion } from './card-question'
@@ -32,7 +32,6 @@ export interface PaymentView {
 /** Takes the customer's money, in any mix of media, and hands the complete payment to the payable. */
 export function PaymentDialog({ payable }: { payable: Payable }) {
   const { t } = useTranslation()
-  useSingleTaps()
   const [store] = useState(() => createPayment(payable))
   const [pressKey] = useState(() => paymentKeys(store))
   const payment = useStore(store)

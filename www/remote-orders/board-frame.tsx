@@ -6,6 +6,7 @@ import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { LoadingScreen } from '../ui/loading-screen'
+import { useSingleTaps } from '../ui/second-tap'
 import type { WebLine } from './repriced'
 
 interface BoardFrameProps {
@@ -80,25 +81,29 @@ interface OrderCardProps {
   actions?: ReactNode
 }
 
-export const OrderCard = ({ title, detail, aside, tone, children, actions }: OrderCardProps) => (
-  <li
-    className={mergeClassNames(
-      'panel flex flex-col gap-3 rounded-2xl border p-4 shadow-sm',
-      tone === 'waiting' && 'border-2 border-warning',
-      tone === 'urgent' && 'border-2 border-destructive',
-    )}
-  >
-    <div className="flex items-start justify-between gap-3">
-      <div className="min-w-0">
-        <h2 className="break-words text-lg font-semibold leading-tight">{title}</h2>
-        {detail && <div className="text-sm text-muted-foreground">{detail}</div>}
+export function OrderCard({ title, detail, aside, tone, children, actions }: OrderCardProps) {
+  // Another order takes the place of one that was answered.
+  useSingleTaps()
+  return (
+    <li
+      className={mergeClassNames(
+        'panel flex flex-col gap-3 rounded-2xl border p-4 shadow-sm',
+        tone === 'waiting' && 'border-2 border-warning',
+        tone === 'urgent' && 'border-2 border-destructive',
+      )}
+    >
+      <div className="flex items-start justify-between gap-3">
+        <div className="min-w-0">
+          <h2 className="break-words text-lg font-semibold leading-tight">{title}</h2>
+          {detail && <div className="text-sm text-muted-foreground">{detail}</div>}
+        </div>
+        <div className="flex max-w-1/2 shrink-0 flex-col items-end gap-1 text-right text-sm">{aside}</div>
       </div>
-      <div className="flex max-w-1/2 shrink-0 flex-col items-end gap-1 text-right text-sm">{aside}</div>
-    </div>
-    {children}
-    {actions && <div className="mt-1 flex flex-wrap gap-2 *:min-h-12 *:flex-1">{actions}</div>}
-  </li>
-)
+      {children}
+      {actions && <div className="mt-1 flex flex-wrap gap-2 *:min-h-12 *:flex-1">{actions}</div>}
+    </li>
+  )
+}
 
 interface OrderRowProps {
   qty?: ReactNode

@@ -9,6 +9,7 @@ import type { TextKey } from '../shell/i18n/keys'
 import { deliveryPlatformLabel, unmatchedDeliveryLines } from '../state/delivery'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
+import { useSingleTaps } from '../ui/second-tap'
 import { useNow } from '../ui/use-now'
 import { useEntry } from './board'
 import { Notice, OrderCard, OrderRow, OrderTotal } from './board-frame'
@@ -197,6 +198,8 @@ function Actions({ order }: { order: BoardOrder }) {
   const busy = useStore(deliveryBoard.store, (board) => board.busyId !== null)
   const [rejecting, setRejecting] = useState(false)
   useEntry('delivery', order.id)
+  const action = actionsOf(order, isInjected(order))
+  useSingleTaps(rejecting ? 'reject' : action)
   if (rejecting)
     return (
       <>
@@ -220,7 +223,7 @@ function Actions({ order }: { order: BoardOrder }) {
         </Button>
       </>
     )
-  switch (actionsOf(order, isInjected(order))) {
+  switch (action) {
     case 'answer':
       return (
         <>

@@ -6,6 +6,7 @@ import { pickupParts } from '../format/time'
 import { intakeEntryState } from '../state/intake'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
+import { useSingleTaps } from '../ui/second-tap'
 import { useBoard, useEntry } from './board'
 import { BoardFrame, Notice, OrderCard, OrderRow, OrderTotal, WebLines } from './board-frame'
 import {
@@ -51,6 +52,7 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
   const { status, customer_name, customer_phone, pickup_at, items, note, total, coupon_code, deferred } =
     order
   const pending = status === 'pending'
+  useSingleTaps(status)
   const discount = couponDiscount(order)
   const pickup = pickupParts(pickup_at)
   return (

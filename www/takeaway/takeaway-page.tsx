@@ -9,6 +9,7 @@ import type { TextKey } from '../shell/i18n/keys'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
+import { useSingleTaps } from '../ui/second-tap'
 import { useNow } from '../ui/use-now'
 import { NewTakeawayDialog } from './new-takeaway-dialog'
 import {
@@ -153,6 +154,7 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
   const { t } = useTranslation()
   const { customer_name, customer_phone, pickup_time, items, total, status } = order
   const { next } = statusOf(order)
+  useSingleTaps(status)
   return (
     <section className="panel flex min-h-0 flex-col rounded-2xl border shadow-sm">
       <header className="flex items-start justify-between gap-3 border-b px-5 py-4">

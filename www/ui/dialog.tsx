@@ -5,6 +5,7 @@ import { Button } from './button'
 import { mergeClassNames } from './class-names'
 import { Layer } from './layer'
 import type { LayerName } from './layers'
+import { useSingleTaps } from './second-tap'
 import { swallowNextClick } from './swallow-click'
 import { useKeys } from './use-keys'
 
@@ -61,6 +62,7 @@ function Panel(props: DialogProps) {
   const panel = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useFocusInside(panel)
+  useSingleTaps()
   useKeys(
     (event) => {
       if (onKey?.(event)) return true

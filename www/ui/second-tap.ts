@@ -32,9 +32,13 @@ export function swallowSecondTap() {
   setTimeout(() => stop.abort(), msLeft)
 }
 
-/** For a dialog that opens over things to tap, and gives way to them again. */
-export const useSingleTaps = () =>
+/**
+ * For what comes and goes under a finger, or whose buttons change what they do. `meaning` is what that follows from: a
+ * ticket that has just been begun isn't ready too.
+ */
+export const useSingleTaps = (meaning?: unknown) =>
+  // biome-ignore lint/correctness/useExhaustiveDependencies: with another meaning, another tap is needed.
   useEffect(() => {
     swallowSecondTap()
     return swallowSecondTap
-  }, [])
+  }, [meaning])

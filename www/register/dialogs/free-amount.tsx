@@ -10,7 +10,6 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { Field, TextField } from '../../ui/field'
 import { NumpadKey } from '../../ui/numpad'
-import { useSingleTaps } from '../../ui/second-tap'
 import { TouchSelect } from '../../ui/touch-select'
 import { addLine } from '../cart/adding'
 import { courseLabel, coursesToChoose } from '../courses'
@@ -25,7 +24,6 @@ const LONGEST = 60
 /** Something that is in no catalogue. */
 export default function FreeAmount({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  useSingleTaps()
   const { suiteUiOn } = useRegisterFlags()
   const [defaultCourse] = usePosField('defaultCourse')
   const vat = useVatRates()

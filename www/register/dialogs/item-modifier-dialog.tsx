@@ -6,7 +6,6 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { TextArea, TextField } from '../../ui/field'
-import { useSingleTaps } from '../../ui/second-tap'
 import { Segmented } from '../../ui/segmented'
 import type { CartLine } from '../cart/cart'
 import { lineName } from '../cart/line-name'
@@ -26,7 +25,6 @@ interface ItemModifierDialogProps extends DialogLife {
 /** Course, kitchen notes, add-ons and discount of one line. */
 export default function ItemModifierDialog({ line, onClose }: ItemModifierDialogProps) {
   const { t } = useTranslation()
-  useSingleTaps()
   const [additionsCatalog] = usePosField('additionsCatalog')
   const [products] = usePosField('products')
   const product = line.product_id ? catalogueIndex(products).byId.get(line.product_id) : undefined

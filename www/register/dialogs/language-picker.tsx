@@ -5,12 +5,10 @@ import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { FlagIcon } from '../../ui/flag-icon'
 import { ListRow } from '../../ui/list-row'
-import { useSingleTaps } from '../../ui/second-tap'
 import type { DialogLife } from './dialogs'
 
 export default function LanguagePicker({ onClose }: DialogLife) {
   const { t, i18n } = useTranslation()
-  useSingleTaps()
   const choose = (code: string) => {
     void i18n.changeLanguage(code)
     onClose()

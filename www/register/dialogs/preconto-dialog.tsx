@@ -7,7 +7,6 @@ import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
-import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
 import { useBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
@@ -23,7 +22,6 @@ interface PrecontoDialogProps extends DialogLife {
 /** What the table owes, before anybody pays; the guests can take it along on their phone. */
 export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
-  useSingleTaps()
   const { items, tableName } = useCartStore()
   const { billTotal: total } = useBill()
   const { link, loading } = usePrecontoLink(orderId)

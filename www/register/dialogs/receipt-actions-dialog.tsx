@@ -7,7 +7,6 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
-import { useSingleTaps } from '../../ui/second-tap'
 import { Spinner } from '../../ui/spinner'
 import { thankCustomer } from '../customer-display'
 import { finishSale } from '../leaving'
@@ -43,7 +42,6 @@ const VIEWS: {
 /** After a sale: how the customer gets the receipt. Only "Done" ends it. */
 export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptActionsDialogProps) {
   const { t } = useTranslation()
-  useSingleTaps()
   const [courtesyOn] = usePosField('courtesyOn')
   const [store] = useState(() => {
     const { customer } = usePosScreenStore.getState().orderMeta

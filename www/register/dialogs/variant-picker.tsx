@@ -7,7 +7,7 @@ import { formatMoney } from '../../format/money'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
-import { swallowSecondTap, useSingleTaps } from '../../ui/second-tap'
+import { swallowSecondTap } from '../../ui/second-tap'
 import { addProductDirect } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock, variantPrice } from '../cart/line-rules'
@@ -24,7 +24,6 @@ interface VariantPickerProps extends DialogLife {
 /** Which variant of an article is sold. */
 export default function VariantPicker({ product, variants, onClose }: VariantPickerProps) {
   const { t, i18n } = useTranslation()
-  useSingleTaps()
   const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)

@@ -9,7 +9,6 @@ import { endsCode, isOnButton } from '../../shell/keys'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { NumpadKey } from '../../ui/numpad'
-import { useSingleTaps } from '../../ui/second-tap'
 import { addWeightedProduct } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { weighAgain } from '../cart/quantities'
@@ -28,7 +27,6 @@ interface WeighingDialogProps extends DialogLife {
 /** How much of an article is sold, typed or read from the scale. */
 export default function WeighingDialog({ product, line, onClose }: WeighingDialogProps) {
   const { t, i18n } = useTranslation()
-  useSingleTaps()
   const priceList = useCartStore((cart) => cart.priceList)
   const [thousandths, setWeight] = useState(0)
   const [reading, setReading] = useState(false)

@@ -10,7 +10,7 @@ import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { Notice } from '../../ui/notice'
-import { swallowSecondTap, useSingleTaps } from '../../ui/second-tap'
+import { swallowSecondTap } from '../../ui/second-tap'
 import { Segmented } from '../../ui/segmented'
 import { Stepper } from '../../ui/stepper'
 import { useBill } from '../cart/bill'
@@ -31,7 +31,6 @@ type Row = Shares['rows'][number]
 /** The table pays its bill in parts: equal ones, or each guest what they had. */
 export default function SplitDialog({ onClose, ...state }: SplitState & DialogLife) {
   const { t } = useTranslation()
-  useSingleTaps()
   const [store] = useState(() => createSplit(state))
   const split = useStore(store)
   const { items, tableName } = useCartStore()
