@@ -1,39 +1,47 @@
-/** Questions that are asked again and again and that the main process passes on to the network. */
-const POLLS = new Set([
-  'selforder:pending',
-  'online:pending',
-  'kiosk:pending',
-  'delivery:orders',
-  'delivery:stores',
-  'delivery:availability',
-  'notifications:unread-for',
-  'peer:kds',
-  'db:kds:list',
-  'db:customers:refresh',
-  'cloud:sync-now',
-  'cloud:sync-master',
-  'display:cloud-push',
-])
-const SHARED_LINES = 2
+import { CHANNELS, type ChannelName } from '@zoltpos/pos-core/channel-table'
+
+type Outside = 'asked' | 'polled'
+
+/** How many of the lines each may take. */
+const LINES = { asked: 2, polled: 1 }
+
+const outsideOf = (channel: string): Outside | undefined => {
+  const entry = CHANNELS[channel as ChannelName]
+  return entry && 'outside' in entry ? entry.outside : undefined
+}
 
 /**
- * A browser opens six connections to one address. While the back office hangs, polls would take them all and a
- * payment would stand behind them: they share two.
+ * A browser opens six connections to one address. While the back office or a printer hangs, what waits for them would
+ * take them all, and each tap would stand behind it: it shares two, and what is only looked up again and again takes one
+ * of these at most.
  */
 export function createLines() {
-  const waiting: (() => void)[] = []
-  let busy = 0
+  const waiting: Record<Outside, (() => void)[]> = { asked: [], polled: [] }
+  const busy = { asked: 0, polled: 0 }
+  const isFree = (kind: Outside) => busy.asked + busy.polled < LINES.asked && busy[kind] < LINES[kind]
+
+  function letNextOn() {
+    // Somebody waits for what was asked.
+    for (const kind of ['asked', 'polled'] as const) {
+      while (isFree(kind) && waiting[kind].length > 0) {
+        busy[kind]++
+        waiting[kind].shift()!()
+      }
+    }
+  }
+
   return async <T>(channel: string, call: () => Promise<T>): Promise<T> => {
-    if (!POLLS.has(channel)) return call()
-    if (busy === SHARED_LINES) await new Promise<void>((free) => waiting.push(free))
-    else busy++
+    const kind = outsideOf(channel)
+    if (!kind) return call()
+    await new Promise<void>((free) => {
+      waiting[kind].push(free)
+      letNextOn()
+    })
     try {
       return await call()
     } finally {
-      const next = waiting.shift()
-      // The line passes on without ever counting as free.
-      if (next) next()
-      else busy--
+      busy[kind]--
+      letNextOn()
     }
   }
 }
