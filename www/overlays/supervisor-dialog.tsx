@@ -2,12 +2,12 @@ import { ShieldCheck } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatWait } from '../format/time'
-import { isTextKey } from '../shell/i18n/translator'
 import { isOnButton } from '../shell/keys'
 import {
   probePinLock,
   SUPERVISOR_CODE_MAX_DIGITS,
   SUPERVISOR_PIN_DIGITS,
+  type SupervisorRight,
   useSupervisorStore,
 } from '../state/supervisor'
 import { Button } from '../ui/button'
@@ -20,7 +20,7 @@ export function SupervisorDialog() {
   return pending && <Question key={pending.id} action={pending.action} />
 }
 
-function Question({ action }: { action: string }) {
+function Question({ action }: { action: SupervisorRight }) {
   const { t } = useTranslation()
   const { submit, cancel } = useSupervisorStore()
   const [step, setStep] = useState<'code' | 'pin'>('code')
@@ -64,7 +64,6 @@ function Question({ action }: { action: string }) {
     }
   }
 
-  const name = `supervisor.act.${action}`
   const shown = step === 'code' ? value : '•'.repeat(value.length)
   return (
     <Dialog
@@ -95,7 +94,7 @@ function Question({ action }: { action: string }) {
       }
     >
       <p className="text-sm text-muted-foreground">
-        {t('supervisor.body')} <b className="text-foreground">{isTextKey(name) ? t(name) : action}</b>
+        {t('supervisor.body')} <b className="text-foreground">{t(`supervisor.act.${action}`)}</b>
       </p>
       <div className="mt-4 flex items-baseline justify-between text-sm">
         <span className="font-medium">{t(step === 'code' ? 'supervisor.code' : 'supervisor.pin')}</span>

@@ -5,7 +5,28 @@ import { isCurrentStaffPrivileged, sameCashier } from './auth'
 export const SUPERVISOR_CODE_MAX_DIGITS = 10
 export const SUPERVISOR_PIN_DIGITS = 4
 
-const DEFAULT_SUPERVISOR_ACTIONS = [
+/** What a shop may protect. */
+export type ShopRight =
+  | 'ticket_cancel'
+  | 'close_x'
+  | 'close_z'
+  | 'refund'
+  | 'refund_voucher'
+  | 'vidange'
+  | 'discount'
+  | 'item_void'
+  | 'drawer_open'
+  | 'reprint'
+  | 'hold_resume'
+  | 'change_lang'
+
+/** What is protected in every shop. */
+export type FixedRight =
+  'quit_app' | 'hold_ticket' | 'ticket_reopen' | 'payment_check' | 'payment_other' | 'kds_settings'
+
+export type SupervisorRight = ShopRight | FixedRight | 'price_override'
+
+const DEFAULT_SUPERVISOR_ACTIONS: readonly ShopRight[] = [
   'ticket_cancel',
   'close_x',
   'close_z',
@@ -20,7 +41,7 @@ type Check = (code: string, pin: string) => Promise<boolean>
 interface Request {
   /** Tells two requests for the same action apart. */
   id: number
-  action: string
+  action: SupervisorRight
   resolve: (allowed: boolean) => void
   /** Takes the place of the usual check. */
   verify?: Check
@@ -29,11 +50,11 @@ interface Request {
 interface Supervisor {
   pending: Request | null
   /** Asks when the shop protects this action. */
-  require(action: string): Promise<boolean>
+  require(action: ShopRight): Promise<boolean>
   /** Asks every cashier who is no supervisor. */
-  requireAlways(action: string): Promise<boolean>
+  requireAlways(action: FixedRight): Promise<boolean>
   /** Asks everybody. */
-  requireVerified(action: string, verify: Check): Promise<boolean>
+  requireVerified(action: SupervisorRight, verify: Check): Promise<boolean>
   submit(code: string, pin: string): Promise<boolean>
   cancel(): void
 }
@@ -41,7 +62,7 @@ interface Supervisor {
 /** The gate before an action that not everybody may do: a supervisor's code and PIN open it. */
 export const useSupervisorStore = create<Supervisor>((set, get) => {
   let asked = 0
-  const ask = (action: string, verify?: Check) => {
+  const ask = (action: SupervisorRight, verify?: Check) => {
     // The newest request is the one on screen; whoever asked before must not wait for ever.
     get().cancel()
     return new Promise<boolean>((resolve) => set({ pending: { id: ++asked, action, resolve, verify } }))
@@ -75,13 +96,14 @@ export const useSupervisorStore = create<Supervisor>((set, get) => {
   }
 })
 
-export const requireSupervisor = (action: string) => useSupervisorStore.getState().require(action)
-export const requireSupervisorAlways = (action: string) => useSupervisorStore.getState().requireAlways(action)
+export const requireSupervisor = (action: ShopRight) => useSupervisorStore.getState().require(action)
+export const requireSupervisorAlways = (action: FixedRight) =>
+  useSupervisorStore.getState().requireAlways(action)
 
 const verifySupervisor: Check = async (code, pin) => Boolean((await api.verifySupervisor(code, pin))?.id)
 
 /** A setting that cannot be read protects what is protected by default, never nothing. */
-async function protectedActions(): Promise<string[]> {
+async function protectedActions(): Promise<readonly string[]> {
   for (const key of ['supervisor.actions', 'cloud.supervisor.actions']) {
     try {
       const actions = JSON.parse((await api.getSetting(key)) ?? '')

@@ -36,6 +36,7 @@ import {
 } from 'lucide-react'
 import type { TextKey } from '../../shell/i18n/keys'
 import { useAuthStore } from '../../state/auth'
+import type { ShopRight } from '../../state/supervisor'
 import type { Outcome } from '../../ui/notice'
 import { syncCloudMaster } from '../catalogue/catalogue-loading'
 import { openDialog } from '../dialogs/open'
@@ -65,7 +66,7 @@ export interface SpecialFunction {
   shown?: (now: RegisterNow) => boolean
   disabled?: (now: RegisterNow) => boolean
   /** What a shop can protect with a supervisor's PIN. */
-  right?: string
+  right?: ShopRight
   /** The list of functions stays open: below a dialog of its own, or to show how it went. */
   stays?: boolean
   run: () => unknown | Promise<Outcome | null | undefined>
