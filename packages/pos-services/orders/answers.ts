@@ -1,3 +1,4 @@
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { CancelRefusal } from './cancel'
@@ -107,22 +108,13 @@ export interface KitchenLine extends OrderLine {
   combo_components?: string[]
 }
 
-export interface NewLine {
+/** Its discount is given afterwards. */
+export interface NewLine
+  extends Omit<LineFields, 'qty' | 'vat_rate' | 'discount_type' | 'discount_value'>,
+    Partial<Pick<LineFields, 'qty' | 'vat_rate'>> {
   /** Whoever may have to ask twice names the line: the second time it is there already. */
   id?: string
   order_id: string
-  product_id?: string | null
-  product_name: string
-  qty?: number
-  unit_price: number
-  vat_rate?: number
-  notes?: string | null
-  course?: number
-  variant_id?: string | null
-  variant_name?: string | null
-  parent_item_id?: string | null
-  combo_id?: string | null
-  gift_card_code?: string | null
   origin?: OrderOrigin | null
 }
 
@@ -173,21 +165,8 @@ export type Fired = { ok: true; fired: number } | FiscalFailure
 export type Resent = { ok: true; resent: number } | FiscalFailure
 
 /** A cart line as the register parked it; it comes back unchanged. */
-export interface HeldLine {
-  product_id?: string | null
-  product_name: string
-  qty: number
-  unit_price: number
+export interface HeldLine extends Omit<LineFields, 'vat_rate' | 'parent_item_id'> {
   vat_rate?: number
-  notes?: string | null
-  course?: number
-  discount_value?: number | null
-  discount_type?: string | null
-  variant_id?: string | null
-  variant_name?: string | null
-  combo_id?: string | null
-  /** The gift card that is being sold. */
-  gift_card_code?: string | null
   /** Of an add-on: where its dish stands among the items. */
   dish?: number
 }

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
@@ -15,7 +16,7 @@ import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
 import { closeWhenPaid } from './due'
 import { reportPaid } from './ended'
-import { giftCardCode } from './line-fields'
+import { insertOrderLine } from './insert-line'
 import { type Order, type OrderLine, orderById } from './order'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './stock'
 import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
@@ -39,7 +40,14 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
-    insertLine(tx, id, line, vatRate)
+    insertOrderLine(tx, {
+      ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
+      id,
+      order_id: line.order_id,
+      discount_type: null,
+      discount_value: null,
+      origin_device: originFromRenderer(line.origin),
+    })
     if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
     recalcOrderTotal(tx, line.order_id)
     return null
@@ -57,31 +65,6 @@ interface Refused {
   /** The order that nobody had closed after its payment. */
   paid?: Order
 }
-
-const insertLine = (tx: Tx, id: string, line: NewLine, vatRate: number) =>
-  tx
-    .prepare(
-      `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
-         variant_id, variant_name, parent_item_id, combo_id, gift_card_code, origin_device)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      id,
-      line.order_id,
-      line.product_id,
-      line.product_name,
-      line.qty ?? 1,
-      line.unit_price,
-      vatRate,
-      line.notes,
-      line.course ?? 1,
-      line.variant_id || null,
-      line.variant_name,
-      line.parent_item_id,
-      line.combo_id || null,
-      giftCardCode(line.gift_card_code),
-      originFromRenderer(line.origin),
-    )
 
 /** Only for products with a rate of their own for takeaway; the screen's rate holds for all others. */
 function serviceVatRate(db: Db, { order_id, product_id }: NewLine): number | null {

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 
 export type OrderType = 'dine-in' | 'takeaway' | 'delivery' | 'counter'
@@ -46,28 +47,12 @@ export interface Order {
 }
 
 /** A row of `order_items`. */
-export interface OrderLine {
+export interface OrderLine extends Required<LineFields> {
   id: string
   order_id: string
-  product_id: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-  notes: string | null
-  course: number | null
   status: LineStatus
   created_at: string
   sent_at: string | null
-  /** "percent", or anything else for an amount in euros. */
-  discount_type: string | null
-  discount_value: number | null
-  variant_id: string | null
-  variant_name: string | null
-  /** The line that this add-on belongs to. */
-  parent_item_id: string | null
-  combo_id: string | null
-  gift_card_code: string | null
   origin_device: string | null
   variant_stock_taken: number
 }

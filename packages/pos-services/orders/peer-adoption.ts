@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
@@ -10,7 +11,7 @@ import { bcastTableForOrder } from './announce'
 import type { PeerLine, PeerOrder } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
-import { giftCardCode } from './line-fields'
+import { insertOrderLine } from './insert-line'
 import { endMergedOrder } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
@@ -108,10 +109,14 @@ function completeOrder(
 }
 
 function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
-  tx.prepare(
-    `INSERT INTO orders (id, type, status, table_id, guests, price_list)
-     VALUES (?, ?, 'in-progress', (SELECT id FROM tables WHERE id = ?), ?, 1)`,
-  ).run(orderId, type ?? 'dine-in', text(table_id), guests ?? 1)
+  insertRow<Partial<Order>>(tx, 'orders', {
+    id: orderId,
+    type: type ?? 'dine-in',
+    status: 'in-progress',
+    table_id: knownId(tx, 'tables', table_id),
+    guests: guests ?? 1,
+    price_list: 1,
+  })
 }
 
 type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
@@ -188,35 +193,31 @@ function carriedValue<F extends keyof PeerLine & keyof OrderLine>(
 
 function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, local: OrderLine | undefined) {
   const carried = (field: keyof PeerLine & keyof OrderLine) => carriedValue(peer, local, field)
-  tx.prepare(
-    `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
-       status, discount_value, discount_type, variant_id, variant_name, parent_item_id, combo_id, gift_card_code,
-       origin_device, created_at, sent_at, variant_stock_taken)
-     VALUES (?, ?, (SELECT id FROM products WHERE id = ?), ?, ?, ?, ?, ?, ?, ?, ?, ?,
-       (SELECT id FROM product_variants WHERE id = ?), ?, ?, ?, ?, ?, COALESCE(?, datetime('now')), ?, ?)`,
-  ).run(
+  insertOrderLine(tx, {
     id,
-    orderId,
-    text(peer.product_id),
-    String(peer.product_name ?? ''),
-    number(peer.qty, 1),
-    number(peer.unit_price, 0),
-    number(peer.vat_rate, 10),
-    text(peer.notes),
-    number(peer.course, 1),
-    String(peer.status ?? 'pending'),
-    number(carried('discount_value'), 0),
-    text(carried('discount_type')),
-    text(carried('variant_id')),
-    text(carried('variant_name')),
-    text(carried('parent_item_id')),
-    text(carried('combo_id')) || null,
-    giftCardCode(carried('gift_card_code')),
-    fdmDeviceId(carried('origin_device')),
-    local?.created_at,
-    local?.sent_at,
-    local?.variant_stock_taken ?? 0,
-  )
+    order_id: orderId,
+    product_id: knownId(tx, 'products', peer.product_id),
+    product_name: String(peer.product_name ?? ''),
+    qty: number(peer.qty, 1),
+    unit_price: number(peer.unit_price, 0),
+    vat_rate: number(peer.vat_rate, 10),
+    notes: text(peer.notes),
+    course: number(peer.course, 1),
+    status: peer.status ?? 'pending',
+    discount_value: number(carried('discount_value'), 0),
+    discount_type: text(carried('discount_type')),
+    variant_id: knownId(tx, 'product_variants', carried('variant_id')),
+    variant_name: text(carried('variant_name')),
+    parent_item_id: text(carried('parent_item_id')),
+    combo_id: text(carried('combo_id')),
+    gift_card_code: text(carried('gift_card_code')),
+    origin_device: fdmDeviceId(carried('origin_device')),
+    ...(local && {
+      created_at: local.created_at,
+      sent_at: local.sent_at,
+      variant_stock_taken: local.variant_stock_taken,
+    }),
+  })
 }
 
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)

@@ -1,6 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PeerLine } from './answers'
+import type { OrderLine } from './order'
 import { addQty, type LineQty, localPaidQty, storedPeerQty } from './paid'
 
 /** An order as other tills may take it over. */
@@ -26,13 +28,15 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
   if (!order) return null
   const { peer_paid_qty, ...amounts } = order
   const items = db
-    .prepare<PeerLine>(
-      `SELECT id, product_id, product_name, qty, unit_price, vat_rate, notes, course, status,
-         COALESCE(discount_value, 0) AS discount_value, discount_type, variant_id, variant_name, parent_item_id,
-         origin_device, combo_id, gift_card_code
-       FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
-    )
+    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(orderId)
+    .map((line) => ({
+      ...lineFields(line),
+      id: line.id,
+      status: line.status,
+      discount_value: line.discount_value ?? 0,
+      origin_device: line.origin_device,
+    }))
   return {
     ...amounts,
     items,

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
 import { closeWhenPaid } from './due'
 import { reportPaid } from './ended'
-import { orderById } from './order'
+import { insertOrderLine } from './insert-line'
+import { type Order, orderById } from './order'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
 
@@ -79,27 +82,25 @@ const openOrderOf = (db: Db, { table_id, adds_to_ready }: PhoneOrder): string | 
 /** An order for a table that is gone still has to be seen: it waits at the counter. */
 function newOrder(tx: Tx, phone: PhoneOrder): string {
   const id = randomUUID()
-  const table = tx.prepare<{ id: string }>('SELECT id FROM tables WHERE id = ?').get(phone.table_id)
-  tx.prepare(
-    `INSERT INTO orders (id, type, status, table_id, customer_name, guests) VALUES (?, ?, 'open', ?, ?, 1)`,
-  ).run(id, table ? 'dine-in' : 'counter', table?.id, table ? null : phone.customer_name)
+  const table_id = knownId(tx, 'tables', phone.table_id)
+  insertRow<Partial<Order>>(tx, 'orders', {
+    id,
+    type: table_id ? 'dine-in' : 'counter',
+    status: 'open',
+    table_id,
+    customer_name: table_id ? null : phone.customer_name,
+    guests: 1,
+  })
   return id
 }
 
-function addLine(tx: Tx, orderId: string, line: PhoneLine, originDevice: string | null) {
-  tx.prepare(
-    `INSERT INTO order_items (id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course,
-       status, origin_device)
-     VALUES (?, ?, (SELECT id FROM products WHERE id = ?), ?, ?, ?, ?, ?, 1, 'pending', ?)`,
-  ).run(
-    randomUUID(),
-    orderId,
-    line.product_id,
-    line.product_name.slice(0, LONGEST_NAME),
-    line.qty,
-    line.unit_price,
-    line.vat_rate,
-    line.notes,
-    originDevice,
-  )
+function addLine(tx: Tx, order_id: string, line: PhoneLine, origin_device: string | null) {
+  insertOrderLine(tx, {
+    ...lineFields(line),
+    id: randomUUID(),
+    order_id,
+    product_id: knownId(tx, 'products', line.product_id),
+    product_name: line.product_name.slice(0, LONGEST_NAME),
+    origin_device,
+  })
 }

@@ -1,49 +1,20 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { countCartItems } from '@zoltpos/pos-core/cart-lines'
+import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { create } from 'zustand'
 import { newUuid } from '../../state/uuid'
 import { withQty } from '../codes/scan-codes'
 import { isWeighed } from './line-rules'
-import {
-  fieldsOf,
-  lineOf,
-  mayBeStored,
-  type OrderRow,
-  rowId,
-  unwrittenFields,
-  withOwnChanges,
-} from './stored-line'
-
-/** What the order knows of a line, and the register may change. */
-export interface LineFields {
-  product_name: string
-  /** A fraction for goods sold by weight. */
-  qty: number
-  /** VAT included; negative on returns and vouchers. */
-  unit_price: number
-  vat_rate: number
-  notes?: string | null
-  /** Missing counts as 1. */
-  course?: number | null
-  /** "percent", or anything else for euros off the whole line. */
-  discount_type?: string | null
-  discount_value?: number | null
-  parent_item_id?: string | null
-}
+import { lineOf, mayBeStored, type OrderRow, rowId, unwrittenFields, withOwnChanges } from './stored-line'
 
 export interface CartLine extends LineFields {
   /** Lasts until the next reload; `db_id` is the line's lasting name. */
   id: string
   /** The stored order line; missing while only the register knows the line. */
   db_id?: string
-  product_id?: string | null
   /** "pending": stored, and the kitchen doesn't have it yet. */
   status?: string
-  variant_id?: string | null
-  variant_name?: string | null
-  combo_id?: string | null
-  gift_card_code?: string | null
   /**
    * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
    * nobody has said yet whether the order has the line at all.
@@ -209,7 +180,7 @@ export const useCartStore = create<Cart>((set, get) => {
       set(({ items, left }) => ({ items: items.map(patch), left: left.map(patch) }))
     },
     markPersisted: (id, db_id, stored) =>
-      change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? fieldsOf(line) })),
+      change(id, (line) => ({ db_id, status: line.status ?? 'pending', stored: stored ?? lineFields(line) })),
     removeItem: remove,
     takeOff: (id) =>
       set(({ items, left, orderId }) => {
@@ -249,7 +220,7 @@ export function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[]
 const lineOfNew = (line: NewCartLine): CartLine => ({
   ...line,
   id: newUuid(),
-  stored: line.db_id ? fieldsOf(line) : undefined,
+  stored: line.db_id ? lineFields(line) : undefined,
 })
 
 const given = <Fields extends object>(fields: Fields) =>

@@ -1,4 +1,5 @@
 import { clampLinePercent } from '@zoltpos/pos-core/bill'
+import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { createQueue } from '../../shell/turns'
@@ -6,8 +7,8 @@ import { openCounterOrder } from '../counter-order'
 import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
-import { type CartLine, type LineFields, lineNow, unwritten, useCartStore } from './cart'
-import { fieldsOf, rowId, unwrittenFields } from './stored-line'
+import { type CartLine, lineNow, unwritten, useCartStore } from './cart'
+import { rowId, unwrittenFields } from './stored-line'
 
 /**
  * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
@@ -98,31 +99,16 @@ async function writeLine(orderId: string, id: string) {
   patchItems([{ id, stored: Object.fromEntries(known) }])
   const answer = await api.updateOrderItem(now.db_id, patchOf(now, changes))
   if (answer?.ok === false) return giveUp(orderId, now)
-  markPersisted(id, now.db_id, fieldsOf(now))
+  markPersisted(id, now.db_id, lineFields(now))
 }
 
 /** False when the order has no such line afterwards. */
 async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   const { markPersisted, patchItems } = useCartStore.getState()
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
-  const sent = { ...fieldsOf(line), discount_type: null, discount_value: null, ...line.stored }
+  const sent = { ...lineFields(line), discount_type: null, discount_value: null, ...line.stored }
   patchItems([{ id: line.id, stored: sent }])
-  const answer = await api.addOrderItem({
-    id: line.id,
-    order_id,
-    product_id: line.product_id,
-    product_name: sent.product_name,
-    qty: sent.qty,
-    unit_price: sent.unit_price,
-    vat_rate: sent.vat_rate,
-    notes: sent.notes,
-    course: sent.course ?? undefined,
-    variant_id: line.variant_id ?? null,
-    variant_name: line.variant_name ?? null,
-    parent_item_id: sent.parent_item_id ?? null,
-    combo_id: line.combo_id ?? null,
-    gift_card_code: line.gift_card_code ?? null,
-  })
+  const answer = await api.addOrderItem({ ...sent, id: line.id, order_id })
   const { id: dbId, vat_rate } = answer
   if (answer.ok === false) giveUp(order_id, line)
   if (!dbId) return false

@@ -1,6 +1,7 @@
+import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Answer } from '../../shell/api'
 import { newUuid } from '../../state/uuid'
-import type { CartLine, LineFields } from './cart'
+import type { CartLine } from './cart'
 
 // A line of the cart beside the same line in its order.
 
@@ -15,32 +16,15 @@ export const rowId = (line: Pick<CartLine, 'id' | 'db_id'>) => line.db_id ?? lin
 export const lineOf = (row: OrderRow): CartLine => ({
   id: newUuid(),
   db_id: row.id,
-  product_id: row.product_id,
   status: row.status,
-  variant_id: row.variant_id ?? null,
-  variant_name: row.variant_name ?? null,
-  combo_id: row.combo_id ?? null,
-  gift_card_code: row.gift_card_code ?? null,
-  ...fieldsOf(row),
-  stored: fieldsOf(row),
-})
-
-export const fieldsOf = (line: LineFields): LineFields => ({
-  product_name: line.product_name,
-  qty: line.qty,
-  unit_price: line.unit_price,
-  vat_rate: line.vat_rate,
-  notes: line.notes,
-  course: line.course,
-  discount_type: line.discount_type ?? null,
-  discount_value: line.discount_value ?? null,
-  parent_item_id: line.parent_item_id ?? null,
+  ...lineFields(row),
+  stored: lineFields(row),
 })
 
 /** The fields in which a stored line differs from its order; nothing while they agree. */
 export function unwrittenFields({ stored, ...line }: CartLine): Partial<LineFields> | null {
   if (!stored) return null
-  const now = fieldsOf(line)
+  const now = lineFields(line)
   const changed = (Object.keys(now) as (keyof LineFields)[]).filter(
     (field) => !(field in stored) || (now[field] ?? null) !== (stored[field] ?? null),
   )

@@ -1,4 +1,5 @@
 import { isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { HeldLine } from '@zoltpos/pos-services/orders/answers'
 import { api } from '../../shell/api'
@@ -63,21 +64,9 @@ async function hold() {
     vouchers.reduce((sum, { qty, unit_price }) => sum - qty * unit_price, currentBill().billTotal),
   )
   const created = await api.invoke('hold:create', {
-    items: kept.map((line) => ({
-      product_id: line.product_id ?? null,
-      product_name: line.product_name,
-      qty: line.qty,
-      unit_price: line.unit_price,
-      vat_rate: line.vat_rate,
-      notes: line.notes,
-      course: line.course ?? undefined,
-      discount_value: line.discount_value ?? null,
-      discount_type: line.discount_type ?? null,
-      variant_id: line.variant_id ?? null,
-      variant_name: line.variant_name ?? null,
-      combo_id: line.combo_id ?? null,
-      gift_card_code: line.gift_card_code ?? null,
-      ...(line.parent_item_id && { dish: kept.findIndex((dish) => rowId(dish) === line.parent_item_id) }),
+    items: kept.map(({ parent_item_id, ...line }) => ({
+      ...lineFields(line),
+      ...(parent_item_id && { dish: kept.findIndex((dish) => rowId(dish) === parent_item_id) }),
     })),
     total,
     staffId: staff()?.id,
@@ -159,17 +148,12 @@ function lineOfHold(line: HeldLine): NewCartLine {
   const value = Number(line.discount_value) || 0
   const isDiscount = value > 0 && DISCOUNTS.includes(line.discount_type ?? '')
   return {
-    product_id: line.product_id,
+    ...lineFields({ ...line, vat_rate: line.vat_rate ?? 10 }),
     product_name: String(line.product_name ?? '?'),
     qty: line.qty ?? 1,
     unit_price: line.unit_price ?? 0,
-    vat_rate: line.vat_rate ?? 10,
-    notes: line.notes,
     course: line.course ?? screen.getState().defaultCourse,
-    ...(isDiscount && { discount_value: value, discount_type: line.discount_type }),
-    variant_id: line.variant_id,
-    variant_name: line.variant_name,
-    combo_id: line.combo_id,
-    gift_card_code: line.gift_card_code,
+    discount_type: isDiscount ? line.discount_type : null,
+    discount_value: isDiscount ? value : null,
   }
 }

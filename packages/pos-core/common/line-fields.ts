@@ -1,0 +1,43 @@
+/**
+ * What a line of a sale says, wherever it stands: in the cart, in its order, parked under a code, on another till.
+ * Whatever is copied from one to another is copied with `lineFields`, so that nobody forgets a field.
+ */
+export interface LineFields {
+  product_id?: string | null
+  product_name: string
+  /** A fraction for goods sold by weight. */
+  qty: number
+  /** VAT included; negative on returns and vouchers. */
+  unit_price: number
+  vat_rate: number
+  notes?: string | null
+  /** Missing counts as 1. */
+  course?: number | null
+  /** "percent", or anything else for euros off the whole line. */
+  discount_type?: string | null
+  discount_value?: number | null
+  variant_id?: string | null
+  variant_name?: string | null
+  /** The line that this add-on belongs to. */
+  parent_item_id?: string | null
+  combo_id?: string | null
+  /** The gift card that is being sold. */
+  gift_card_code?: string | null
+}
+
+export const lineFields = (line: LineFields): Required<LineFields> => ({
+  product_id: line.product_id ?? null,
+  product_name: line.product_name,
+  qty: line.qty,
+  unit_price: line.unit_price,
+  vat_rate: line.vat_rate,
+  notes: line.notes ?? null,
+  course: line.course ?? null,
+  discount_type: line.discount_type ?? null,
+  discount_value: line.discount_value ?? null,
+  variant_id: line.variant_id ?? null,
+  variant_name: line.variant_name ?? null,
+  parent_item_id: line.parent_item_id ?? null,
+  combo_id: line.combo_id ?? null,
+  gift_card_code: line.gift_card_code ?? null,
+})

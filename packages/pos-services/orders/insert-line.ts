@@ -1,0 +1,22 @@
+import { insertRow } from '@zoltpos/local-db/insert'
+import type { Tx } from '@zoltpos/local-db/store'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
+import type { OrderLine } from './order'
+
+type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
+  Partial<Pick<OrderLine, 'status' | 'origin_device' | 'created_at' | 'sent_at' | 'variant_stock_taken'>>
+
+/** The only way in which a line comes into an order. */
+export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) =>
+  insertRow<Partial<OrderLine>>(tx, 'order_items', {
+    ...line,
+    course: line.course ?? 1,
+    discount_value: line.discount_value ?? 0,
+    variant_id: line.variant_id || null,
+    combo_id: line.combo_id || null,
+    gift_card_code: giftCardCode(line.gift_card_code),
+  })
+
+/** A gift card's number as a line that sells it may carry it; null for anything else. */
+const giftCardCode = (code: unknown): string | null =>
+  typeof code === 'string' && /^\d{6,20}$/.test(code) ? code : null
