@@ -14,7 +14,7 @@ afterAll(async () => {
   await terminal.close()
 })
 
-test('a till that is killed while a card is charged charges it once', async () => {
+test('a till that is killed while a card is charged charges it once, also when the next guest pays first', async () => {
   const trusted = join(mkdtempSync(join(tmpdir(), 'zoltpos-')), 'authority.pem')
   writeFileSync(trusted, authority.certificate)
   const dataDir = newDataDir()
@@ -32,15 +32,17 @@ test('a till that is killed while a card is charged charges it once', async () =
   terminal.pay('visa')
 
   till = await startTill(dataDir, { NODE_EXTRA_CA_CERTS: trusted })
+  terminal.customer = 'bancontact'
+  expect(await till.call('viva:pay', 2500, 'order-2')).toMatchObject({ ok: true, cardLabel: 'Bancontact' })
   expect(await till.call('payterm:open', 'order-1')).toMatchObject({ cents: 2500, approved: false })
   expect(await till.call('viva:pay', 2500, 'order-1')).toMatchObject({ ok: true, cardLabel: 'Visa Debit' })
-  expect(terminal.sessions).toHaveLength(1)
+  expect(terminal.sessions).toHaveLength(2)
 })
 
 test('a terminal whose certificate nobody vouches for gets no payment', async () => {
   const stranger = await startViva({ authority: throwAwayAuthority('somebody else') })
   await till!.call('db:settings:set', 'viva.port', String(stranger.port))
-  expect(await till!.call('viva:pay', 100, 'order-2')).toEqual({ ok: false, code: 'UNREACHABLE' })
+  expect(await till!.call('viva:pay', 100, 'order-3')).toEqual({ ok: false, code: 'UNREACHABLE' })
   expect(stranger.sessions).toEqual([])
   await stranger.close()
 })

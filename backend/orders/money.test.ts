@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
+import { terminalChannels } from '../terminals/channels'
 
 const card = { id: 'card-1', media: 'card', amount: 15 } as const
 const gift = { id: 'gift', media: 'gift_card', amount: 10, label: 'G1', hold_id: 'hold-0001' } as const
@@ -94,4 +95,21 @@ test('one coupon at a time lowers the bill, and goes with the order', async () =
   expect(row('SELECT total FROM orders')).toEqual({ total: 20 })
   await orders['db:orders:delete']('o1')
   expect(row('SELECT prepaid_total FROM orders')).toEqual({ prepaid_total: 3 })
+})
+
+test('what a card paid for an order that nobody takes up again is handed back, never lost', async () => {
+  const { orders, till, out, row, order } = open()
+  const terminals = terminalChannels(till)
+  await terminals['payterm:charged']('o1', 2500, { cardLabel: 'Visa', cardType: 'debit' })
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: false, reason: 'has_payments', amount: 25 })
+  expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ ok: true, cash: 25 })
+  expect([out(), terminals['payterm:open']('o1')]).toMatchObject([[{ amount: 25 }], null])
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
+
+  order('o2', [{ unit_price: 8 }])
+  await terminals['payterm:charged']('o2', 800, {})
+  const charge = terminals['payterm:open']('o2')!
+  const line = { id: `o2:${charge.at}`, media: 'card', amount: 8 } as const
+  expect(await orders['db:orders:add-payment']('o2', line)).toEqual({ ok: true, payments: [line] })
+  expect([terminals['payterm:open']('o2'), row('SELECT * FROM errands')]).toEqual([null, undefined])
 })

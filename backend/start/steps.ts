@@ -28,6 +28,7 @@ import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { dropOldCharges } from '@zoltpos/terminals/card-charges'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { bringConsentOver, startAssistance } from '../assistance/start'
@@ -88,6 +89,7 @@ export const steps: Step[] = [
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'fiscal time', run: startFiscalClock },
   { name: 'sales cut short', run: finishWhatWasSigned },
+  { name: 'cards of orders given up', run: dropOldCharges },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),

@@ -1,11 +1,13 @@
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
 import {
+  type CardAnswer,
   chargeFor,
-  closeOpenCharge,
+  chargeUnseen,
+  declineCharges,
   isCharging,
+  noteCharge,
   openCharge,
-  settleCharges,
-} from '@zoltpos/terminals/open-charge'
+} from '@zoltpos/terminals/card-charges'
 import { vivaTerminal } from '@zoltpos/terminals/viva'
 import type { Till } from '@zoltpos/till/till'
 
@@ -19,11 +21,13 @@ export const terminalChannels = (till: Till) => {
       const charge = openCharge(till.db, orderId)
       return charge && { ...charge, running: isCharging(till, orderId) }
     },
-    /** `paid`: the order holds the payment. Otherwise nothing was charged, as far as the cashier can see. */
-    'payterm:settled'(orderId: string, paid: boolean) {
-      if (!paid && isCharging(till, orderId)) return
-      till.db.write((tx) => (paid ? settleCharges : closeOpenCharge)(tx, orderId))
+    /** Nothing was charged, as far as the cashier can see. */
+    'payterm:declined'(orderId: string) {
+      if (!isCharging(till, orderId)) till.db.write((tx) => declineCharges(tx, orderId))
     },
+    /** A card was charged elsewhere for an order of this till: the kiosk did, before the order came here. */
+    'payterm:charged': (orderId: string, cents: number, card: Pick<CardAnswer, 'cardLabel' | 'cardType'>) =>
+      noteCharge(till, orderId, cents, card),
     'viva:pay': (cents: number, orderId: string | null) => viva.pay(cents, orderId),
     'viva:resume': (orderId: string) => viva.resume(orderId),
     'viva:abort': () => viva.abort(),
@@ -38,5 +42,6 @@ function payByCaisseAp(till: Till, cents: number, kind: 'debit' | 'refund', orde
     return { ok: false, message: 'Module terminal de paiement désactivé' }
   }
   const pay = () => payOnTerminal(terminalConfig(settings), cents, kind, clock)
-  return orderId && kind === 'debit' ? chargeFor(till, orderId, cents, pay) : pay()
+  if (!orderId || kind !== 'debit') return pay()
+  return chargeFor(till, orderId, cents, (errand) => chargeUnseen(till, errand, pay))
 }

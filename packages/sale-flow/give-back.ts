@@ -4,7 +4,7 @@ import { roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
-import { paymentsOn, surplusOf, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
+import { paymentsOn, surplusOf, takeInCharges, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import type { Till } from '@zoltpos/till/till'
@@ -35,8 +35,9 @@ interface Ask {
 export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Promise<GivenBack> =>
   inTurnOfOrders(till, [orderId], async () => {
     const { db, clock, settings } = till
-    const order = orderById(db, orderId)
-    if (!order || hasEnded(order.status)) return { ok: true, cash: 0, payments: [] }
+    const found = orderById(db, orderId)
+    if (!found || hasEnded(found.status)) return { ok: true, cash: 0, payments: [] }
+    const order = db.write((tx) => takeInCharges(tx, found))
     const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
     const surplus = surplusOf(order, due)
     const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))

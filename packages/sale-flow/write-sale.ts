@@ -21,7 +21,7 @@ import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
-import { settleCharges } from '@zoltpos/terminals/open-charge'
+import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
@@ -123,7 +123,7 @@ function write(
     details: { total, payment_method, receipt_number, order_id },
   })
   if (salesAreSigned(tx)) forgetSignedSale(tx, order_id)
-  settleCharges(tx, order_id)
+  settleCharges(tx, order_id, sale.payments)
   const { fdm, rt } = signed
   return {
     answer: { id, receipt_number, ...document, fdm, rt },

@@ -1,7 +1,7 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import { settleCharges } from './open-charge'
+import { declineCharges, dropOldCharges, openCharge, settleCharges } from './card-charges'
 import { type VivaLine, vivaTerminal } from './viva'
 
 /** A terminal as the till sees it: what it answers to each call, in order. */
@@ -18,9 +18,12 @@ function desk(answer: (call: string, body?: { sessionId?: string }) => [number, 
   till.settings.set('viva.enabled', '1')
   till.settings.set('viva.host', '192.168.1.5')
   till.settings.set('viva.port', '8443')
-  const restart = () => vivaTerminal(till, () => line)
+  // What a till remembers while it runs hangs on its database.
+  const restart = () => vivaTerminal({ ...till, db: { ...till.db } }, () => line)
   const pending = () => till.settings.json('viva.pending')
-  const open = () => till.settings.json('payterm.open')
+  const open = (order = 'o1') => openCharge(till.db, order)
+  const paid = (order: string, amount: number) =>
+    till.db.write((tx) => settleCharges(tx, order, [{ media: 'card', amount }]))
   /** The card holder takes a moment. */
   async function after<T>(work: Promise<T>): Promise<T> {
     let result: { value: T } | undefined
@@ -30,7 +33,7 @@ function desk(answer: (call: string, body?: { sessionId?: string }) => [number, 
     while (!result) await till.clock.advance(1500)
     return result.value
   }
-  return { till, calls, terminal: restart(), restart, pending, open, after }
+  return { till, calls, terminal: restart(), restart, pending, open, paid, after }
 }
 
 const sale = (saleResponse: object, state = 'SUCCESS') => ({ state, payloadData: { saleResponse } })
@@ -93,14 +96,18 @@ test('a till that stopped while the card was charged asks for the same session a
   expect([ids.size, calls.includes(SALE)]).toEqual([1, false])
 })
 
+const TAKEN = [200, { state: 'PROCESSING' }] as const
+
 test.each([
-  ['paid meanwhile', [200, sale({ amount: 1250 })], { ok: true }],
-  ['never heard of it', [404, null], { ok: false, code: 'CANCELLED' }],
-  ['can’t be asked', null, null],
-] as const)('after a stop, a terminal that %s', async (_name, reply, outcome) => {
-  const { till, terminal, restart, pending, open, after } = desk((call) =>
-    call === SALE ? [200, { state: 'PROCESSING' }] : reply && [...reply],
-  )
+  ['was paid meanwhile', TAKEN, [200, sale({ amount: 1250 })], { ok: true }],
+  ['never heard of it', null, [404, null], { ok: false, code: 'CANCELLED' }],
+  ['has forgotten what it took', TAKEN, [404, null], null],
+  ['can’t be asked', TAKEN, null, null],
+] as const)('after a stop, a terminal that %s', async (_name, taken, reply, outcome) => {
+  const { till, terminal, restart, pending, open, after } = desk((call) => {
+    const answer = call === SALE ? taken : reply
+    return answer && [...answer]
+  })
   void terminal.pay(1250, 'o1')
   await till.clock.advance(0)
   expect(await restart().resume('o2')).toBeNull()
@@ -122,7 +129,7 @@ test.each([
 })
 
 test('a session that nobody heard of is kept, until the order holds the payment', async () => {
-  const { till, terminal, pending, open, restart, calls } = desk(() => null)
+  const { terminal, pending, open, paid, restart, calls } = desk(() => null)
   expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'UNREACHABLE' })
   const { sessionId } = pending() as { sessionId: string }
   await restart().pay(1250, 'o1')
@@ -130,22 +137,68 @@ test('a session that nobody heard of is kept, until the order holds the payment'
   expect(pending()).toMatchObject({ sessionId })
   expect(open()).toMatchObject({ orderId: 'o1', cents: 1250, approved: false })
 
-  till.db.write((tx) => settleCharges(tx, 'o2'))
+  paid('o2', 12.5)
   expect(pending()).not.toBeNull()
-  till.db.write((tx) => settleCharges(tx, 'o1'))
+  paid('o1', 12.5)
   expect([pending(), open()]).toEqual([null, null])
 })
 
 test('what the cashier has settled by hand isn’t paid once more when the terminal answers late', async () => {
-  const { till, terminal, open, after } = desk((call) => [
+  const { till, terminal, open, paid, after } = desk((call) => [
     200,
     call === SALE ? { state: 'PROCESSING' } : sale({ amount: 500 }),
   ])
   const payment = terminal.pay(500, 'o1')
   await till.clock.advance(0)
-  till.db.write((tx) => settleCharges(tx, 'o1'))
+  paid('o1', 5)
   expect(await after(payment)).toMatchObject({ ok: true })
   expect(open()).toBeNull()
+})
+
+test('a card that paid while nobody was there isn’t charged again after the next guest’s', async () => {
+  const { terminal, restart, calls, open, paid, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale({ amount: 1250 }),
+  ])
+  await after(terminal.pay(1250, 'o1'))
+  await after(terminal.pay(1250, 'o2'))
+  paid('o2', 12.5)
+  expect([open('o1')?.approved, open('o2')]).toEqual([true, null])
+  calls.length = 0
+  expect(await restart().pay(1250, 'o1')).toMatchObject({ ok: true })
+  expect(calls).toEqual([])
+  // The next share of the same bill costs as much, and is another guest's.
+  paid('o1', 12.5)
+  await after(restart().pay(1250, 'o1'))
+  expect(calls).toContain(SALE)
+})
+
+test('the page that was loaded again waits for the same card', async () => {
+  const { terminal, calls, after } = desk((call) => [
+    200,
+    call === SALE ? { state: 'PROCESSING' } : sale({ amount: 1250 }),
+  ])
+  const both = Promise.all([terminal.pay(1250, 'o1'), terminal.pay(1250, 'o1'), terminal.pay(800, 'o1')])
+  expect(await after(both)).toMatchObject([{ ok: true }, { ok: true }, { code: 'BUSY' }])
+  expect(calls.filter((call) => call === SALE)).toHaveLength(1)
+})
+
+test('what the cashier calls declined is looked up if it is charged again, and forgotten after days', async () => {
+  let reached = false
+  const { till, terminal, restart, open, calls, after } = desk(() =>
+    reached ? [200, sale({ amount: 1250 })] : null,
+  )
+  await terminal.pay(1250, 'o1')
+  till.db.write((tx) => declineCharges(tx, 'o1'))
+  expect(open()).toBeNull()
+  reached = true
+  calls.length = 0
+  expect(await after(restart().pay(1250, 'o1'))).toMatchObject({ ok: true })
+  expect(calls).not.toContain(SALE)
+
+  await till.clock.advance(4 * 24 * 3600_000)
+  dropOldCharges(till)
+  expect([open(), till.log.lines.length]).toEqual([null, 1])
 })
 
 test('one card at a time', async () => {

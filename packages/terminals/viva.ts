@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
 import { request } from 'node:https'
-import type { Settings } from '@zoltpos/local-db/settings'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
+import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { chargeFor, closeOpenCharge, PENDING_SESSION } from './open-charge'
+import { type ChargeErrand, chargeFor, forgetCharge, PENDING_SESSION, unsettledCharge } from './card-charges'
 import { isKnown, outcomeOf, type Reply, type VivaOutcome } from './viva-outcome'
 
 const CURRENCY = '978'
@@ -83,14 +83,18 @@ function parsed(text: string): unknown {
   }
 }
 
-function pendingSession(settings: Settings): Session | null {
-  const { sessionId, ref, cents, acked } = storedRecord(settings.get(PENDING_SESSION)) ?? {}
+function sessionIn(stored: unknown): Session | null {
+  const { sessionId, ref, cents, acked } = fieldsOf(stored)
   if (typeof sessionId !== 'string' || typeof ref !== 'string' || typeof cents !== 'number') return null
   return { sessionId, ref, cents, acked: acked === true }
 }
 
-const keep = (settings: Settings, session: Session | null) =>
-  settings.set(PENDING_SESSION, JSON.stringify(session))
+/** The errand keeps its own session; the latest one is also what the cashier can stop. */
+const keep = ({ db }: Desk, errand: ChargeErrand, session: Session | null) =>
+  db.write((tx) => {
+    noteTrail(tx, errand.id, session)
+    writeSetting(tx, PENDING_SESSION, JSON.stringify(session))
+  })
 
 /** The shop's card terminal, which takes one payment at a time. */
 export function vivaTerminal(till: Desk, line: (host: string, port: number) => VivaLine = httpsLine) {
@@ -116,36 +120,36 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
     async pay(amount: unknown, reference: unknown): Promise<VivaOutcome> {
       const ask = connection()
       if (!ask) return { ok: false, code: 'NOT_CONFIGURED' }
-      if (paying) return { ok: false, code: 'BUSY' }
       const cents = Math.round(Number(amount))
       if (!(cents > 0)) return { ok: false, code: 'TERMINAL_ERROR' }
-      paying = true
-      try {
-        const ref = textOf(reference)
-        return await chargeFor(till, ref, cents, () => charge(ask, till, cents, ref))
-      } finally {
-        paying = false
-      }
+      return chargeFor(till, textOf(reference), cents, async (errand) => {
+        if (paying) return { ok: false, code: 'BUSY' } as const
+        paying = true
+        try {
+          return await charge(ask, till, errand)
+        } finally {
+          paying = false
+        }
+      })
     },
     /** Takes up a payment that a till which stopped had begun; null when the terminal can't say what became of it. */
     async resume(reference: unknown): Promise<VivaOutcome | null> {
       const ask = connection()
-      const session = pendingSession(settings)
-      if (!ask || paying || !session || session.ref !== textOf(reference)) return null
-      paying = true
-      try {
-        const reply = await ask('GET', pathOf(session)).catch(() => null)
-        if (reply?.status === 404) return forget(till, session)
-        if (!reply || !isKnown(reply)) return null
-        return await chargeFor(till, session.ref, session.cents, () => follow(ask, till, session))
-      } finally {
-        paying = false
+      const errand = unsettledCharge(till.db, textOf(reference))
+      const session = sessionIn(errand?.trail)
+      if (!ask || !errand || !session) return null
+      const reply = await ask('GET', pathOf(session)).catch(() => null)
+      // One that it has taken may have paid before the terminal forgot it.
+      if (reply?.status === 404 && !session.acked) {
+        till.db.write((tx) => forgetCharge(tx, errand))
+        return { ok: false, code: 'CANCELLED' }
       }
+      return reply && isKnown(reply) ? this.pay(session.cents, session.ref) : null
     },
     /** The payment itself ends with what the terminal then says of it. */
     async abort(): Promise<boolean> {
       const ask = connection()
-      const session = pendingSession(settings)
+      const session = sessionIn(settings.json(PENDING_SESSION))
       if (!ask || !session) return false
       const reply = await ask('POST', '/pos/v1/abort', { sessionId: session.sessionId }).catch(() => null)
       return reply?.status === 200
@@ -162,17 +166,18 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
   }
 }
 
-async function charge(ask: VivaLine, till: Desk, cents: number, ref: string): Promise<VivaOutcome> {
-  const { settings } = till
-  const left = pendingSession(settings)
-  const isResumed = left?.ref === ref && left.cents === cents
-  const session = isResumed ? left : { sessionId: randomUUID(), ref, cents, acked: false }
+async function charge(ask: VivaLine, till: Desk, errand: ChargeErrand): Promise<VivaOutcome> {
+  const ref = errand.subject
+  const { cents } = errand.asked
+  const latest = sessionIn(till.settings.json(PENDING_SESSION))
+  const left = sessionIn(errand.trail) ?? (latest?.ref === ref && latest.cents === cents ? latest : null)
+  const session = left ?? { sessionId: randomUUID(), ref, cents, acked: false }
+  keep(till, errand, session)
   const acknowledge = () => {
     session.acked = true
-    keep(settings, session)
+    keep(till, errand, session)
   }
-  if (!isResumed) keep(settings, session)
-  else if (!session.acked) {
+  if (left && !session.acked) {
     const known = await ask('GET', pathOf(session)).catch(() => null)
     if (known && isKnown(known)) acknowledge()
   }
@@ -188,34 +193,36 @@ async function charge(ask: VivaLine, till: Desk, cents: number, ref: string): Pr
     if (reply.status === 409 || isKnown(reply)) acknowledge()
     else {
       const isBusy = fieldsOf(reply.body).state === 'BUSY_ERROR'
-      if (!isBusy || !isResumed) keep(settings, null)
+      if (!isBusy || !left) keep(till, errand, null)
       return { ok: false, code: isBusy ? 'BUSY' : 'TERMINAL_ERROR' }
     }
   }
 
-  return follow(ask, till, session)
+  return follow(ask, till, errand, session)
 }
 
 const pathOf = ({ sessionId }: Session) => `/pos/v1/sessions/${encodeURIComponent(sessionId)}`
 
-/** The terminal never heard of it, so no card has paid. */
-function forget({ db, settings }: Desk, session: Session): VivaOutcome {
-  keep(settings, null)
-  db.write((tx) => closeOpenCharge(tx, session.ref))
-  return { ok: false, code: 'CANCELLED' }
-}
-
 /** Asks until the card holder is done. */
-async function follow(ask: VivaLine, { settings, clock }: Desk, session: Session): Promise<VivaOutcome> {
+async function follow(
+  ask: VivaLine,
+  { db, clock }: Desk,
+  { id }: ChargeErrand,
+  session: Session,
+): Promise<VivaOutcome> {
   const end = clock.now() + LIMIT_MS
   while (clock.now() < end) {
     await new Promise<void>((done) => clock.after(POLL_MS, done))
     const reply = await ask('GET', pathOf(session)).catch(() => null)
     const outcome = reply && outcomeOf(reply, session.cents)
-    if (outcome) {
-      keep(settings, null)
-      return outcome
-    }
+    if (!outcome) continue
+    db.write((tx) => {
+      writeSetting(tx, PENDING_SESSION, 'null')
+      if (outcome.ok) answerErrand(tx, id, outcome)
+      // Something was taken, but the session is over: only the cashier can settle that.
+      else noteTrail(tx, id, outcome.code === 'AMOUNT_MISMATCH' ? {} : null)
+    })
+    return outcome
   }
   return { ok: false, code: 'OUTCOME_UNKNOWN' }
 }

@@ -1,4 +1,4 @@
-import type { Media } from '@zoltpos/pos-core/payments'
+import { type Media, mediaOfCard } from '@zoltpos/pos-core/payments'
 
 /** A card that a terminal charged, for an order whose ticket is not closed yet. */
 export interface PendingCardAuth {
@@ -11,9 +11,6 @@ export interface PendingCardAuth {
   /** The cashier saw it on a terminal of its own; the till didn't hear it from one. */
   byHand?: boolean
 }
-
-/** Names what a card paid, on the order and on the receipt: it counts once. */
-export const chargeId = ({ orderId, at }: Pick<PendingCardAuth, 'orderId' | 'at'>) => `${orderId}:${at}`
 
 type Stored = Record<string, Omit<PendingCardAuth, 'orderId'>>
 
@@ -85,15 +82,8 @@ export function matchCardAuth(
   return { kind: 'mismatch', authorizedCents: auth.cents }
 }
 
-/** The card types that terminals name. */
-const CARD_TYPE_MEDIA: Record<string, Media> = {
-  debit: 'card_debit',
-  credit: 'card_credit',
-  meal: 'meal_voucher',
-}
-
 export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: string | null }) {
-  const media = result.cardType ? CARD_TYPE_MEDIA[result.cardType] : undefined
+  const media = mediaOfCard(result.cardType)
   return { ...(result.cardLabel && { label: result.cardLabel }), ...(media && { media }) }
 }
 

@@ -12,6 +12,7 @@ let due: PayableBill
 let closed: CloseRecord[]
 /** What the register answers to a complete payment, or to a part of one. */
 let takes: boolean
+let kept: { cents: number; at: number }[]
 let now: ReturnType<typeof createPayment>['getState']
 
 function open() {
@@ -23,6 +24,10 @@ function open() {
     onPaid: async (close) => {
       closed.push(close)
       return takes
+    },
+    onCardCharged: async ({ cents, at }) => {
+      kept.push({ cents, at })
+      return false
     },
     onPrepaidLine: async (line) => {
       if (!takes) throw new Error('disk full')
@@ -45,6 +50,7 @@ beforeEach(async () => {
   shell.reset()
   forgetCardAuth('o1')
   closed = []
+  kept = []
   takes = true
   due = { total: 25, prepaid: [], roundingStep: 0, busy: false, items: [] }
   useConfigStore.setState({ flags: new Set(['module.viva_terminal', 'module.payment_terminal']) })
@@ -91,16 +97,19 @@ test('a simpler terminal says in its own words why it refused', async () => {
   await next('manual')
   expect(now().card).toMatchObject({ fault: 'Paiement refusé/annulé (code 5)', refused: false })
   now().leaveCard()
-  expect([now().card, shell.calls.at(-1)]).toEqual([null, ['payterm:settled', 'o1', false]])
+  expect([now().card, shell.calls.at(-1)]).toEqual([null, ['payterm:declined', 'o1']])
 })
 
-test('a part of the bill is on the order at once, and only then forgotten by the terminal', async () => {
+test('a part of the bill is on the order at once, under the name that the till gave the charge', async () => {
+  const charge = { orderId: 'o1', cents: 1000, at: 7, approved: true, running: false }
+  shell.answers['payterm:open'] = () => (shell.called('viva:pay').length ? charge : null)
   terminalSays({ ok: true, cardLabel: 'Visa Debit', cardType: 'debit' })
   for (const digit of '1000') now().press(digit)
   now().validate()
   await next(undefined)
-  expect(due.prepaid).toEqual([{ media: 'card_debit', amount: 10, label: 'Visa Debit', automatic: true }])
-  expect(shell.calls.at(-1)).toEqual(['payterm:settled', 'o1', true])
+  expect(due.prepaid).toEqual([
+    { id: 'o1:7', media: 'card_debit', amount: 10, label: 'Visa Debit', automatic: true },
+  ])
 })
 
 test('a charged part that the order can’t take is not charged again', async () => {
@@ -159,17 +168,33 @@ test('a till that stopped knows what the card had paid', async () => {
   expect(shell.called('viva:pay')).toEqual([])
 })
 
-test('a page that was loaded again takes what the terminal said meanwhile', async () => {
-  const open = { orderId: 'o1', cents: 2500, at: Date.now(), approved: false, running: true }
-  shell.answers['payterm:open'] = () => open
-  now().validate()
-  await next('manual')
-  expect(now().card?.refused).toBe(true)
-  now().leaveCard()
-  Object.assign(open, { approved: true, running: false })
-  now().validate()
+test('a page that was loaded again waits for the card that its predecessor had charged', async () => {
+  let answer = (_: unknown) => {}
+  shell.answers['viva:pay'] = () =>
+    new Promise((done) => {
+      answer = done
+    })
+  shell.answers['payterm:open'] = () => ({
+    orderId: 'o1',
+    cents: 2500,
+    at: 7,
+    approved: false,
+    running: true,
+  })
+  open()
+  await next('waiting')
+  answer({ ok: true, cardType: 'debit' })
   await vi.waitFor(() => expect(closed).toHaveLength(1))
-  expect(shell.called('viva:pay')).toEqual([])
+  expect(closed[0]).toMatchObject({ card: 25, cardId: 'o1:7' })
+})
+
+test('no other amount is charged before the first card is on the order', async () => {
+  due = { ...due, total: 30 }
+  const charge = { orderId: 'o1', cents: 2500, at: 7, approved: true, running: false }
+  shell.answers['payterm:open'] = () => charge
+  now().validate()
+  await next(undefined)
+  expect([shell.called('viva:pay'), kept]).toEqual([[], [{ cents: 2500, at: 7 }]])
 })
 
 test('a till that stopped while the terminal was busy asks what became of it', async () => {

@@ -1,6 +1,6 @@
-import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { chargeId, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { formatMoney } from '../format/money'
-import { api } from '../shell/api'
+import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiAlert } from '../state/dialogs'
 import { cardAuthDetails, forgetCardAuth, getCardAuth, matchCardAuth, rememberCardAuth } from './card-auths'
@@ -13,6 +13,8 @@ import {
   stopTerminal,
 } from './card-terminal'
 import type { Payable } from './payable'
+
+type Charged = CardDetails & { at: number }
 
 /** An amount that a card has to pay now. */
 export interface CardCharge {
@@ -28,7 +30,7 @@ export interface CardCharge {
   /** The terminal was told to stop. */
   stopping?: boolean
   /** The terminal approved this card, but the order couldn't take the payment yet. */
-  approved?: CardDetails
+  approved?: Charged
 }
 
 interface Desk {
@@ -40,52 +42,62 @@ interface Desk {
   record(line: PaymentLine): Promise<void>
   /** Closes the ticket, if the card has to pay exactly this. */
   finish(cents: number): Promise<void>
+  /** Puts what was charged on the order: it counts for the next try, whatever that costs then. */
+  keep(): Promise<void>
   /** Keeps the dialog still meanwhile, and shows what goes wrong. */
   working(step: () => Promise<unknown>): Promise<void>
 }
 
 type Amount = Pick<CardCharge, 'kind' | 'cents'>
+type OpenCharge = NonNullable<Answer<'payterm:open'>>
 
 /** Has a card charged and takes what it paid for the bill: once, whatever comes in between. */
-export function cardPayment({ payable, card, show, media, record, finish, working }: Desk) {
+export function cardPayment({ payable, card, show, media, record, finish, keep, working }: Desk) {
   const { orderId } = payable
 
-  const settle = async (paid: boolean) => {
-    if (orderId) await api.invoke('payterm:settled', orderId, paid).catch(() => {})
-  }
+  /** What a card pays, or may have paid, for this order; null for nothing. */
+  const openCharge = async () => (orderId ? api.invoke('payterm:open', orderId).catch(() => null) : null)
 
-  const openCharge = () => (orderId ? api.invoke('payterm:open', orderId).catch(() => null) : null)
-
-  /** A page that was loaded again asked for this already, and its answer came when nobody was there. */
-  async function earlierAnswer(cents: number): Promise<CardAnswer | null> {
+  /** As the main process names the charge, so that it counts once, whoever records it. */
+  async function chargedAt(cents: number) {
     const open = await openCharge()
-    if (open?.running) return { step: 'manual', fault: translator.t('pos.viva_busy'), refused: true }
-    return open?.approved && open.cents === cents
-      ? { step: 'approved', details: cardAuthDetails(open) }
-      : null
+    return open?.cents === cents ? open.at : Date.now()
   }
 
   async function charge({ kind, cents }: Amount) {
-    if (!hasTerminal()) return show({ kind, cents, step: 'manual' })
     if (card()?.step === 'waiting') return
-    await take({ kind, cents }, async () => {
-      return (await earlierAnswer(cents)) ?? chargeOnTerminal(cents, orderId)
-    })
+    if (!hasTerminal()) return show({ kind, cents, step: 'manual' })
+    show({ kind, cents, step: 'waiting' })
+    const open = await openCharge()
+    // Before another card is charged, the cashier knows what became of the first one.
+    if (open && open.cents !== cents) return takeUp(open)
+    await take({ kind, cents }, () => chargeOnTerminal(cents, orderId))
+  }
+
+  /** What a page that was loaded again or a till that stopped had a card charged for. */
+  async function takeUp({ cents, at, approved, running, ...seen }: OpenCharge) {
+    if (!approved) {
+      const ask = () => (running ? chargeOnTerminal(cents, orderId) : resumeOnTerminal(orderId!))
+      return take({ kind: 'final', cents }, ask)
+    }
+    rememberCardAuth(orderId, cents, at, cardAuthDetails(seen))
+    show(null)
+    await keep()
   }
 
   async function take({ kind, cents }: Amount, ask: () => Promise<CardAnswer>) {
     show({ kind, cents, step: 'waiting' })
     const answer = await ask()
     if (answer.step !== 'approved') return show({ kind, cents, ...answer })
-    const approved = answer.details
+    const approved = { ...answer.details, at: await chargedAt(cents) }
     show({ kind, cents, step: 'manual', approved })
     await working(() => paid({ kind, cents }, approved, true))
   }
 
-  async function paid({ kind, cents }: Amount, { label, media: seen }: CardDetails, automatic: boolean) {
+  async function paid({ kind, cents }: Amount, { label, media: seen, at }: Charged, automatic: boolean) {
     if (kind === 'final') {
       // Before anything else can fail: neither a reload nor a refused closing charges the card again.
-      rememberCardAuth(orderId, cents, Date.now(), {
+      rememberCardAuth(orderId, cents, at, {
         label,
         media: seen,
         ...(!automatic && { byHand: true }),
@@ -94,7 +106,7 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
       return show(null)
     }
     const amount = cents / 100
-    const named = label && { label }
+    const named = { ...(orderId && { id: chargeId({ orderId, at }) }), ...(label && { label }) }
     if (kind === 'meal' && seen === 'meal_voucher') {
       await record({ media: 'meal_voucher', amount, qty: 1, ...named })
     } else {
@@ -108,7 +120,6 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
       }
     }
     show(null)
-    await settle(true)
   }
 
   return {
@@ -123,33 +134,32 @@ export function cardPayment({ payable, card, show, media, record, finish, workin
       }
       return charge(amount)
     },
-    /** What a till that stopped had charged, or may have. */
+    /** What was charged for this bill before the payment was opened. */
     async recall() {
       const open = await openCharge()
-      if (!orderId || !open || open.running || card() || getCardAuth(orderId)) return
-      const { cents, at, approved } = open
-      if (!approved) return take({ kind: 'final', cents }, () => resumeOnTerminal(orderId))
-      const isHeld = payable
-        .bill()
-        .prepaid.some((line) => line.automatic && Math.round(line.amount * 100) === cents)
-      if (isHeld) return settle(true)
-      rememberCardAuth(orderId, cents, at, cardAuthDetails(open))
-      show(null)
+      if (open && !card() && !getCardAuth(orderId)) await takeUp(open)
+      else if (!card() && getCardAuth(orderId)) await keep()
     },
     /** The cashier saw the card accepted. */
     accept() {
       const now = card()
       if (now?.step !== 'manual' || now.refused) return
-      const byHand: CardDetails = now.kind === 'meal' ? { media: 'meal_voucher' } : {}
-      void working(() => paid(now, now.approved ?? byHand, Boolean(now.approved)))
+      const { approved, kind, cents } = now
+      void working(async () => {
+        const byHand = async () => ({
+          at: await chargedAt(cents),
+          ...(kind === 'meal' && { media: 'meal_voucher' as const }),
+        })
+        await paid(now, approved ?? (await byHand()), Boolean(approved))
+      })
     },
     /** Nothing was paid: back to the bill. */
     leave() {
       const now = card()
       if (!now || now.step === 'waiting') return
       show(null)
-      if (now.approved) rememberCardAuth(orderId, now.cents, Date.now(), now.approved)
-      else void settle(false)
+      if (now.approved) rememberCardAuth(orderId, now.cents, now.approved.at, now.approved)
+      else if (orderId) void api.invoke('payterm:declined', orderId).catch(() => {})
     },
     retry() {
       const now = card()

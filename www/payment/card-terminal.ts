@@ -23,6 +23,7 @@ const FAULTS = {
   AMOUNT_MISMATCH: 'pos.viva_amount_mismatch',
   TERMINAL_ERROR: 'pos.viva_error',
   DECLINED: 'pos.card_declined',
+  INTERRUPTED: 'pos.card_interrupted',
 } as const
 
 const isOn = (module: string) => useConfigStore.getState().flags.has(`module.${module}`)
@@ -42,7 +43,7 @@ export const chargeOnTerminal = (cents: number, orderId: string | null): Promise
 export const resumeOnTerminal = (orderId: string): Promise<CardAnswer> =>
   hear(async () => {
     const answer = hasViva() ? await api.invoke('viva:resume', orderId) : null
-    return answer ?? { ok: false, message: translator.t('pos.card_interrupted') }
+    return answer ?? { ok: false, code: 'INTERRUPTED' }
   })
 
 async function hear(ask: () => Promise<TerminalAnswer>): Promise<CardAnswer> {

@@ -137,7 +137,7 @@ describe('card', () => {
     now().validate()
     now().cardAccepted()
     await settled()
-    expect(due.prepaid).toEqual([{ media: 'card', amount: 5.01 }])
+    expect(due.prepaid).toMatchObject([{ media: 'card', amount: 5.01 }])
     now().choose('cash')
     expect(amounts()).toMatchObject({ rest: 7.31, due: 7.3 })
     now().validate()

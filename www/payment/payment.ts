@@ -1,7 +1,13 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { numpadAddAmount, numpadAppend, numpadBackspace } from '@zoltpos/pos-core/numpad'
-import { type ExtraMedia, type Media, PAYMENT_MEDIA, type PaymentLine } from '@zoltpos/pos-core/payments'
+import {
+  chargeId,
+  type ExtraMedia,
+  type Media,
+  PAYMENT_MEDIA,
+  type PaymentLine,
+} from '@zoltpos/pos-core/payments'
 import { createStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
@@ -9,7 +15,7 @@ import { translator } from '../shell/i18n/translator'
 import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
-import { chargeId, forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
+import { forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
 import { type CardCharge, cardPayment } from './card-payment'
 import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
@@ -147,6 +153,7 @@ export const createPayment = (payable: Payable) =>
         if (toCents(amounts().close.card) === cents) await handOver()
         await keepCharge()
       },
+      keep: () => during(keepCharge),
       working,
     })
 
@@ -222,9 +229,7 @@ export const createPayment = (payable: Payable) =>
       open() {
         api.printerHealthCheck().catch(() => {})
         // Not while a card is paying: its receipt may be on its way.
-        void card.recall().then(async () => {
-          if (!get().card && getCardAuth(orderId)) await during(keepCharge)
-        })
+        void card.recall()
         if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
         presetTaken = true
         const ends = [payable.watch(showCash), store.subscribe(showCash)]

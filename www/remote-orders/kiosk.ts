@@ -1,4 +1,6 @@
+import { toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { mediaOfCard } from '@zoltpos/pos-core/payments'
 import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { rememberCardAuth } from '../payment/card-auths'
 import { useCartStore } from '../register/cart/cart'
@@ -175,9 +177,17 @@ export const takeKioskOrder = (order: KioskOrder) =>
           })
           return created.id
         },
-        resolve: async () => (await api.invoke('kiosk:ack', id))?.ok === true,
+        async resolve({ localOrderId }) {
+          // Once the kiosk's list has forgotten the order, only this till knows that its card has paid.
+          await api.invoke('payterm:charged', localOrderId!, toCents(order.paid_amount), {
+            cardLabel: labelOf(payment?.card_label),
+            cardType: payment?.card_type ?? undefined,
+          })
+          return (await api.invoke('kiosk:ack', id))?.ok === true
+        },
       })
       const taken = readTaken()
+      const charge = await api.invoke('payterm:open', done.localOrderId!).catch(() => null)
       const record: ToRingUp = {
         number: order_number,
         tracker: tracker || null,
@@ -187,7 +197,7 @@ export const takeKioskOrder = (order: KioskOrder) =>
         cardType: payment?.card_type ?? null,
         kiosk: order.kiosk_name ?? '',
         localOrderId: done.localOrderId!,
-        at: taken[id]?.at ?? Date.now(),
+        at: taken[id]?.at ?? charge?.at ?? Date.now(),
       }
       storeTaken({ ...taken, [id]: record })
       rememberCharge(record)
@@ -198,16 +208,15 @@ export const takeKioskOrder = (order: KioskOrder) =>
     }
   })
 
-const CARD_MEDIA = { credit: 'card_credit', debit: 'card_debit', meal: 'meal_voucher' } as const
+const labelOf = (card: string | null | undefined) =>
+  [t('kiosk.media'), card].filter(Boolean).join(' · ').slice(0, 40)
 
 /**
  * The kiosk's terminal has charged the card: the payment takes that, and asks for no second one, also when the order is
  * opened from another page. With the same time it stays the same charge, however often it is rung up.
  */
 function rememberCharge({ localOrderId, paid, card, cardType, at }: ToRingUp) {
-  const label = [t('kiosk.media'), card].filter(Boolean).join(' · ').slice(0, 40)
-  const media = CARD_MEDIA[cardType as keyof typeof CARD_MEDIA]
-  rememberCardAuth(localOrderId, Math.round(paid * 100), at, { label, media })
+  rememberCardAuth(localOrderId, toCents(paid), at, { label: labelOf(card), media: mediaOfCard(cardType) })
 }
 
 export function ringUpKioskOrder(go: (path: string) => void, taken: ToRingUp) {

@@ -187,6 +187,19 @@ export function normalizeMedia(name: unknown): Media {
 export const isCard = (media: string): boolean =>
   media === 'card' || media === 'card_debit' || media === 'card_credit'
 
+/** The card types that terminals name. */
+const CARD_TYPE_MEDIA: Record<string, Media> = {
+  debit: 'card_debit',
+  credit: 'card_credit',
+  meal: 'meal_voucher',
+}
+
+export const mediaOfCard = (type: string | null | undefined): Media | undefined =>
+  type ? CARD_TYPE_MEDIA[type] : undefined
+
+/** Names what a card paid, on the order and on the receipt: it counts once. */
+export const chargeId = ({ orderId, at }: { orderId: string; at: number }) => `${orderId}:${at}`
+
 export const rt3007Code = (media: string): string => (isMedia(media) ? PAYMENT_MEDIA[media].rt3007 : '04')
 
 export const epsonPaymentType = (media: string): number =>

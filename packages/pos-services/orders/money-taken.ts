@@ -15,6 +15,7 @@ import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import { creditsOf, type OrderCredit, takeCredits } from './credits'
 import { type Order, orderById } from './order'
@@ -38,7 +39,7 @@ interface MoneyTaken {
 export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const order = orderById(db, orderId)
   if (!order) return null
-  const payments = paymentsOn(order)
+  const payments = [...paymentsOn(order), ...approvedCharges(db, orderId)]
   return {
     receipts: order.paid_amount,
     payments,
@@ -46,6 +47,15 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
   }
+}
+
+/** A card has paid, and whoever asked for it didn't put that on the order: a page that was loaded again, a till that stopped. */
+export function takeInCharges(tx: Tx, order: Order): Order {
+  const charged = approvedCharges(tx, order.id)
+  if (!charged.length) return order
+  writePayments(tx, order.id, [...paymentsOn(order), ...charged])
+  settleCharges(tx, order.id, charged)
+  return orderById(tx, order.id)!
 }
 
 export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): PaymentLine[] =>
@@ -68,8 +78,12 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
     till.db.write((tx) => {
       const order = orderById(tx, orderId)
       if (!order || hasEnded(order.status)) {
-        return { ok: false, reason: 'order_ended', on_receipt: isOnReceipt(tx, orderId, line) }
+        const on_receipt = isOnReceipt(tx, orderId, line)
+        // Otherwise its card stays open, for whoever takes the order up again.
+        if (on_receipt) settleCharges(tx, orderId, [line])
+        return { ok: false, reason: 'order_ended', on_receipt }
       }
+      settleCharges(tx, orderId, [line])
       const known = paymentsOn(order)
       if (line.id && (known.some(({ id }) => id === line.id) || isSpent(tx, line.id))) {
         return { ok: true, payments: known }

@@ -4,6 +4,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
+import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
@@ -210,6 +211,7 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     intoId,
   )
   moveCredits(tx, orderId, intoId)
+  moveCharges(tx, orderId, intoId)
   endMergedOrder(tx, orderId, intoId, nowMs)
   recalcOrderTotal(tx, intoId)
 }

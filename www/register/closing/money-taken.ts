@@ -1,5 +1,5 @@
-import { moneyToHandBack, type PaymentLine } from '@zoltpos/pos-core/payments'
-import { chargeId, type PendingCardAuth } from '../../payment/card-auths'
+import { chargeId, moneyToHandBack, type PaymentLine } from '@zoltpos/pos-core/payments'
+import type { PendingCardAuth } from '../../payment/card-auths'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { newUuid } from '../../state/uuid'
@@ -36,7 +36,6 @@ export async function keepCharge(card: PendingCardAuth) {
   }
   const answer = await addToOrder(orderId, line)
   if (!answer.ok) return answer.on_receipt ? 'on receipt' : 'refused'
-  void api.invoke('payterm:settled', orderId, true).catch(() => {})
   return 'on order'
 }
 
