@@ -1,4 +1,5 @@
 import CodepageEncoder from '@point-of-sale/codepage-encoder'
+import { spell } from '@zoltpos/pos-core/spelling'
 
 const ENCODINGS = {
   437: 'cp437',
@@ -28,7 +29,11 @@ export interface Run {
   bytes: number[]
 }
 
-/** The text in as few changes of page as it takes; a letter that no page has becomes its nearest plain one. */
+/** The text in letters that the printer has: each of them takes one column. */
+export const printable = (text: string, pages: CodePages): string =>
+  spell(text, (letter) => [...pages.keys()].some((page) => byteIn(letter, page) !== null))
+
+/** What `printable` left of a text, in as few changes of page as it takes. */
 export function encode(text: string, first: Page, pages: CodePages): Run[] {
   const runs: Run[] = []
   let current = first
@@ -44,19 +49,13 @@ export function encode(text: string, first: Page, pages: CodePages): Run[] {
       add(null, [letter.charCodeAt(0)])
       continue
     }
-    const page = [current, first, ...pages.keys()].find((each) => byteIn(letter, each) !== null)
-    if (page === undefined)
-      add(
-        null,
-        [...plainLetters(letter)].map((plain) => plain.charCodeAt(0)),
-      )
-    else {
-      current = page
-      add(page, [byteIn(letter, page)!])
-    }
+    current = [current, first, ...pages.keys()].find((each) => byteIn(letter, each) !== null) ?? current
+    add(current, [byteIn(letter, current) ?? QUESTION_MARK])
   }
   return runs
 }
+
+const QUESTION_MARK = 0x3f
 
 const isPlain = (letter: string) => letter.charCodeAt(0) < 0x80
 
@@ -64,38 +63,4 @@ function byteIn(letter: string, page: Page): number | null {
   const [byte, ...more] = CodepageEncoder.encode(letter, ENCODINGS[page])
   // Some pages have pictures where a printer reads commands.
   return byte !== undefined && byte >= 0x80 && more.length === 0 ? byte : null
-}
-
-const SPELT: Record<string, string> = {
-  '€': 'EUR',
-  œ: 'oe',
-  Œ: 'OE',
-  æ: 'ae',
-  Æ: 'AE',
-  ß: 'ss',
-  ø: 'o',
-  Ø: 'O',
-  ł: 'l',
-  Ł: 'L',
-  đ: 'd',
-  Đ: 'D',
-  ı: 'i',
-  '‘': "'",
-  '’': "'",
-  '“': '"',
-  '”': '"',
-  '„': '"',
-  '«': '"',
-  '»': '"',
-  '–': '-',
-  '—': '-',
-  '−': '-',
-  '•': '-',
-  '…': '...',
-  '×': 'x',
-}
-
-function plainLetters(letter: string): string {
-  const plain = SPELT[letter] ?? letter.normalize('NFKD').replace(/[\u0300-\u036f]/g, '')
-  return [...plain].every(isPlain) ? plain : ' '
 }

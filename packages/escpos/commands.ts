@@ -15,8 +15,8 @@ export interface Commands {
   invert: Switch
   /** A missing cell size leaves the printer's own. */
   qrCode(data: Bytes, cellSize?: number): Bytes
-  /** Null where the family prints none. */
-  code128: ((data: string) => Bytes) | null
+  /** As wide as the paper, which has `dots`, lets it be. Null where the family prints none. */
+  code128: ((data: string, dots: number) => Bytes) | null
   /** Whether it prints the raster that a logo is made into. */
   raster: boolean
   cut: Bytes
@@ -45,6 +45,9 @@ const epsonPages = new Map<Page, number>([
 
 const qr = (...content: number[]): Bytes => [GS, 0x28, 0x6b, ...word(content.length + 1), 0x31, ...content]
 
+/** Code 128 takes 11 of its narrowest bars for a sign, and 35 besides. A code wider than the paper isn't printed. */
+const barWidthFor = (signs: number, dots: number): number => ((11 * signs + 35) * 3 <= dots ? 3 : 2)
+
 const epson: Commands = {
   pages: epsonPages,
   codePage: (n) => [ESC, 0x74, n],
@@ -60,9 +63,12 @@ const epson: Commands = {
     ...qr(0x50, 0x30, ...data),
     ...qr(0x51, 0x30),
   ],
-  code128(data) {
-    const content = ascii(`{B${data.replaceAll('{', '{{')}`)
-    const look = [GS, 0x48, 0, GS, 0x77, 3, GS, 0x68, 162]
+  code128(data, dots) {
+    // Gift cards and vouchers are long numbers: two digits fit into one sign.
+    const pairs = /^(\d\d)+$/.test(data) ? data.match(/../g)! : null
+    const content = pairs ? [...ascii('{C'), ...pairs.map(Number)] : ascii(`{B${data.replaceAll('{', '{{')}`)
+    const barWidth = barWidthFor(pairs?.length ?? data.length, dots)
+    const look = [GS, 0x48, 0, GS, 0x77, barWidth, GS, 0x68, 162]
     return [...look, GS, 0x6b, 73, content.length, ...content]
   },
   raster: true,
@@ -92,7 +98,16 @@ const star: Commands = {
     ...[ESC, GS, 0x79, 0x44, 0x31, 0, ...word(data.length), ...data],
     ...[ESC, GS, 0x79, 0x50, LF],
   ],
-  code128: (data) => [ESC, 0x62, 0x36, 0x31, 0x32, 162, ...ascii(data), 0x1e],
+  code128: (data, dots) => [
+    ESC,
+    0x62,
+    0x36,
+    0x31,
+    0x2f + barWidthFor(data.length, dots),
+    162,
+    ...ascii(data),
+    0x1e,
+  ],
   raster: false,
   cut: [ESC, 0x64, 2, ESC, 0x40],
   drawer: () => [ESC, 0x07, 11, 55, 7],

@@ -1,9 +1,9 @@
+import { withoutControls } from '@zoltpos/pos-core/spelling'
+
 export const DEFAULT_WIDTH = 42
 
 /** Names come from outside; what a printer would take for a command is left out. */
-export const escposSafe = (value: unknown): string =>
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: those are the ones that must go.
-  String(value ?? '').replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/g, '')
+export const escposSafe = (value: unknown): string => withoutControls(String(value ?? ''))
 
 /** On one line where both fit, else the right text below. */
 export function twoColumnLines(left: string, right: string, width: number): string[] {

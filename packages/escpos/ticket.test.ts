@@ -19,7 +19,7 @@ test.each<[string, TicketLine, string, object?]>([
     { kind: 'text', text: 'A', align: 'C', bold: true, underline: true, size: 'xlarge' },
     `1b6101 1b2130 1b4501 1b2d01 41 0a 1b4500 1b2d00 1b2100`,
   ],
-  ['a letter that no page has', { kind: 'text', text: 'ṡ→?' }, `1b6100 1b2100 ${hex('s ?')} 0a`],
+  ['a letter that no page has', { kind: 'text', text: 'ṡ→北' }, `1b6100 1b2100 ${hex('s->?')} 0a`],
   ['no commands from names', { kind: 'text', text: 'a\u001b@\u0010b' }, `1b6100 1b2100 ${hex('a@b')} 0a`],
   ['a line of another letter', { kind: 'separator', char: '=' }, `${hex('='.repeat(32))} 0a`, { width: 32 }],
   ['three lines fed', { kind: 'feed', lines: 3 }, '0a0a0a'],
@@ -48,6 +48,24 @@ test.each<[string, TicketLine, string, object?]>([
     '1b6101 1d286b0400314132 00 1d286b030031 4306 1d286b03003145 31 1d286b0500315030 c3a9 1d286b0300315130',
   ],
   ['a barcode', { kind: 'barcode', data: 'A{1' }, `1b6101 1d4800 1d7703 1d68a2 1d6b4906 ${hex('{BA{{1')}`],
+  [
+    'a number as barcode that fits on narrow paper',
+    { kind: 'barcode', data: '29316766139177' },
+    `1b6101 1d4800 1d7703 1d68a2 1d6b4909 ${hex('{C')} 1d1f43420d5b4d`,
+    { width: 32 },
+  ],
+  [
+    'narrower bars on narrow paper',
+    { kind: 'barcode', data: 'HOLDABCDEFGH' },
+    `1b6101 1d4800 1d7702 1d68a2 1d6b490e ${hex('{BHOLDABCDEFGH')}`,
+    { width: 32 },
+  ],
+  [
+    'an amount in its column, whatever stands before it',
+    { kind: 'two-col', left: 'Cafe\u0301 👨‍👩‍👧 €', right: '2,00' },
+    `1b6100 ${hex('Caf')} 82 ${hex(' ? ')} 1b7410 80 ${hex('     2,00')} 0a`,
+    { width: 17 },
+  ],
   ['no barcode that would turn into commands', { kind: 'barcode', data: 'A\u001b@' }, ''],
   ['no barcode on a printer without any', { kind: 'barcode', data: '1' }, '', { model: 'TANCA' }],
 ])('%s', async (_name, line, bytes, paper) => {

@@ -1,6 +1,6 @@
 import type { EscPosConfig } from '@zoltpos/till/printer'
 import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
-import { encode, type Page, pageOf } from './code-pages'
+import { encode, type Page, pageOf, printable } from './code-pages'
 import { commandsOf } from './commands'
 import type { Logo } from './logo'
 import { DEFAULT_WIDTH, escposSafe, twoColumnLines, wrap } from './text-layout'
@@ -18,18 +18,22 @@ type Paper = Pick<EscPosConfig, 'model' | 'width' | 'codepage'>
 /** Everything that a ticket sends to the printer, in one piece. */
 export async function ticketBytes(lines: readonly TicketLine[], paper: Paper, logo: Logo): Promise<Buffer> {
   const job = startJob(paper)
-  const { commands, width } = job
+  const { commands, width, letters } = job
+  const dots = width <= NARROW_PAPER.columns ? NARROW_PAPER.dots : WIDE_PAPER_DOTS
   for (const line of lines) {
     if (line.kind === 'text') printText(job, line)
     else if (line.kind === 'two-col') {
       job.add(commands.align.L)
-      const [left, right] = [escposSafe(line.left), escposSafe(line.right)]
-      for (const row of twoColumnLines(left, right, width)) job.print(row)
-    } else if (line.kind === 'separator') job.print((line.char || '-').repeat(width))
+      for (const row of twoColumnLines(letters(line.left), letters(line.right), width)) job.print(row)
+    } else if (line.kind === 'separator')
+      job.print(
+        letters(line.char || '-')
+          .charAt(0)
+          .repeat(width),
+      )
     else if (line.kind === 'feed') job.add(Array(Math.max(1, Math.trunc(line.lines ?? 1))).fill(LF))
     else if (line.kind === 'cut') job.cut()
     else if (line.kind === 'image') {
-      const dots = width <= NARROW_PAPER.columns ? NARROW_PAPER.dots : WIDE_PAPER_DOTS
       const raster = commands.raster && (await logo(line.base64, Math.round(dots * LOGO_SHARE)))
       if (raster) job.add([...commands.align.C, ...raster, LF, ...commands.align.L])
     } else if (line.kind === 'qrcode') {
@@ -38,7 +42,7 @@ export async function ticketBytes(lines: readonly TicketLine[], paper: Paper, lo
       const data = [...Buffer.from(line.data)]
       job.add([...commands.align.C, ...commands.qrCode(data, isKnown ? Math.trunc(cell) : undefined)])
     } else if (line.kind === 'barcode' && commands.code128 && isBarcode(line.data)) {
-      job.add([...commands.align.C, ...commands.code128(line.data)])
+      job.add([...commands.align.C, ...commands.code128(line.data, dots)])
     }
   }
   if (!lines.some(({ kind }) => kind === 'cut')) job.cut()
@@ -73,6 +77,7 @@ function startJob({ model, width: columns, codepage }: Paper) {
     commands,
     width,
     add,
+    letters: (text: string) => printable(escposSafe(text), commands.pages),
     print(text: string, columns = width) {
       for (const line of wrap(text, columns)) {
         for (const run of encode(line, first, commands.pages)) {
@@ -91,7 +96,7 @@ function startJob({ model, width: columns, codepage }: Paper) {
   }
 }
 
-function printText({ commands, width, add, print }: ReturnType<typeof startJob>, line: TextLine) {
+function printText({ commands, width, letters, add, print }: ReturnType<typeof startJob>, line: TextLine) {
   const { align = 'L', size = 'normal', bold, underline, invert } = line
   // The size comes first: choosing one takes bold and underline back.
   add([...(commands.align[align] ?? commands.align.L), ...(commands.size[size] ?? commands.size.normal)])
@@ -99,7 +104,7 @@ function printText({ commands, width, add, print }: ReturnType<typeof startJob>,
   if (underline) add(commands.underline(true))
   if (invert) add(commands.invert(true))
   // A dish whose name breaks within a word is hard to read across a kitchen.
-  print(escposSafe(line.text), size === 'xlarge' ? Math.floor(width / 2) : width)
+  print(letters(line.text), size === 'xlarge' ? Math.floor(width / 2) : width)
   if (bold) add(commands.bold(false))
   if (underline) add(commands.underline(false))
   if (invert) add(commands.invert(false))

@@ -48,7 +48,10 @@ export function renderTicket(template: string, context: TicketContext): TicketLi
   const { fiscal_compose, ...plain } = context
   if (fiscal_compose) return fiscal_compose(template, (text) => renderTicket(text, plain))
   const text = dropEmptyVarLines(legacyLiterals(expandConditionals(template, plain)), plain)
-  return parseTemplate(substituteVars(text, plain, guard), plain).map(unguardLine)
+  const hint = varValues(plain)['%qr_hint%']
+  return parseTemplate(substituteVars(text, plain, guard), plain)
+    .map(unguardLine)
+    .map((line) => (line.kind === 'text' && line.text === hint ? { ...line, readsCode: true } : line))
 }
 
 function expandConditionals(text: string, context: TicketContext): string {

@@ -21,4 +21,6 @@ export interface TextLine {
   /** White on black. */
   invert?: boolean
   size?: 'normal' | 'large' | 'xlarge'
+  /** Asks to scan the QR code beside it; a printer without codes leaves it out. */
+  readsCode?: true
 }

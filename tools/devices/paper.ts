@@ -64,6 +64,8 @@ const lengths: Record<string, (head: Head) => number> = {
 
 const plain = { bold: false, underline: false, invert: false, wide: 1, high: 1 }
 
+const two = (pair: number) => String(pair).padStart(2, '0')
+
 /** The paper of a receipt printer, which draws what it is sent. */
 export function loadPaper({ columns, cut, drawer, ask, unknown }: Mechanics): Paper {
   let rest = Buffer.alloc(0)
@@ -139,8 +141,12 @@ export function loadPaper({ columns, cut, drawer, ask, unknown }: Mechanics): Pa
       cut(paper.lines)
       paper.lines = []
     },
-    '1d 6b': (command) =>
-      paper.lines.push({ kind: 'barcode', align, data: command.subarray(6).toString('latin1') }),
+    '1d 6b'(command) {
+      const signs = command.subarray(6)
+      const isPairs = command[5] === 0x43
+      const data = isPairs ? Array.from(signs, two).join('') : signs.toString('latin1')
+      paper.lines.push({ kind: 'barcode', align, data })
+    },
     '1d 28': (command) => {
       if (command[2] === 0x48) ask({ job: command.subarray(7).toString('ascii') })
       else qrCode(command)

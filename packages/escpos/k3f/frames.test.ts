@@ -20,7 +20,7 @@ test('amounts and quantities fill their nine digits, or fail before anything is 
 })
 
 test('texts are plain, and leave the word for the total to the printer', () => {
-  expect(k3fSanitize('  Caffè Totale 2 € ', 44)).toBe('Caffe TOT. 2')
+  expect(k3fSanitize('  Caffè Totale 2 € ', 44)).toBe('Caffe TOT. 2 EUR')
   expect(k3fLine('   Totale ~ ', 42)).toBe('   TOT.')
 })
 

@@ -49,9 +49,11 @@ const withoutTotal = (text: string) => text.replace(/totale/gi, 'TOT.')
 export const k3fSanitize = (text: string, max: number): string =>
   withoutTotal(asciiFold(text)).trim().slice(0, max)
 
+/** As the printer writes it: what is placed in columns must have its length already. */
+export const k3fText = (text: string): string => withoutTotal(toAscii(text))
+
 /** A line whose leading blanks place its text on the paper. */
-export const k3fLine = (text: string, max: number): string =>
-  withoutTotal(toAscii(text)).trimEnd().slice(0, max)
+export const k3fLine = (text: string, max: number): string => k3fText(text).trimEnd().slice(0, max)
 
 /** Breaks a description between words where it can; what the last line can't hold is left out. */
 export function wrapDescription(text: string, width: number, maxLines = 3): string[] {

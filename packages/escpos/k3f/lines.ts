@@ -1,4 +1,6 @@
-import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
+import { twoColumnLines, wrap } from '../text-layout'
+import { k3fText } from './frames'
 import type { NonFiscalLine } from './printer'
 
 type Pitch = '1' | '2' | '3' | '4' | '5' | '6'
@@ -17,30 +19,27 @@ export function renderK3fLines(ticket: readonly TicketLine[], pitch: Pitch = '1'
 function textsOf(line: TicketLine, columns: number): string[] {
   switch (line.kind) {
     case 'text':
-      return [fit(line.text, columns, line.align)]
+      return line.readsCode ? [] : placed(line.text, columns, line.align)
     case 'two-col':
-      return [twoCol(line.left, line.right, columns)]
+      return twoColumnLines(k3fText(line.left), k3fText(line.right), columns).flatMap((row) =>
+        wrap(row, columns),
+      )
     case 'separator':
       return [(line.char || '-').repeat(columns).slice(0, columns)]
     case 'feed':
       return Array.from({ length: line.lines ?? 1 }, () => '')
     case 'barcode':
-      return [fit(line.data, columns, 'C')]
+      return placed(line.data, columns, 'C')
     default:
       return []
   }
 }
 
-export function fit(text: string, columns: number, align: 'L' | 'C' | 'R' = 'L'): string {
-  const shown = text.slice(0, columns)
-  const free = columns - shown.length
-  return ' '.repeat(align === 'R' ? free : align === 'C' ? Math.floor(free / 2) : 0) + shown
-}
-
-export function twoCol(left: string, right: string, columns: number): string {
-  const amount = right.slice(0, columns - 1)
-  return left.slice(0, columns - amount.length - 1).padEnd(columns - amount.length) + amount
-}
+const placed = (text: string, columns: number, align: TextLine['align'] = 'L'): string[] =>
+  wrap(k3fText(text), columns).map((row) => {
+    const free = columns - row.length
+    return ' '.repeat(align === 'R' ? free : align === 'C' ? Math.floor(free / 2) : 0) + row
+  })
 
 /** Shows which pitch reads best on a printer. */
 export const fontSampleLines = (): NonFiscalLine[] =>

@@ -1,8 +1,6 @@
-/** What the fiscal printers can write: accents fall off, anything else that they lack becomes a blank. */
-export const toAscii = (text: string): string =>
-  text
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/[^ -}]/gu, ' ')
+import { spell } from '../common/spelling'
+
+/** What the fiscal printers can write; each letter takes one column. */
+export const toAscii = (text: string): string => spell(text).replace(/[^ -}]/g, ' ')
 
 export const asciiFold = (text: string): string => toAscii(text).trim()

@@ -1,0 +1,58 @@
+const SPELT: Record<string, string> = {
+  '€': 'EUR',
+  œ: 'oe',
+  Œ: 'OE',
+  æ: 'ae',
+  Æ: 'AE',
+  ß: 'ss',
+  ø: 'o',
+  Ø: 'O',
+  ł: 'l',
+  Ł: 'L',
+  đ: 'd',
+  Đ: 'D',
+  ı: 'i',
+  '°': 'o',
+  '‘': "'",
+  '’': "'",
+  '“': '"',
+  '”': '"',
+  '„': '"',
+  '«': '"',
+  '»': '"',
+  '–': '-',
+  '—': '-',
+  '−': '-',
+  '•': '-',
+  '·': '-',
+  '×': 'x',
+  '→': '->',
+  '⁄': '/',
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: all that was there before there were accents.
+const PLAIN = /^[\x00-\x7f]*$/
+
+/** A letter is what a reader takes for one, however many signs it is stored as. */
+const letters = new Intl.Segmenter()
+
+function plainLetter(letter: string): string {
+  const plain = SPELT[letter] ?? letter.normalize('NFKD').replace(/[\p{M}\p{Cf}]/gu, '')
+  if (PLAIN.test(plain)) return plain
+  const parts = [...plain].map((part) => SPELT[part] ?? part).join('')
+  return PLAIN.test(parts) ? parts : '?'
+}
+
+/** The text with nothing but plain letters and those that `has` knows; what can't be written with them is a "?". */
+export function spell(text: string, has: (letter: string) => boolean = () => false): string {
+  if (PLAIN.test(text)) return text
+  return Array.from(letters.segment(text.normalize('NFC')), ({ segment }) =>
+    PLAIN.test(segment) || has(segment) ? segment : plainLetter(segment),
+  ).join('')
+}
+
+// biome-ignore lint/suspicious/noControlCharactersInRegex: those are the ones that must go.
+const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\ufffe\uffff]|\p{Surrogate}/gu
+
+/** What word processors leave behind in names: XML forbids it, and a printer takes it for a command. */
+export const withoutControls = (text: string): string => text.replace(CONTROL, '')
