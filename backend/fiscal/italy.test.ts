@@ -65,12 +65,13 @@ test('what was charged must be what the lines say, or nothing is printed', async
 
 test('a refund asks for the closure that the receipt does not know, and takes only a real number', async () => {
   const { order, pay, papers, receipts, rows } = await openBar()
-  const { receipt_number: number } = written(await pay(order('o1', { qty: 2 }), 20))
+  const payments = [{ media: 'card_debit', amount: 20, label: 'Bancontact' }]
+  const { receipt_number: number } = written(await pay(order('o1', { qty: 2 }), 20, { payments }))
   const refund = (more = {}) =>
     receipts['db:receipts:refund']({
       number,
       items: [{ order_item_id: 'o1-1', qty: 1 }],
-      method: 'cash',
+      method: 'card',
       ...more,
     })
   expect(await refund()).toMatchObject({
@@ -84,7 +85,7 @@ test('a refund asks for the closure that the receipt does not know, and takes on
   expect(await refund({ rtZ: 12 })).toMatchObject({ ok: true, total: -10 })
   expect(papers).toMatchObject([
     { kind: 'sale' },
-    { kind: 'refund', totalCents: 1000, of: { z: 12, number: 1 } },
+    { kind: 'refund', totalCents: 1000, of: { z: 12, number: 1 }, payments: [{ text: 'Bancontact' }] },
   ])
 })
 
@@ -95,13 +96,13 @@ test('a void that nobody saw through is never printed twice', async () => {
   const reopen = () => orders['db:orders:reopen']('o1', 'ada', { receipt_id: id, z: 12 })
   const unknown = "SELECT value FROM settings WHERE key LIKE 'rt.void_unknown.%'"
 
-  const heal = k3f.fault({ code: '1011', reply: 'none' })
+  const heal = k3f.fault({ code: '1011', reply: 'none', after: '3011' })
   k3f.fault({ code: '3011', reply: 'none', times: 1 })
   expect(await reopen()).toMatchObject({ ok: false, code: 'VOID_OUTCOME_UNKNOWN', receipt_id: id })
   expect(row(unknown)?.value).toContain('"doc":1,"z":12')
   heal()
   expect(await reopen()).toEqual({ ok: true })
-  expect(papers.map(({ kind }) => kind)).toEqual(['sale', 'void'])
+  expect(papers).toMatchObject([{ kind: 'sale' }, { kind: 'void', payments: [{ text: 'CONTANTI' }] }])
   expect(row(unknown)).toBeUndefined()
   expect(row('SELECT voided FROM receipts')).toEqual({ voided: 1 })
   expect(row("SELECT 1 AS found FROM activity_log WHERE action = 'receipt.rt_void_recovered'")).toBeDefined()

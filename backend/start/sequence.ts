@@ -151,7 +151,7 @@ function assemble(start: Start, db: Store): Running {
     clock,
     cloud,
     fiscal: noted(
-      { belgian: belgianModule(fdm), italian: italianPrinter({ db, settings, clock, log }) },
+      { belgian: belgianModule(fdm), italian: italianPrinter({ db, settings, clock, events, log }) },
       start.registry.underWay,
     ),
     printer: createPrinterService({ settings, clock, events, log }),

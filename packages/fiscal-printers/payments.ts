@@ -1,7 +1,10 @@
+import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import {
+  isCard,
   keptPayments,
   type Media,
+  normalizeMedia,
   PAYMENT_MEDIA,
   type PaymentLine,
   sumChange,
@@ -10,6 +13,31 @@ import type { RtPayment } from './client'
 
 /** What the document calls a payment that carries no name of its own. */
 const documentName = (media: Media) => PAYMENT_MEDIA[media].names[1].replace(/[()]/g, '').toUpperCase()
+
+/** The payments of an earlier sale, as its own document has them. */
+export const paymentsOfReceipt = (db: Db, receiptId: string): RtPayment[] =>
+  rtPaymentsFromLines(
+    db
+      .prepare<{
+        media: string
+        amount: number
+        is_change: number
+        label: string | null
+        qty: number | null
+      }>(
+        'SELECT media, amount, is_change, label, qty FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
+      )
+      .all(receiptId)
+      .map((line) => ({ ...line, media: normalizeMedia(line.media), is_change: Boolean(line.is_change) })),
+  )
+
+/** Money that goes back the way it came is called what it was called then. */
+export function refundPayment(db: Db, receiptId: string, method: string, amount: number): RtPayment {
+  const media = normalizeMedia(method)
+  const isSame = ({ type }: RtPayment) => type === media || (isCard(type) && isCard(media))
+  const paid = paymentsOfReceipt(db, receiptId).find(isSame)
+  return { type: media, description: documentName(media), ...paid, amount }
+}
 
 /** The printer is told what the customer handed over, cash last, and computes the change by itself. */
 export function rtPaymentsFromLines(lines: readonly PaymentLine[]): RtPayment[] {

@@ -2,6 +2,7 @@ import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { ItalianPrinter, RtRefund } from '@zoltpos/till/fiscal'
+import { refundPayment } from './payments'
 import { parseStoredRtRef, referenceOf, refused } from './reference'
 import { creditsLast } from './sale-lines'
 import { itService, type RtTill } from './service'
@@ -9,18 +10,16 @@ import { itService, type RtTill } from './service'
 /** Prints the document that gives a sale, or some of it, back. */
 export async function rtRefundIfEnabled(
   till: RtTill,
-  { rtRef, createdAt, rtZ, rtDoc, items, method, refundTotal }: RtRefund,
+  { receiptId, rtRef, createdAt, rtZ, rtDoc, items, method, refundTotal }: RtRefund,
 ): ReturnType<ItalianPrinter['refund']> {
   const stored = parseStoredRtRef(rtRef)
   if (!rtIsEnabled(till.db) || stored?.isSimulated) return { ok: true }
   const found = referenceOf('refund', stored, { z: rtZ, doc: rtDoc }, createdAt)
   if (!found.ok) return found
   const { refundRef } = found
+  const payments = [refundPayment(till.db, receiptId, method, refundTotal)]
   try {
-    await itService(till).signSale(
-      { items: creditsLast(items), payments: [{ type: method, amount: refundTotal }], refundRef },
-      true,
-    )
+    await itService(till).signSale({ items: creditsLast(items), payments, refundRef }, true)
     return { ok: true }
   } catch (error) {
     return refused(messageOf(error), error instanceof RtError ? error.code : undefined)

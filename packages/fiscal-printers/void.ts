@@ -6,6 +6,7 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
 import type { RtRefundRef, RtSale } from './client'
+import { paymentsOfReceipt } from './payments'
 import { parseStoredRtRef, referenceOf, refused } from './reference'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
 import { itService, type RtTill } from './service'
@@ -13,6 +14,7 @@ import { itService, type RtTill } from './service'
 type Voided = Awaited<ReturnType<ItalianPrinter['voidReceipt']>>
 
 interface VoidableReceipt {
+  id: string
   order_id: string
   total: number
   payment_method: string | null
@@ -30,7 +32,7 @@ export async function rtVoidReceipt(
   if (!rtIsEnabled(till.db)) return { ok: true, skipped: true }
   const receipt = till.db
     .prepare<VoidableReceipt>(
-      'SELECT order_id, total, payment_method, created_at, split_lines, rt_ref FROM receipts WHERE id = ?',
+      'SELECT id, order_id, total, payment_method, created_at, split_lines, rt_ref FROM receipts WHERE id = ?',
     )
     .get(receiptId)
   if (!receipt) {
@@ -44,10 +46,11 @@ export async function rtVoidReceipt(
 }
 
 function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSale {
-  const { order_id, total, payment_method, split_lines } = receipt
+  const { id, order_id, total, payment_method, split_lines } = receipt
+  const payments = paymentsOfReceipt(db, id)
   return {
     items: rtLinesWithDiscounts(soldLines(db, order_id, storedList(split_lines)), total).items,
-    payments: [{ type: payment_method || 'cash', amount: total }],
+    payments: payments.length > 0 ? payments : [{ type: payment_method || 'cash', amount: total }],
     refundRef,
   }
 }

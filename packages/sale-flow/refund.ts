@@ -84,6 +84,7 @@ async function sign({ fiscal }: Till, { refund: { source, lines, total }, reques
   const { staffId = null, method } = request
   const soldAt = readStamp(source.created_at)
   const printed = await fiscal.italian.refund({
+    receiptId: source.id,
     rtRef: source.rt_ref,
     createdAt: soldAt === null ? '' : localDateISO(soldAt),
     rtZ: request.rtZ ?? null,

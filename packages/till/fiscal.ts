@@ -120,9 +120,11 @@ export interface RtReference {
 }
 
 export interface RtRefund {
-  /** `rt_ref` of the receipt that is refunded. */
+  /** The receipt that is refunded. */
+  receiptId: string
+  /** Its `rt_ref`. */
   rtRef: string | null
-  /** Local date of that receipt. */
+  /** Its local date. */
   createdAt: string
   /** Closure and document number, read off the customer's paper. */
   rtZ: number | null

@@ -23,19 +23,20 @@ export function FdmMessagesHost() {
 
 function FdmMessagesDialog({ messages, onAck }: { messages: FiscalMessage[]; onAck: () => void }) {
   const { t } = useTranslation()
+  const isPrinter = messages.every(({ code }) => code === 'ZOLT_RT_TOTAL')
   return (
     <Dialog
       on="fiscalMessages"
       role="alertdialog"
       width="md"
-      title={t('fdm_messages.title')}
+      title={t(isPrinter ? 'fdm_messages.title_rt' : 'fdm_messages.title')}
       footer={
         <Button size="lg" onClick={onAck}>
           {t('fdm_messages.ack')}
         </Button>
       }
     >
-      <p className="text-muted-foreground">{t('fdm_messages.body')}</p>
+      {!isPrinter && <p className="text-muted-foreground">{t('fdm_messages.body')}</p>}
       <ul className="mt-4 flex flex-col gap-2.5">
         {messages.map((message, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.

@@ -13,6 +13,8 @@ const FISCAL_ERROR_CODES = [
   'DOCUMENT_LEFT_OPEN',
   'OUTCOME_UNKNOWN',
   'VOID_OUTCOME_UNKNOWN',
+  'PAPER_OUT',
+  'COVER_OPEN',
   'REFUND_UNSUPPORTED',
   'SALE_INCONSISTENT',
   'FDM_MISSING_INSZ',
@@ -52,12 +54,21 @@ export function formatFiscalError(code: unknown, message?: string | null): strin
   return readable(message) || translator.t('fiscal_errors.generic')
 }
 
-/** What the main process says of a wrong clock or a dead line is for its log. */
+/** What the main process says of a dead line is for its log. */
+const DEVICE_TROUBLES = [
+  [/^(Network error contacting FDM|FDM request timed out)/, 'no_answer'],
+  [
+    /^(K3F (connect|timeout|connessione chiusa)|Network error contacting RT|RT request timed out)/,
+    'printer_no_answer',
+  ],
+  [/^K3F error ERR213/, 'printer_busy'],
+] as const
+
+/** Its words for a wrong clock are a key. */
 function readable(message: string | null | undefined): string {
   const text = message?.trim() ?? ''
-  if (/^(Network error contacting FDM|FDM request timed out)/.test(text)) {
-    return translator.t('fiscal_errors.no_answer')
-  }
+  const trouble = DEVICE_TROUBLES.find(([words]) => words.test(text))
+  if (trouble) return translator.t(`fiscal_errors.${trouble[1]}`)
   const key = `fiscal_errors.${text}`
   return text.startsWith('clock_') && isTextKey(key) ? translator.t(key) : text
 }

@@ -111,7 +111,11 @@ test('a ticket reaches the paper in the width of its font', async () => {
     await adapter.printReceipt([
       { kind: 'image', base64: '' },
       { kind: 'text', text: 'Caffè', align: 'C', bold: true },
+      { kind: 'two-col', left: 'TOTALE', right: '18,00' },
       { kind: 'two-col', left: 'Pizza Margherita', right: '8,00' },
+      { kind: 'text', text: ' - SENZA pesto di pistacchio' },
+      { kind: 'qrcode', data: 'https://x' },
+      { kind: 'text', text: 'Scansiona il QR', readsCode: true },
       { kind: 'separator', char: '=' },
       { kind: 'feed', lines: 2 },
       { kind: 'barcode', data: '123' },
@@ -120,7 +124,11 @@ test('a ticket reaches the paper in the width of its font', async () => {
   ).toEqual({ ok: true })
   expect(printer.papers[0]?.lines.map(({ text }) => text)).toEqual([
     '     Caffe',
-    'Pizza Margh 8,00',
+    'TOT.       18,00',
+    'Pizza Margherita',
+    '            8,00',
+    ' - SENZA pesto',
+    'di pistacchio',
     '================',
     '',
     '',

@@ -49,6 +49,8 @@ export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): 
     }
     try {
       return await work((command, patienceMs) => connection.exec(command, patienceMs), renew)
+    } catch (error) {
+      throw await explained(error, connection)
     } finally {
       connection.close()
     }
@@ -83,6 +85,18 @@ function refusalIn(reply: string, code: string): RtError | null {
   if (!number) return null
   const meaning = REFUSALS[number] ? ` — ${REFUSALS[number]}` : ''
   return fiscal(`ERR_${number}`, `K3F error ERR${number} on ${code}${meaning}`, number === '213')
+}
+
+/** Cover and paper, as the answer to 1009 has them. */
+export const readCover = (reply: string) => ({ isOpen: reply[4] === '1', isPaperOut: reply[5] === '1' })
+
+/** Whoever stands there can't do anything with a number; the printer itself knows when it lacks paper. */
+async function explained(cause: unknown, { exec }: K3fConnection): Promise<unknown> {
+  if (!(cause instanceof RtError && cause.code.startsWith('ERR_'))) return cause
+  const { isOpen, isPaperOut } = readCover(await exec('1009').catch(() => ''))
+  const refused = (message: string, code: string) => new RtError(message, { code, kind: 'device', cause })
+  if (isPaperOut) return refused('Carta esaurita', 'PAPER_OUT')
+  return isOpen ? refused('Coperchio aperto', 'COVER_OPEN') : cause
 }
 
 function connect(

@@ -1,6 +1,6 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { k3fLine, lun } from './frames'
-import type { Exec, K3fLink } from './link'
+import { type Exec, type K3fLink, readCover } from './link'
 
 /** What the printer does besides fiscal documents. A failure is an answer here. */
 
@@ -27,8 +27,6 @@ interface K3fStatus {
   serial?: string
   raw?: string
 }
-
-export const readCover = (reply: string) => ({ isOpen: reply[4] === '1', isPaperOut: reply[5] === '1' })
 
 export const status = (link: K3fLink): Promise<K3fStatus> =>
   link

@@ -1,8 +1,8 @@
 import { type K3fAddress, k3fLink } from '@zoltpos/escpos/k3f/link'
 import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
 import { deviceLog } from '@zoltpos/runtime/device-log'
-import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSignResult } from '../client'
+import type { RtTill } from '../service'
 import { type K3fPrinter, printDocument } from './document'
 import { testLink } from './test-link'
 
@@ -20,10 +20,7 @@ const descColsOf = (asked = DEFAULT_DESC_COLS) => {
   return columns >= SHORTEST_DESC && columns <= LONGEST_DESC ? columns : DEFAULT_DESC_COLS
 }
 
-export function k3fClient(
-  { descCols, ...address }: Options,
-  till: Pick<Till, 'db' | 'settings' | 'clock' | 'log'>,
-): RtClient {
+export function k3fClient({ descCols, ...address }: Options, till: RtTill): RtClient {
   const link = k3fLink(address, till)
   const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: deviceLog('rt', till) }
   // A closure also prints, and may talk to the tax office.

@@ -14,6 +14,13 @@ async function openPrinter() {
     now: till.clock.now,
     onSilence: () => void till.clock.advance(10_000),
   })
+  // What the till waits for by itself passes at once; an answer that never comes is onSilence's.
+  const { after } = till.clock
+  till.clock.after = (ms, step) => {
+    const stop = after(ms, step)
+    if (ms < 10_000) void till.clock.advance(ms)
+    return stop
+  }
   const client = k3fClient({ host: printer.host, port: printer.port }, till)
   const codes = () => printer.commands.map((command) => command.slice(0, 4))
   return { till, printer, client, codes }
@@ -67,7 +74,7 @@ test('a printer that says nothing about its VAT rates costs one time-out, and th
   printer.fault({ code: '1213', reply: 'none' })
   const at22 = sale({ items: [{ name: 'Spritz', qty: 1, unitPrice: 5, vatRate: 22 }] })
   expect(await client.signSale(at22)).toMatchObject({ ok: true, fiscalReceiptNumber: 1 })
-  expect(codes().slice(0, 3)).toEqual(['1213', '1017', '3301'])
+  expect(codes().slice(0, 3)).toEqual(['1011', '1213', '1017'])
   expect(printer.state.connections).toBe(2)
 })
 
@@ -75,7 +82,7 @@ test('a printer that answers nothing is given up before a document is begun', as
   const { printer, client, codes } = await openPrinter()
   printer.fault({ reply: 'none' })
   await expect(client.signSale(sale())).rejects.toMatchObject({ code: 'REPLY_TIMEOUT', retryable: true })
-  expect(codes()).toEqual(['1213', '1017'])
+  expect(codes()).toEqual(['1011'])
 })
 
 test('goods never land in a department whose rate was never read', async () => {
@@ -131,7 +138,7 @@ const troubles: [what: string, faults: K3fFault[], answer: object, papers: strin
     'the answer to the end is lost, and the printer stays silent',
     [
       { code: '3011', reply: 'none', times: 1 },
-      { code: '1011', reply: 'none' },
+      { code: '1011', reply: 'none', after: '3011' },
     ],
     { code: 'OUTCOME_UNKNOWN', retryable: false },
     ['sale', 'sale'],
@@ -170,7 +177,7 @@ test('a sale whose end nobody saw is not printed again when it is asked for agai
   const { printer, client } = await openPrinter()
   const lose = () => {
     printer.fault({ code: '3011', reply: 'none', times: 1 })
-    printer.fault({ code: '1011', reply: 'none', times: 1 })
+    printer.fault({ code: '1011', reply: 'none', times: 1, after: '3011' })
   }
   lose()
   await expect(client.signSale(sale({ id: 'o1' }))).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
@@ -200,7 +207,7 @@ test('a refund whose end nobody saw comes out once, also when the printer stays 
   await client.signSale(sale())
   const giveBack = () => client.signSale(sale({ refundRef: reference }), true)
   printer.fault({ code: '3011', reply: 'none', times: 1 })
-  printer.fault({ code: '1011', refuse: '99', times: 2 })
+  printer.fault({ code: '1011', refuse: '99', times: 2, after: '3011' })
   await expect(giveBack()).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
   await expect(giveBack()).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
   expect(await giveBack()).toMatchObject({ fiscalReceiptNumber: 2 })
@@ -245,12 +252,77 @@ test('a ticket that was cut short keeps neither sales nor tickets from coming ou
   expect(printer.papers.map(({ kind }) => kind)).toEqual(['ticket', 'sale', 'ticket', 'ticket'])
 })
 
+const coffee = sale({ items: [{ name: 'Caffè', qty: 1, unitPrice: 2, vatRate: 10 }] })
+const leaveOpen = ({ device }: Awaited<ReturnType<typeof openPrinter>>['printer'], cents = '1000') =>
+  device.answer(`33011000000000002${'05Pizza'}${cents.padStart(9, '0')}00`)
+
+test('what an unfinished document left in the printer never reaches the next guest', async () => {
+  const { printer, client } = await openPrinter()
+  leaveOpen(printer)
+  expect(await client.signSale(coffee)).toMatchObject({ ok: true, fiscalReceiptNumber: 2 })
+  expect(printer.papers).toMatchObject([{ kind: 'voided' }, { kind: 'sale', totalCents: 200 }])
+
+  leaveOpen(printer)
+  const heal = printer.fault({ code: '33018', refuse: '99' })
+  for (let tries = 0; tries < 2; tries++) {
+    await expect(client.signSale(coffee)).rejects.toMatchObject({ code: 'DOCUMENT_LEFT_OPEN' })
+  }
+  heal()
+  expect(await client.signSale(coffee)).toMatchObject({ ok: true })
+})
+
+test("another till's document is waited for, not voided", async () => {
+  const { till, printer, client } = await openPrinter()
+  leaveOpen(printer)
+  const { after } = till.clock
+  till.clock.after = (ms, step) => {
+    if (ms === 3000)
+      for (const command of ['3003', '30070100' + '00' + '000001000', '3011']) printer.device.answer(command)
+    return after(ms, step)
+  }
+  await client.signSale(coffee)
+  expect(printer.papers).toMatchObject([
+    { kind: 'sale', totalCents: 1000 },
+    { kind: 'sale', totalCents: 200 },
+  ])
+})
+
+test('a paper that says another total than the sale is told at once', async () => {
+  const { till, printer, client } = await openPrinter()
+  void printer.hears('3301').then(() => leaveOpen(printer))
+  await client.signSale({ ...coffee, payments: [{ type: 'cash', amount: 20 }] })
+  expect(till.events.sent).toMatchObject([
+    { name: 'fdm:messages', args: [[{ params: { number: 1, issued: '12.00 EUR', charged: '2.00 EUR' } }]] },
+  ])
+})
+
+test('without paper the till says so, whatever it was printing', async () => {
+  const { till, printer, client } = await openPrinter()
+  printer.device.paperOut = true
+  await expect(client.signSale(coffee)).rejects.toMatchObject({ code: 'PAPER_OUT', retryable: true })
+  await expect(client.printZReport()).rejects.toMatchObject({ code: 'PAPER_OUT' })
+  const link = k3fLink({ host: printer.host, port: printer.port }, till)
+  expect(await printNonFiscal(link, [])).toEqual({ ok: false, message: 'Carta esaurita' })
+})
+
 test('a department that the printer has lost is programmed anew', async () => {
   const { printer, client } = await openPrinter()
   await client.signSale(sale())
-  printer.device.memory.rates[1] = 0
+  printer.device.memory.rates[1] = null
   expect(await client.signSale(sale())).toMatchObject({ ok: true })
   expect(printer.commands).toContain('700902' + '09REPARTO 2' + '00000' + '10')
+})
+
+test('what carries no VAT has a department too: gift cards sold, and vouchers that come back', async () => {
+  const { printer, client } = await openPrinter()
+  const items = [
+    { name: 'Buono regalo', qty: 1, unitPrice: 20, vatRate: 0 },
+    { name: 'Buono vuoti', qty: 1, unitPrice: -1.5, vatRate: 0 },
+  ]
+  await client.signSale(sale({ items, payments: [{ type: 'cash', amount: 18.5 }] }))
+  expect(printer.papers).toMatchObject([
+    { kind: 'sale', totalCents: 1850, lines: [{ vatRate: 0 }, { vatRate: 0 }] },
+  ])
 })
 
 test('a lottery code that the printer refuses does not stop the sale', async () => {

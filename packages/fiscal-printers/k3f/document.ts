@@ -1,22 +1,21 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
-import { closeLeftTicket } from '@zoltpos/escpos/k3f/printer'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
-import type { Till } from '@zoltpos/till/till'
 import type { RtSale, RtSignResult } from '../client'
+import type { RtTill } from '../service'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
-import { type DocumentRun, type Settled, settleAfterFailure } from './settle'
+import { clearPrinter, type DocumentRun, type Settled, settleAfterFailure } from './settle'
 import { cachedVatTable, programDepartment } from './vat-table'
 
 export interface K3fPrinter {
   link: K3fLink
   descCols: number
-  till: Pick<Till, 'db' | 'settings' | 'clock'>
+  till: RtTill
   log: DeviceLog
 }
 
@@ -58,12 +57,8 @@ function unsettledRun(printer: K3fPrinter, document: Prepared): DocumentRun | nu
   return name === nameOf(printer, document) ? { ...(run as DocumentRun), error: nobodyAnswers('1011') } : null
 }
 
-async function runAndSettle(
-  printer: K3fPrinter,
-  document: Prepared,
-  isSecondTry = false,
-): Promise<RtSignResult> {
-  const { link, log, till } = printer
+async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
+  const { log, till } = printer
   const settledNow = () => till.settings.remove(AT_PRINTER)
   const before = unsettledRun(printer, document)
   // Whoever asks for it again was told to look at the printer; it may have come out all the same.
@@ -79,18 +74,25 @@ async function runAndSettle(
   const run = await runDocument(printer, document)
   if (!('error' in run)) {
     settledNow()
+    compareTotal(printer, run)
     return answerOf(document, run.issued)
   }
   if (run.phase === 'pre') throw run.error
   const settled = await settle(printer, run)
   if (settled.state !== 'unknown' || run.phase === 'open') settledNow()
   if (settled.state === 'closed') return answerOf(document, settled.document)
-  if (settled.state === 'none_open' && !isSecondTry) {
-    const wasBlocked = await link.rawSession(closeLeftTicket).catch(() => false)
-    if (wasBlocked) return runAndSettle(printer, document, true)
-  }
   log.warn(`documento non completato: ${settled.state}`, settled)
   throw failureOf(run, settled.state)
+}
+
+/** The paper is out and counts, so whoever sold must hear that it says something else. */
+function compareTotal({ till: { events }, log }: K3fPrinter, { issued, docCents, tolCents }: DocumentRun) {
+  if (!issued || Math.abs(issued.totalCents - docCents) <= tolCents) return
+  const [onPaper, charged] = [issued.totalCents, docCents].map((cents) => `${(cents / 100).toFixed(2)} EUR`)
+  const message = `documento n. ${issued.number}: stampati ${onPaper}, incassati ${charged}`
+  log.error(message)
+  const params = { number: issued.number, issued: onPaper, charged }
+  events.emit('fdm:messages', [{ code: 'ZOLT_RT_TOTAL', level: 'warning', message, params }])
 }
 
 async function settle({ link, log }: K3fPrinter, run: DocumentRun): Promise<Settled> {
@@ -153,16 +155,16 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
   }
   try {
     await printer.link.rawSession(async (exec, renew) => {
+      await clearPrinter(exec, renew, printer)
       const table = await cachedVatTable(exec, printer.link.key, printer.till)
       const plans = document.sale.items.map((item, at) =>
         buildItemLines(item, { table, isFirst: at === 0, descCols: printer.descCols }),
       )
       run.docCents = plans.reduce((sum, { cents }) => sum + cents, 0)
       run.tolCents = k3fRoundingTolerance(plans)
-      const wasSilent = await renew()
+      await renew()
       run.baseline = await readLastDoc(exec)
-      // Nothing is begun yet, so the cashier needn't wait for two more time-outs.
-      if ((await renew()) && wasSilent) throw nobodyAnswers('1017')
+      await renew()
       await send(exec, run, document, plans, printer)
       await exec('3013').catch(() =>
         printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),

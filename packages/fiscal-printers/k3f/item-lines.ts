@@ -73,14 +73,12 @@ export function buildItemLines(
 }
 
 function departmentOf({ name, department, vatRate }: RtSaleItem, rate: number, table: VatTable | null) {
-  const own = rate > 0 && table ? [...table].find(([, each]) => each === rate)?.[0] : undefined
-  if (department === undefined && table && own === undefined) {
-    const rates = [...table.values()].map((each) => `${each}%`).join(', ') || 'vuota'
+  const own = table && departmentIn(table, rate)
+  if (department === undefined && own === undefined) {
+    const rates = [...table!.values()].map((each) => `${each}%`).join(', ') || 'vuota'
     throw refuse(
       'VAT_NOT_PROGRAMMED',
-      rate === 0
-        ? `articolo esente/0% ("${name}") — programmare un reparto esente sulla stampante e impostarlo nella configurazione (department)`
-        : `aliquota ${rate}% ("${name}") non programmata sulla stampante — tabella IVA attuale: ${rates}`,
+      `aliquota ${rate}% ("${name}") non programmata sulla stampante — tabella IVA attuale: ${rates}`,
     )
   }
   const dept = department ?? own ?? departmentForVatRate(vatRate)
@@ -90,7 +88,14 @@ function departmentOf({ name, department, vatRate }: RtSaleItem, rate: number, t
       `reparto ${dept} fuori limite (1-20) per "${name}" — aliquota ${rate}% non risolvibile, controllare la tabella IVA della stampante`,
     )
   }
-  return { dept, autoProgrammable: department === undefined && own !== undefined }
+  return { dept, autoProgrammable: department === undefined && own !== null }
+}
+
+/** A department without VAT looks like one that isn't programmed: the usual one serves, unless it has a rate. */
+function departmentIn(table: VatTable, rate: number): number | undefined {
+  const usual = departmentForVatRate(0)
+  if (rate === 0) return table.has(usual) ? undefined : usual
+  return [...table].find(([, each]) => each === rate)?.[0]
 }
 
 const ROUNDING_TOL_MAX_CENTS = 5

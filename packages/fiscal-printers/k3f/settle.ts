@@ -1,5 +1,7 @@
 import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { localStamp } from '@zoltpos/pos-core/time'
+import type { Clock } from '@zoltpos/runtime/clock'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import { line3301 } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
@@ -42,6 +44,37 @@ export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceL
       state: 'unknown',
       detail: last ? 'ultimo documento non corrispondente' : '1017 non disponibile',
     }
+  })
+
+const LEFT_BEHIND_MS = 3000
+
+/**
+ * What a till that died left open would come out on this guest's paper. Another till's document is only under way: it
+ * grows or ends while one waits.
+ */
+export async function clearPrinter(
+  exec: Exec,
+  renew: () => Promise<boolean>,
+  { till: { clock }, log }: { till: { clock: Clock }; log: DeviceLog },
+) {
+  for (let seen = ''; ; ) {
+    const [, fiscal, ticket] = /^1011(\d)(\d)/.exec(await exec('1011')) ?? []
+    if (fiscal !== '1' && ticket !== '1') return
+    const now = `${fiscal}${ticket}${fiscal === '1' ? await exec('1003') : ''}`
+    if (now === seen) {
+      if (fiscal !== '1') await exec('4004')
+      else if (!(await cancelOpenDocument(exec, renew, log))) throw leftOpen()
+      return
+    }
+    seen = now
+    await new Promise<void>((done) => void clock.after(LEFT_BEHIND_MS, done))
+  }
+}
+
+const leftOpen = () =>
+  new RtError('K3F: documento fiscale rimasto APERTO sulla stampante', {
+    code: 'DOCUMENT_LEFT_OPEN',
+    kind: 'fiscal',
   })
 
 /** Null when the printer doesn't say. */

@@ -1,5 +1,4 @@
-import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
-import { readCover } from '@zoltpos/escpos/k3f/printer'
+import { type Exec, type K3fLink, readCover } from '@zoltpos/escpos/k3f/link'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { pad2 } from '@zoltpos/pos-core/time'
 import { readVatTable } from './vat-table'

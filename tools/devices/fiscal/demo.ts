@@ -48,7 +48,8 @@ async function openK3f(file: string): Promise<FiscalPrinter> {
       'Refuses a payment': () => once({ code: '3007', refuse: '05' }),
       'Talks to the tax office': () => once({ code: '3301', refuse: '213' }),
       'Last answer lost': () => once({ code: '3011', reply: 'none' }),
-      'Lost, then silent': () => once({ code: '3011', reply: 'none' }, { code: '1011', reply: 'none' }),
+      'Lost, then silent': () =>
+        once({ code: '3011', reply: 'none' }, { code: '1011', reply: 'none', after: '3011' }),
       'Line breaks at the end': () => once({ code: '3011', deaf: true }),
       'Byte by byte': () => {
         state.singleBytes = !state.singleBytes

@@ -4,15 +4,15 @@ import type { Paper, PaperLine } from './paper'
 export interface K3fMemory {
   z: number
   next: number
-  /** VAT rates of departments 1 to 11; 0 where none is programmed. */
-  rates: number[]
+  /** VAT rates of departments 1 to 11; null where none is programmed. */
+  rates: (number | null)[]
   papers: Paper[]
 }
 
 export const newMemory = (): K3fMemory => ({
   z: 12,
   next: 1,
-  rates: [22, 10, 4, 5, 0, 0, 0, 0, 0, 0, 0],
+  rates: [22, 10, 4, 5, null, null, null, null, null, null, null],
   papers: [],
 })
 
@@ -102,8 +102,8 @@ export function k3fDevice(memory: K3fMemory, now: () => number) {
     const amount = fields.number(9)
     if (fields.rest() !== '00') refuse('03')
     if (type === '8') return voidOpen(amount)
-    const vatRate = memory.rates[department - 1]
-    if (!vatRate || (document && (document.itemsEnded || document.voided))) refuse('03')
+    const vatRate = memory.rates[department - 1] ?? refuse('03')!
+    if (document && (document.itemsEnded || document.voided)) refuse('03')
     const open = document ?? begin('sale')
     if (type === '1') open.lines.push({ text, qty, cents: Math.round(qty * amount), vatRate })
     else if (type !== '3') refuse('03')
@@ -227,7 +227,7 @@ export function k3fDevice(memory: K3fMemory, now: () => number) {
     '7012': () =>
       memory.rates
         .slice(0, 5)
-        .map((rate) => digits(rate * 100, 4))
+        .map((rate) => digits((rate ?? 0) * 100, 4))
         .join(''),
     '7101': takeBack,
   }

@@ -5,6 +5,8 @@ import { type K3fMemory, k3fDevice, newMemory } from './k3f-device'
 /** How the next command with this code is answered; all commands when it names none. */
 export interface K3fFault {
   code?: string
+  /** It waits until a command with this code has come. */
+  after?: string
   /** How many commands it hits; all until it is taken back when absent. */
   times?: number
   /** Refuses with this number and does nothing. */
@@ -43,7 +45,8 @@ export async function startK3f({ port = 0, file, now = Date.now, onSilence }: Op
   const state = { connections: 0, unconfirmed: 0, singleBytes: false }
 
   function faultFor(command: string): K3fFault {
-    const fault = faults.find(({ code = '' }) => command.startsWith(code))
+    const fault = faults.find(({ code = '', after }) => !after && command.startsWith(code))
+    for (const waits of faults) if (waits.after && command.startsWith(waits.after)) waits.after = undefined
     if (fault?.times && --fault.times === 0) faults.splice(faults.indexOf(fault), 1)
     return fault ?? {}
   }
