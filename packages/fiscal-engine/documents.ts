@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { MerchantProfile } from './merchant-profile'
@@ -42,30 +43,26 @@ export function persistFiscalResult(
   if (!docType) throw new Error(`FiscalEngine: no strategy registered for country=${country}`)
   const documentId = randomUUID()
   const { status, externalId, signature, payload, response, error } = result
-  tx.prepare(
-    `INSERT INTO fiscal_documents
-       (id, receipt_id, country, doc_type, status, external_id, signature, payload, response, error, finalized_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
-    documentId,
-    receiptId,
+  insertRow(tx, 'fiscal_documents', {
+    id: documentId,
+    receipt_id: receiptId,
     country,
-    docType,
+    doc_type: docType,
     status,
-    externalId,
+    external_id: externalId,
     signature,
     payload,
     response,
     error,
     // Somebody still has to look at a manual one.
-    status === 'manual' ? null : isoStamp(now),
-  )
-  tx.prepare('INSERT INTO fiscal_events (id, document_id, event, payload) VALUES (?, ?, ?, ?)').run(
-    randomUUID(),
-    documentId,
-    status,
-    JSON.stringify({ externalId, error, retry: false }),
-  )
+    finalized_at: status === 'manual' ? null : isoStamp(now),
+  })
+  insertRow(tx, 'fiscal_events', {
+    id: randomUUID(),
+    document_id: documentId,
+    event: status,
+    payload: JSON.stringify({ externalId, error, retry: false }),
+  })
   return { documentId, status }
 }
 

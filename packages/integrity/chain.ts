@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import type { SaleIssue } from '@zoltpos/pos-core/sale'
@@ -73,18 +74,15 @@ export function appendReceiptToChain(
     })),
   }
   tx.prepare('UPDATE integrity_chain_state SET seq = ?, last_hash = ? WHERE id = 1').run(doc.seq, hash)
-  tx.prepare(
-    `INSERT INTO integrity_receipts (receipt_id, chain_id, seq, prev_hash, hash, doc, meta)
-     VALUES (?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
-    receiptId,
+  insertRow(tx, 'integrity_receipts', {
+    receipt_id: receiptId,
     chain_id,
-    doc.seq,
-    doc.prev,
+    seq: doc.seq,
+    prev_hash: doc.prev,
     hash,
-    JSON.stringify(stored),
-    JSON.stringify(verdict ?? { refund: true }),
-  )
+    doc: JSON.stringify(stored),
+    meta: JSON.stringify(verdict ?? { refund: true }),
+  })
   if (verdict?.override) {
     appendToLog(tx, now, 'sale_hors_tarif', {
       receipt_id: receiptId,

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -63,20 +64,7 @@ export function appendToLog(tx: Tx, now: number, kind: IntegrityKind, entry: Int
     details: JSON.stringify(entry.details ?? {}),
     prev_hash: last?.hash ?? ZERO_HASH,
   }
-  tx.prepare(
-    `INSERT INTO integrity_log (uid, at, kind, receipt_id, order_id, staff_id, details, prev_hash, hash)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
-    row.uid,
-    row.at,
-    row.kind,
-    row.receipt_id,
-    row.order_id,
-    row.staff_id,
-    row.details,
-    row.prev_hash,
-    hashOf(row),
-  )
+  insertRow(tx, 'integrity_log', { ...row, hash: hashOf(row) })
 }
 
 const hashOf = (row: Omit<LogRow, 'id' | 'hash'>) =>

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Log } from '@zoltpos/runtime/log'
+import { insertRow } from './insert'
 import type { Store } from './store'
 
 export interface Activity {
@@ -17,11 +18,14 @@ export function logActivity({ db, log }: { db: Store; log: Log }, activity: Acti
   try {
     const text = details ? JSON.stringify(sanitizeActivityDetails(entity ?? null, details)) : null
     db.write((tx) =>
-      tx
-        .prepare(
-          'INSERT INTO activity_log (id, staff_id, action, entity, entity_id, details) VALUES (?, ?, ?, ?, ?, ?)',
-        )
-        .run(randomUUID(), staff_id, action, entity, entity_id, text),
+      insertRow(tx, 'activity_log', {
+        id: randomUUID(),
+        staff_id,
+        action,
+        entity,
+        entity_id,
+        details: text,
+      }),
     )
   } catch (error) {
     log.error('[activity_log] write failed', error)

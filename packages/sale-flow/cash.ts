@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
 import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
@@ -69,10 +70,15 @@ export const CASH_MOVEMENT: SignedChange<CashMovement & { surplus?: PaidBack }, 
     const { id, type, amount, reason, staffId } = movement
     const training = signed?.training === true || till.settings.flag('fdm.training')
     const now = till.clock.now()
-    tx.prepare(
-      `INSERT INTO cash_movements (id, type, amount, reason, staff_id, training, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ).run(id, type, amount, reason, staffId, training ? 1 : 0, utcStamp(now))
+    insertRow(tx, 'cash_movements', {
+      id,
+      type,
+      amount,
+      reason,
+      staff_id: staffId,
+      training: training ? 1 : 0,
+      created_at: utcStamp(now),
+    })
     if (!training) queueCashMovement(tx, movement, now)
     logActivity(till, movementTrace(movement, `cash.${type}`))
   },

@@ -15,6 +15,7 @@ import {
 } from '@zoltpos/fiscal-engine/invoice-parties'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
@@ -114,40 +115,35 @@ function write(
         { mode: 'MP08', amount: card },
       ],
     })
-    tx.prepare(
-      `INSERT INTO invoices (id, invoice_number, invoice_year, receipt_id, customer_id, customer_name, customer_vat,
-         customer_address, customer_email, customer_sdi_code, customer_pec, customer_street_number, customer_cap,
-         customer_city, customer_province, customer_country, subtotal, vat_total, total, vat_breakdown,
-         items_snapshot, notes, sdi_status, sdi_xml, merchant_snapshot, staff_id, created_at)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'manual', ?, ?, ?, ?)`,
-    ).run(
+    insertRow(tx, 'invoices', {
       id,
-      number,
-      year,
-      receipt.id,
+      invoice_number: number,
+      invoice_year: year,
+      receipt_id: receipt.id,
       customer_id,
-      customer.name,
-      customer.vat || customer.cf,
-      customer.address,
-      customer.email,
-      customer.sdi_code,
-      customer.pec,
-      customer.street_number,
-      customer.cap,
-      customer.city,
-      customer.province,
-      customer.country || emittente.country || 'IT',
-      totals.subtotal,
-      totals.vatTotal,
-      totals.total,
-      JSON.stringify(totals.vatBreakdown),
-      JSON.stringify(lines),
+      customer_name: customer.name,
+      customer_vat: customer.vat || customer.cf,
+      customer_address: customer.address,
+      customer_email: customer.email,
+      customer_sdi_code: customer.sdi_code,
+      customer_pec: customer.pec,
+      customer_street_number: customer.street_number,
+      customer_cap: customer.cap,
+      customer_city: customer.city,
+      customer_province: customer.province,
+      customer_country: customer.country || emittente.country || 'IT',
+      subtotal: totals.subtotal,
+      vat_total: totals.vatTotal,
+      total: totals.total,
+      vat_breakdown: JSON.stringify(totals.vatBreakdown),
+      items_snapshot: JSON.stringify(lines),
       notes,
-      xml,
-      JSON.stringify({ ...emittente, progressivo }),
+      sdi_status: 'manual',
+      sdi_xml: xml,
+      merchant_snapshot: JSON.stringify({ ...emittente, progressivo }),
       staff_id,
-      utcStamp(now),
-    )
+      created_at: utcStamp(now),
+    })
     return number
   })
   logActivity(till, {

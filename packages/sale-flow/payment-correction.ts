@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import { toCents } from '@zoltpos/pos-core/money'
 import {
   keptPayments,
@@ -101,10 +102,13 @@ export const PAYMENT_CORRECTION: SignedChange<AskedCorrection, FdmOutcome | null
     tx.prepare(
       `UPDATE receipts SET payment_method = ?, amount_cash = ?, amount_card = ?, amount_change = 0 WHERE id = ?`,
     ).run(payment_method, amount_cash, amount_card, receiptId)
-    tx.prepare(
-      `INSERT INTO receipt_payment_corrections (id, receipt_id, before_json, after_json, staff_id)
-       VALUES (?, ?, ?, ?, ?)`,
-    ).run(id, receiptId, JSON.stringify(before), JSON.stringify(after), staffId)
+    insertRow(tx, 'receipt_payment_corrections', {
+      id,
+      receipt_id: receiptId,
+      before_json: JSON.stringify(before),
+      after_json: JSON.stringify(after),
+      staff_id: staffId,
+    })
     logActivity(till, correctionTrace(asked, 'receipt.payment_correction'))
     return id
   },

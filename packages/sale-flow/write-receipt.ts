@@ -2,6 +2,7 @@ import { randomInt, randomUUID } from 'node:crypto'
 import { appendReceiptToChain } from '@zoltpos/integrity/chain'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { appendToLog } from '@zoltpos/integrity/log'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
@@ -53,34 +54,29 @@ export function writeReceipt(
   const receipt_year = new Date(now).getFullYear()
   const receipt_number = receipt.training ? 0 : takeReceiptNumber(tx, receipt_year)
   const { fiscal_footer, split_lines } = receipt
-  tx.prepare(
-    `INSERT INTO receipts (id, order_id, receipt_number, receipt_year, payment_method, amount_cash, amount_card,
-       amount_change, total, vat_breakdown, notes, ticket_random_id, fiscal_footer, rt_ref, lottery_code, refund_of,
-       split_lines, split_mode, training, cloud_status, created_at)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
+  insertRow<Partial<ReceiptRow>>(tx, 'receipts', {
     id,
-    receipt.order_id,
+    order_id: receipt.order_id,
     receipt_number,
     receipt_year,
-    receipt.payment_method,
-    receipt.amount_cash,
-    receipt.amount_card,
-    receipt.amount_change,
-    receipt.total,
-    JSON.stringify(receipt.vat_breakdown),
-    receipt.notes,
-    randomInt(1000, 10_000),
-    fiscal_footer.length > 0 ? JSON.stringify(fiscal_footer) : null,
-    receipt.rt_ref,
-    receipt.lottery_code,
-    receipt.refund_of,
-    split_lines && JSON.stringify(split_lines),
-    receipt.split_mode,
-    receipt.training ? 1 : 0,
-    receipt.cloud_status,
-    utcStamp(now),
-  )
+    payment_method: receipt.payment_method,
+    amount_cash: receipt.amount_cash,
+    amount_card: receipt.amount_card,
+    amount_change: receipt.amount_change,
+    total: receipt.total,
+    vat_breakdown: JSON.stringify(receipt.vat_breakdown),
+    notes: receipt.notes,
+    ticket_random_id: randomInt(1000, 10_000),
+    fiscal_footer: fiscal_footer.length > 0 ? JSON.stringify(fiscal_footer) : null,
+    rt_ref: receipt.rt_ref,
+    lottery_code: receipt.lottery_code,
+    refund_of: receipt.refund_of,
+    split_lines: split_lines && JSON.stringify(split_lines),
+    split_mode: receipt.split_mode,
+    training: receipt.training ? 1 : 0,
+    cloud_status: receipt.cloud_status,
+    created_at: utcStamp(now),
+  })
   writePayments(tx, id, payments)
   if (!receipt.training) chain(tx, { id, order_id: receipt.order_id }, { now, log, verdict })
   return { id, receipt_number, receipt_year }
@@ -91,9 +87,15 @@ export function writePayments(tx: Tx, receiptId: string, payments: PaymentLine[]
   for (const { id, media, amount, is_change, label, qty } of payments) {
     // The rest of a payment that another receipt has the first part of is a row of its own.
     const own = id && !isKnown.get(id) ? id : randomUUID()
-    tx.prepare(
-      'INSERT INTO receipt_payments (id, receipt_id, media, amount, is_change, label, qty) VALUES (?, ?, ?, ?, ?, ?, ?)',
-    ).run(own, receiptId, media, amount, is_change ? 1 : 0, label, qty)
+    insertRow(tx, 'receipt_payments', {
+      id: own,
+      receipt_id: receiptId,
+      media,
+      amount,
+      is_change: is_change ? 1 : 0,
+      label,
+      qty,
+    })
   }
 }
 

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow, knownId, upsertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
@@ -155,40 +156,31 @@ function writeCombo(tx: Tx, combo: Fields) {
   const id = textOf(combo.id)
   const known = tx.prepare<Fields>('SELECT * FROM combos WHERE id = ?').get(id)
   const sent = (field: string, value: string | null) => (field in combo ? value : textOrNull(known?.[field]))
-  tx.prepare(
-    `INSERT INTO combos (id, name, price, vat_rate, description, name_translations, sku, category_id, active)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, 1)
-     ON CONFLICT(id) DO UPDATE SET name = excluded.name, price = excluded.price, vat_rate = excluded.vat_rate,
-       description = excluded.description, name_translations = excluded.name_translations, sku = excluded.sku,
-       category_id = excluded.category_id, active = 1`,
-  ).run(
+  upsertRow(tx, 'combos', {
     id,
-    textOf(combo.name),
-    numberOf(combo.price),
-    numberOr(combo.vat_rate, 10),
-    textOrNull(combo.description),
-    sent('name_translations', translationsOf(combo.name_translations)),
-    sent('sku', trimmedOrNull(combo.sku)?.slice(0, 64) ?? null),
-    sent('category_id', textOrNull(combo.category_id)),
-  )
+    name: textOf(combo.name),
+    price: numberOf(combo.price),
+    vat_rate: numberOr(combo.vat_rate, 10),
+    description: textOrNull(combo.description),
+    name_translations: sent('name_translations', translationsOf(combo.name_translations)),
+    sku: sent('sku', trimmedOrNull(combo.sku)?.slice(0, 64) ?? null),
+    category_id: sent('category_id', textOrNull(combo.category_id)),
+    active: 1,
+  })
   tx.prepare('DELETE FROM combo_items WHERE combo_id = ?').run(id)
-  const isSold = tx.prepare('SELECT 1 FROM products WHERE id = ?')
   for (const item of recordsOf(combo.items) ?? []) {
     const { product_id, product_name, qty } = normComboItem(item)
     const price = numberOr(item.menu_price, null)
-    tx.prepare(
-      `INSERT INTO combo_items (id, combo_id, product_id, product_name, qty, section, menu_price)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ).run(
-      randomUUID(),
-      id,
+    insertRow(tx, 'combo_items', {
+      id: randomUUID(),
+      combo_id: id,
       // A part that the till doesn't sell by itself still goes to the kitchen by its name.
-      product_id && isSold.get(product_id) ? product_id : null,
+      product_id: knownId(tx, 'products', product_id),
       product_name,
       qty,
-      trimmedOrNull(item.section),
-      price === null ? null : r2(price),
-    )
+      section: trimmedOrNull(item.section),
+      menu_price: price === null ? null : r2(price),
+    })
   }
 }
 

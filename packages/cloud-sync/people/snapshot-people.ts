@@ -1,4 +1,5 @@
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
+import { upsertRow } from '@zoltpos/local-db/insert'
 import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import {
   type Fields,
@@ -12,7 +13,7 @@ import {
 } from '@zoltpos/pos-core/fields'
 import { LANGUAGES } from '@zoltpos/pos-core/languages'
 import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
-import { isoStamp } from '@zoltpos/pos-core/time'
+import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
@@ -156,23 +157,18 @@ export function writeStaff(
   // A code passes from who has left to who is new; the row that still holds it would keep the new one out.
   if (code)
     tx.prepare('UPDATE staff SET cashier_code = NULL WHERE cashier_code = ? AND id <> ?').run(code, id)
-  tx.prepare(
-    `INSERT INTO staff (id, name, pin_hash, role, color, active, cashier_code, is_supervisor, insz)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT(id) DO UPDATE SET name = excluded.name, pin_hash = excluded.pin_hash, role = excluded.role,
-       color = excluded.color, active = excluded.active, cashier_code = excluded.cashier_code,
-       is_supervisor = excluded.is_supervisor, insz = excluded.insz, updated_at = datetime('now')`,
-  ).run(
+  upsertRow(tx, 'staff', {
     id,
-    textOf(item.name),
-    hash ?? known?.pin_hash ?? NO_PIN,
+    name: textOf(item.name),
+    pin_hash: hash ?? known?.pin_hash ?? NO_PIN,
     role,
-    textOf(color) || '#3B82F6',
-    numberOr(item.active, 1),
-    code,
-    Number(isSupervisorStaff({ role, is_supervisor: Number(item.is_supervisor) })),
-    insz.length === 11 ? vault.sealValue(insz) : null,
-  )
+    color: textOf(color) || '#3B82F6',
+    active: numberOr(item.active, 1),
+    cashier_code: code,
+    is_supervisor: Number(isSupervisorStaff({ role, is_supervisor: Number(item.is_supervisor) })),
+    insz: insz.length === 11 ? vault.sealValue(insz) : null,
+    updated_at: utcStamp(Date.now()),
+  })
 }
 
 /** What was read on the till stays read. */
@@ -180,44 +176,43 @@ export const applyNotices = (tx: Tx, notices: Fields[]): number =>
   notices.filter(
     (item) =>
       tx.attempt(() =>
-        tx
-          .prepare(
-            `INSERT INTO cloud_notifications (id, pos_employee_id, type, title, body, related_id, read_at, created_at)
-             VALUES (?, ?, ?, ?, ?, ?, ?, ?)
-             ON CONFLICT(id) DO UPDATE SET read_at = COALESCE(excluded.read_at, read_at)`,
-          )
-          .run(
-            textOf(item.id),
-            textOf(item.pos_employee_id),
-            textUnlessAbsent(item.type, 'generic'),
-            textOf(item.title),
-            textOrNull(item.body),
-            textOrNull(item.related_id),
-            textOrNull(item.read_at),
-            textOf(item.created_at) || isoStamp(Date.now()),
-          ),
+        upsertRow(
+          tx,
+          'cloud_notifications',
+          { id: textOf(item.id), read_at: textOrNull(item.read_at) ?? readAt(tx, item) },
+          {
+            pos_employee_id: textOf(item.pos_employee_id),
+            type: textUnlessAbsent(item.type, 'generic'),
+            title: textOf(item.title),
+            body: textOrNull(item.body),
+            related_id: textOrNull(item.related_id),
+            created_at: textOf(item.created_at) || isoStamp(Date.now()),
+          },
+        ),
       ).ok,
   ).length
+
+const readAt = (db: Db, { id }: Fields) =>
+  db
+    .prepare<{ read_at: string | null }>('SELECT read_at FROM cloud_notifications WHERE id = ?')
+    .get(textOf(id))?.read_at
 
 export const applyShifts = (tx: Tx, shifts: Fields[]): number =>
   shifts.filter(
     (item) =>
       tx.attempt(() =>
-        tx
-          .prepare(
-            `INSERT INTO employee_shifts (id, pos_employee_id, start_at, end_at, role, notes, updated_at)
-             VALUES (?, ?, ?, ?, ?, ?, ?)
-             ON CONFLICT(id) DO UPDATE SET start_at = excluded.start_at, end_at = excluded.end_at,
-               role = excluded.role, notes = excluded.notes, updated_at = excluded.updated_at`,
-          )
-          .run(
-            textOf(item.id),
-            textOf(item.pos_employee_id),
-            textOf(item.start_at),
-            textOf(item.end_at),
-            textOrNull(item.role),
-            textOrNull(item.notes),
-            textOf(item.updated_at) || isoStamp(Date.now()),
-          ),
+        upsertRow(
+          tx,
+          'employee_shifts',
+          {
+            id: textOf(item.id),
+            start_at: textOf(item.start_at),
+            end_at: textOf(item.end_at),
+            role: textOrNull(item.role),
+            notes: textOrNull(item.notes),
+            updated_at: textOf(item.updated_at) || isoStamp(Date.now()),
+          },
+          { pos_employee_id: textOf(item.pos_employee_id) },
+        ),
       ).ok,
   ).length

@@ -1,3 +1,4 @@
+import { upsertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
@@ -76,25 +77,20 @@ export function applyTimeclockRow(tx: Tx, entry: CloudPeriod, nowMs: number): bo
   const out = text(entry.clock_out_at)
   // The service can't sign: the till does it for a period that still runs.
   const signed = origin === 'zolttydle' && !out ? 0 : 1
-  tx.prepare(
-    `INSERT INTO time_clock (id, staff_id, clock_in, clock_out, notes, external_source, break_minutes, on_break_since,
-       cloud_pushed_at, fdm_in_signed, fdm_out_signed)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)
-     ON CONFLICT(id) DO UPDATE SET clock_in = excluded.clock_in, clock_out = excluded.clock_out,
-       notes = excluded.notes, external_source = excluded.external_source, break_minutes = excluded.break_minutes,
-       on_break_since = excluded.on_break_since, cloud_pushed_at = excluded.cloud_pushed_at`,
-  ).run(
-    id,
-    String(entry.pos_employee_id),
-    String(entry.clock_in_at),
-    out,
-    text(entry.notes),
-    origin,
-    numberOf(entry.break_minutes),
-    text(entry.on_break_since),
-    utcStamp(nowMs),
-    signed,
-    signed,
+  upsertRow(
+    tx,
+    'time_clock',
+    {
+      id,
+      clock_in: String(entry.clock_in_at),
+      clock_out: out,
+      notes: text(entry.notes),
+      external_source: origin,
+      break_minutes: numberOf(entry.break_minutes),
+      on_break_since: text(entry.on_break_since),
+      cloud_pushed_at: utcStamp(nowMs),
+    },
+    { staff_id: String(entry.pos_employee_id), fdm_in_signed: signed, fdm_out_signed: signed },
   )
   return true
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
@@ -80,10 +81,14 @@ function enqueueEmail(
   { id, receiptId, email }: { id: string; receiptId: string; email: ReceiptEmail },
   now: number,
 ) {
-  tx.prepare(
-    `INSERT INTO email_outbox (id, receipt_id, to_email, payload, created_at, updated_at)
-     VALUES (?, ?, ?, ?, ?, ?)`,
-  ).run(id, receiptId, email.to, JSON.stringify(email), utcStamp(now), utcStamp(now))
+  insertRow(tx, 'email_outbox', {
+    id,
+    receipt_id: receiptId,
+    to_email: email.to,
+    payload: JSON.stringify(email),
+    created_at: utcStamp(now),
+    updated_at: utcStamp(now),
+  })
 }
 
 /** One batch, oldest first. What failed too often is tried hourly, or now when `immediate`. */

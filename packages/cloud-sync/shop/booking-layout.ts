@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { upsertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Till } from '@zoltpos/till/till'
@@ -57,11 +58,13 @@ function importFloor(tx: Tx, { id, name, ordinal }: BookingFloor, index: number)
   const linked = tx.prepare<Named>('SELECT id FROM rooms WHERE zoltbook_floor_id = ?').get(id)?.id
   const rooms = tx.prepare<Named>('SELECT id, name FROM rooms WHERE active = 1 ORDER BY sort_order')
   const roomId = linked ?? sameName(rooms.all(), name ?? '') ?? randomUUID()
-  tx.prepare(
-    `INSERT INTO rooms (id, name, sort_order, zoltbook_floor_id, active) VALUES (?, ?, ?, ?, 1)
-     ON CONFLICT(id) DO UPDATE SET name = excluded.name, sort_order = excluded.sort_order,
-       zoltbook_floor_id = excluded.zoltbook_floor_id, active = 1`,
-  ).run(roomId, name || `Salle ${index + 1}`, ordinal ?? index, id)
+  upsertRow(tx, 'rooms', {
+    id: roomId,
+    name: name || `Salle ${index + 1}`,
+    sort_order: ordinal ?? index,
+    zoltbook_floor_id: id,
+    active: 1,
+  })
   return { roomId, isNew: !linked }
 }
 
@@ -69,22 +72,17 @@ function importTable(tx: Tx, table: BookingTable, roomId: string) {
   const linked = tx.prepare<Named>('SELECT id FROM tables WHERE zoltbook_table_id = ?').get(table.id)?.id
   const tables = tx.prepare<Named>('SELECT id, name FROM tables WHERE active = 1 ORDER BY rowid')
   const id = linked ?? sameName(tables.all(), table.label ?? '') ?? randomUUID()
-  tx.prepare(
-    `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, shape, zoltbook_table_id, active)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)
-     ON CONFLICT(id) DO UPDATE SET room_id = excluded.room_id, name = excluded.name, seats = excluded.seats,
-       x = excluded.x, y = excluded.y, width = excluded.width, height = excluded.height, shape = excluded.shape,
-       zoltbook_table_id = excluded.zoltbook_table_id, active = 1`,
-  ).run(
+  upsertRow(tx, 'tables', {
     id,
-    roomId,
-    table.label || 'T',
-    Math.max(1, table.seats || 2),
-    Math.round(table.posX || 0),
-    Math.round(table.posY || 0),
-    Math.round(table.width || 120),
-    Math.round(table.height || 80),
-    table.shape === 'round' ? 'circle' : 'rect',
-    table.id,
-  )
+    room_id: roomId,
+    name: table.label || 'T',
+    seats: Math.max(1, table.seats || 2),
+    x: Math.round(table.posX || 0),
+    y: Math.round(table.posY || 0),
+    width: Math.round(table.width || 120),
+    height: Math.round(table.height || 80),
+    shape: table.shape === 'round' ? 'circle' : 'rect',
+    zoltbook_table_id: table.id,
+    active: 1,
+  })
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { upsertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
@@ -51,41 +52,33 @@ const pushed = (answer: { ok: boolean; reason?: string }, otherwise: string): Fl
 
 function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
   for (const room of rooms) {
-    tx.prepare(
-      `INSERT INTO rooms (id, name, sort_order, width_cm, height_cm, active) VALUES (?, ?, ?, ?, ?, 1)
-       ON CONFLICT(id) DO UPDATE SET name = excluded.name, sort_order = excluded.sort_order,
-         width_cm = excluded.width_cm, height_cm = excluded.height_cm, active = 1`,
-    ).run(
-      textOf(room.id),
-      textOf(room.name) || 'Salle',
-      numberOr(room.ordinal, 0),
-      planSize(room.width_cm, 1000),
-      planSize(room.height_cm, 700),
-    )
+    upsertRow(tx, 'rooms', {
+      id: textOf(room.id),
+      name: textOf(room.name) || 'Salle',
+      sort_order: numberOr(room.ordinal, 0),
+      width_cm: planSize(room.width_cm, 1000),
+      height_cm: planSize(room.height_cm, 700),
+      active: 1,
+    })
   }
   const sentRooms = new Set(rooms.map(({ id }) => textOf(id)))
   for (const table of tables) {
     const room = textOf(table.room_id)
     const shape = oneOf(table.shape, CLOUD_SHAPES, 'rect')
-    tx.prepare(
-      `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, rotation, shape, shape_cloud, active)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)
-       ON CONFLICT(id) DO UPDATE SET room_id = excluded.room_id, name = excluded.name, seats = excluded.seats,
-         x = excluded.x, y = excluded.y, width = excluded.width, height = excluded.height,
-         rotation = excluded.rotation, shape = excluded.shape, shape_cloud = excluded.shape_cloud, active = 1`,
-    ).run(
-      textOf(table.id),
-      sentRooms.has(room) ? room : fallbackRoom(tx, rooms),
-      textOf(table.name) || 'T',
-      numberOr(table.seats, 0) || 2,
-      numberOr(table.x, 0),
-      numberOr(table.y, 0),
-      numberOr(table.width, 0) || 100,
-      numberOr(table.height, 0) || 80,
-      Math.round(numberOr(table.rotation, 0)),
-      shape === 'round' ? 'circle' : 'rect',
-      shape,
-    )
+    upsertRow(tx, 'tables', {
+      id: textOf(table.id),
+      room_id: sentRooms.has(room) ? room : fallbackRoom(tx, rooms),
+      name: textOf(table.name) || 'T',
+      seats: numberOr(table.seats, 0) || 2,
+      x: numberOr(table.x, 0),
+      y: numberOr(table.y, 0),
+      width: numberOr(table.width, 0) || 100,
+      height: numberOr(table.height, 0) || 80,
+      rotation: Math.round(numberOr(table.rotation, 0)),
+      shape: shape === 'round' ? 'circle' : 'rect',
+      shape_cloud: shape,
+      active: 1,
+    })
   }
   const sentTables = new Set(tables.map(({ id }) => textOf(id)))
   for (const { id } of activeIn(tx, 'SELECT id FROM tables WHERE active = 1')) {

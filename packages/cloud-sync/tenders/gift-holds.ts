@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -81,9 +82,13 @@ const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
 export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): number {
   if (holds.length === 0) return 0
   for (const { hold_id, code, amount } of holds) {
-    tx.prepare(
-      `INSERT INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount) VALUES (?, 'commit', ?, ?, ?)`,
-    ).run(randomUUID(), hold_id, code, amount)
+    insertRow(tx, 'giftcard_hold_outbox', {
+      request_id: randomUUID(),
+      op: 'commit',
+      hold_id,
+      code,
+      amount,
+    })
   }
   return holds.length
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { round2, sumOf } from '../amounts'
@@ -41,38 +42,32 @@ export function journal(
   const { op, input, training, simulated, opts } = pending
   const eventId = randomUUID()
   const { fdmId, fdmDateTime, eventLabel, eventCounter, totalCounter } = result.fdmRef
-  tx.prepare(
-    `INSERT INTO fdm_events
-       (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
-        booking_period_id, employee_id, staff_id, fdm_id, fdm_date_time, event_counter, total_counter,
-        short_signature, amount, order_id, receipt_id, ref_event_id, training, simulated, input, result)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  ).run(
-    eventId,
-    op,
-    eventLabel,
-    input.posFiscalTicketNo,
-    input.posId,
-    input.terminalId,
-    input.posDateTime,
-    input.bookingDate,
-    input.bookingPeriodId,
-    vault.sealValue(input.employeeId) ?? '',
-    opts.staffId,
-    fdmId,
-    fdmDateTime,
-    eventCounter,
-    totalCounter,
-    result.shortSignature,
-    eventAmount(op, input),
-    opts.orderId,
-    opts.receiptId,
-    opts.refEventId,
-    training ? 1 : 0,
-    simulated ? 1 : 0,
-    JSON.stringify(vault.sealInszIn(input)),
-    JSON.stringify(result),
-  )
+  insertRow(tx, 'fdm_events', {
+    id: eventId,
+    operation: op,
+    event_label: eventLabel,
+    pos_ticket_no: input.posFiscalTicketNo,
+    pos_id: input.posId,
+    terminal_id: input.terminalId,
+    pos_date_time: input.posDateTime,
+    booking_date: input.bookingDate,
+    booking_period_id: input.bookingPeriodId,
+    employee_id: vault.sealValue(input.employeeId) ?? '',
+    staff_id: opts.staffId,
+    fdm_id: fdmId,
+    fdm_date_time: fdmDateTime,
+    event_counter: eventCounter,
+    total_counter: totalCounter,
+    short_signature: result.shortSignature,
+    amount: eventAmount(op, input),
+    order_id: opts.orderId,
+    receipt_id: opts.receiptId,
+    ref_event_id: opts.refEventId,
+    training: training ? 1 : 0,
+    simulated: simulated ? 1 : 0,
+    input: JSON.stringify(vault.sealInszIn(input)),
+    result: JSON.stringify(result),
+  })
   clearPending(tx)
   if (!simulated && readSetting(tx, 'fdm.sce_locked') !== '1') writeSetting(tx, 'fdm.sce_locked', '1')
 

@@ -1,3 +1,4 @@
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
@@ -103,29 +104,8 @@ export const signedSnapshot = (db: Db, orderId: string): SnapshotLine[] =>
 
 export function writeSnapshot(tx: Tx, orderId: string, lines: readonly SnapshotLine[]) {
   tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
-  const insert = tx.prepare(
-    `INSERT INTO fdm_order_lines
-       (order_id, line_key, product_id, name, department_id, department_name, unit_price, vat_rate, qty,
-        unit_discount, discount_pct, order_unit_discount, order_discount_pct)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-  )
   for (const line of lines) {
-    if (Math.abs(line.qty) < LEAST) continue
-    insert.run(
-      orderId,
-      line.line_key,
-      line.product_id,
-      line.name,
-      line.department_id,
-      line.department_name,
-      line.unit_price,
-      line.vat_rate,
-      line.qty,
-      line.unit_discount,
-      line.discount_pct,
-      line.order_unit_discount,
-      line.order_discount_pct,
-    )
+    if (Math.abs(line.qty) >= LEAST) insertRow(tx, 'fdm_order_lines', { order_id: orderId, ...line })
   }
 }
 

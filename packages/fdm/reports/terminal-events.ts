@@ -1,3 +1,4 @@
+import { insertRow } from '@zoltpos/local-db/insert'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
@@ -86,13 +87,8 @@ function storeTerminalEvents(
   source: TerminalSource['name'],
 ): number {
   const { vault } = till
-  const insert = tx.prepare(
-    `INSERT INTO fdm_terminal_events
-       (id, operation, event_label, pos_id, terminal_id, pos_date_time, booking_date, booking_period_id, employee_id,
-        fdm_id, fdm_date_time, total_counter, amount, training, input, result, source)
-     VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT (id) DO NOTHING`,
-  )
   const isOwn = tx.prepare('SELECT 1 FROM fdm_events WHERE id = ?')
+  const isKnown = tx.prepare('SELECT 1 FROM fdm_terminal_events WHERE id = ?')
   const own = ownTerminalId(till)
   let added = 0
   for (const event of events) {
@@ -100,7 +96,8 @@ function storeTerminalEvents(
     const { id, input, result, booking_date } = event
     const terminal_id = textOf(event.terminal_id).trim()
     if (!isAnyUuid(id) || !isDate(booking_date) || !isRecord(input) || !isRecord(result)) continue
-    if (textOf(event.pos_id).trim().toUpperCase() !== posId || terminal_id === own || isOwn.get(id)) continue
+    if (textOf(event.pos_id).trim().toUpperCase() !== posId || terminal_id === own) continue
+    if (isOwn.get(id) || isKnown.get(id)) continue
     const row: EntryRow = {
       operation: textOf(event.operation),
       event_label: textOf(event.event_label),
@@ -120,25 +117,14 @@ function storeTerminalEvents(
       till.log.warn('[fdm] terminaux : event illisible', id)
       continue
     }
-    added += insert.run(
+    insertRow(tx, 'fdm_terminal_events', {
+      ...row,
       id,
-      row.operation,
-      row.event_label,
-      row.pos_id,
-      row.terminal_id,
-      row.pos_date_time,
       booking_date,
-      textOf(event.booking_period_id),
-      row.employee_id,
-      row.fdm_id,
-      row.fdm_date_time,
-      row.total_counter,
-      row.amount,
-      row.training,
-      row.input,
-      row.result,
+      booking_period_id: textOf(event.booking_period_id),
       source,
-    ).changes
+    })
+    added++
   }
   return added
 }

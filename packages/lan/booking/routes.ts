@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOr } from '@zoltpos/pos-core/fields'
 import type { Language } from '@zoltpos/pos-core/languages'
@@ -107,21 +108,19 @@ function book({ db, clock }: Till, body: WebAsk['body']): WebAnswer {
       .prepare("SELECT 1 FROM appointments WHERE status <> 'cancelled' AND start_at < ? AND end_at > ?")
       .get(booking.end_at, booking.start_at)
     if (taken) return false
-    tx.prepare(
-      `INSERT INTO appointments (id, customer_name, customer_phone, customer_email, service_id, service_name,
-         start_at, end_at, status, notes, source)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, 'scheduled', ?, 'online')`,
-    ).run(
+    insertRow(tx, 'appointments', {
       id,
-      booking.customer_name,
-      booking.customer_phone,
-      booking.customer_email,
-      service.id,
-      service.name,
-      booking.start_at,
-      booking.end_at,
-      booking.notes,
-    )
+      customer_name: booking.customer_name,
+      customer_phone: booking.customer_phone,
+      customer_email: booking.customer_email,
+      service_id: service.id,
+      service_name: service.name,
+      start_at: booking.start_at,
+      end_at: booking.end_at,
+      status: 'scheduled',
+      notes: booking.notes,
+      source: 'online',
+    })
     return true
   })
   return booked ? { json: { ok: true, id, end_at: booking.end_at } } : refuse(409, 'time conflict')

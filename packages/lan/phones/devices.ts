@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { originDeviceId, phoneHardwareId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { WebAsk } from '../web/routes'
@@ -45,11 +46,13 @@ export function addPhoneDevice(
 ): string {
   const id = randomUUID()
   db.write((tx) =>
-    tx
-      .prepare(
-        'INSERT INTO phone_devices (id, token, pair_code, device_name, hardware_id) VALUES (?, ?, ?, ?, ?)',
-      )
-      .run(id, randomBytes(24).toString('hex'), phone.code, phone.name, phoneHardwareId(phone.hardwareId)),
+    insertRow(tx, 'phone_devices', {
+      id,
+      token: randomBytes(24).toString('hex'),
+      pair_code: phone.code,
+      device_name: phone.name,
+      hardware_id: phoneHardwareId(phone.hardwareId),
+    }),
   )
   return id
 }

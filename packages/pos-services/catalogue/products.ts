@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
 import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
+import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import type { Till } from '@zoltpos/till/till'
@@ -105,31 +107,29 @@ export function createProduct(till: Till, product: NewProduct): { id: string } {
   refuseReserved(product.barcode)
   const id = randomUUID()
   till.db.write((tx) =>
-    tx
-      .prepare(
-        `INSERT INTO products (id, category_id, name, description, price, price_list2, price_list3, vat_rate, cost,
-           barcode, price_includes_vat, sort_order)
-         VALUES (?, ?, ?, ?, ?, ?, ?, COALESCE(?, 10), COALESCE(?, 0), ?, COALESCE(?, 1),
-           (SELECT COALESCE(MAX(sort_order), 0) + 1 FROM products WHERE category_id IS ?))`,
-      )
-      .run(
-        id,
-        product.category_id,
-        product.name,
-        product.description,
-        product.price,
-        product.price_list2,
-        product.price_list3,
-        product.vat_rate,
-        product.cost,
-        product.barcode,
-        product.price_includes_vat,
-        product.category_id,
-      ),
+    insertRow(tx, 'products', {
+      id,
+      category_id: product.category_id,
+      name: product.name,
+      description: product.description,
+      price: product.price,
+      price_list2: product.price_list2,
+      price_list3: product.price_list3,
+      vat_rate: product.vat_rate ?? 10,
+      cost: product.cost ?? 0,
+      barcode: product.barcode,
+      price_includes_vat: product.price_includes_vat ?? 1,
+      sort_order: lastOf(tx, product.category_id) + 1,
+    }),
   )
   pushProdFresh(till, id, product.staff_id)
   return { id }
 }
+
+const lastOf = (db: Db, categoryId: string | null | undefined) =>
+  db
+    .prepare<{ last: number | null }>('SELECT MAX(sort_order) AS last FROM products WHERE category_id IS ?')
+    .get(categoryId)?.last ?? 0
 
 export function updateProduct(till: Till, id: string, patch: ProductPatch): { ok: true } {
   refuseReserved(patch.barcode)

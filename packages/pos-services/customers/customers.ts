@@ -3,6 +3,7 @@ import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { oneOf } from '@zoltpos/pos-core/fields'
@@ -96,31 +97,28 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
   const card = customer.loyalty_card?.trim() || null
   till.db.write((tx) => {
     takeFromDeleted(tx, card)
-    tx.prepare(
-      `INSERT INTO customers (id, name, phone, email, address, vat, notes, national_id, sdi_code, pec, street_number,
-           cap, city, province, language, loyalty_card, country, receipt_pref, updated_at, pending_push)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 1)`,
-    ).run(
+    insertRow(tx, 'customers', {
       id,
-      customer.name,
-      customer.phone,
-      customer.email,
-      customer.address,
-      customer.vat,
-      customer.notes,
-      customer.national_id,
-      customer.sdi_code,
-      customer.pec,
-      customer.street_number,
-      customer.cap,
-      customer.city,
-      customer.province,
-      oneOf(language, LANGUAGES, 'fr'),
-      card,
-      country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
-      receipt_pref?.trim() || null,
-      utcStamp(till.clock.now()),
-    )
+      name: customer.name,
+      phone: customer.phone,
+      email: customer.email,
+      address: customer.address,
+      vat: customer.vat,
+      notes: customer.notes,
+      national_id: customer.national_id,
+      sdi_code: customer.sdi_code,
+      pec: customer.pec,
+      street_number: customer.street_number,
+      cap: customer.cap,
+      city: customer.city,
+      province: customer.province,
+      language: oneOf(language, LANGUAGES, 'fr'),
+      loyalty_card: card,
+      country: country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
+      receipt_pref: receipt_pref?.trim() || null,
+      updated_at: utcStamp(till.clock.now()),
+      pending_push: 1,
+    })
   })
   logActivity(till, { action: 'customer.create', entity: 'customer', entity_id: id })
   scheduleCustomersPush(till)

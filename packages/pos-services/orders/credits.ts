@@ -1,3 +1,4 @@
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -28,13 +29,13 @@ export const creditsOf = (db: Db, orderId: string): OrderCredit[] =>
     .all(orderId)
 
 export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros }: OrderCredit) {
-  tx.prepare('INSERT INTO order_credits (order_id, kind, owner, points, euros) VALUES (?, ?, ?, ?, ?)').run(
-    orderId,
+  insertRow(tx, 'order_credits', {
+    order_id: orderId,
     kind,
     owner,
     points,
     euros,
-  )
+  })
   tx.prepare(
     `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?,
        loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ? WHERE id = ?`,

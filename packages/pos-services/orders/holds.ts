@@ -1,5 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
+import { insertRow } from '@zoltpos/local-db/insert'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerState } from '@zoltpos/pos-core/events'
 import { isRecord } from '@zoltpos/pos-core/fields'
@@ -29,12 +30,15 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
   const total = numberOf(cart?.total)
   const staffName = cart?.staffName ?? null
   till.db.write((tx) =>
-    tx
-      .prepare(
-        `INSERT INTO holds (id, code, payload, total, item_count, staff_id, staff_name)
-         VALUES (?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(id, code, JSON.stringify({ items, total }), total, items.length, cart?.staffId, staffName),
+    insertRow(tx, 'holds', {
+      id,
+      code,
+      payload: JSON.stringify({ items, total }),
+      total,
+      item_count: items.length,
+      staff_id: cart?.staffId,
+      staff_name: staffName,
+    }),
   )
   const at = isoStamp(till.clock.now())
   await announce(till, code, { code, items, total, item_count: items.length, staff_name: staffName, at })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -40,23 +41,17 @@ const isPrice = (value: unknown): value is number =>
   typeof value === 'number' && Number.isFinite(value) && value > 0
 
 const insertCorrection = (tx: Tx, correction: Correction, qty: number) =>
-  tx
-    .prepare(
-      `INSERT INTO order_corrections
-         (id, order_id, product_id, product_name, combo_id, unit_price, vat_rate, qty, staff_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-    )
-    .run(
-      randomUUID(),
-      correction.order_id,
-      text(correction.product_id),
-      nameOf(correction.product_name),
-      text(correction.combo_id),
-      correction.unit_price,
-      numberOf(correction.vat_rate),
-      round3(qty),
-      text(correction.staff_id),
-    )
+  insertRow(tx, 'order_corrections', {
+    id: randomUUID(),
+    order_id: correction.order_id,
+    product_id: text(correction.product_id),
+    product_name: nameOf(correction.product_name),
+    combo_id: text(correction.combo_id),
+    unit_price: correction.unit_price,
+    vat_rate: numberOf(correction.vat_rate),
+    qty: round3(qty),
+    staff_id: text(correction.staff_id),
+  })
 
 export interface Removal {
   order_id: string
@@ -74,18 +69,15 @@ function recordOrderRemoval(tx: Tx, removal: Removal): boolean {
   const order = removal.order_id ? orderById(tx, removal.order_id) : undefined
   if (!(qty > 0) || !isPrice(price) || !order || hasEnded(order.status)) return false
   return tx.attempt(() => {
-    tx.prepare(
-      `INSERT INTO order_removed_items (id, order_id, product_id, product_name, qty, unit_price, staff_id)
-       VALUES (?, ?, ?, ?, ?, ?, ?)`,
-    ).run(
-      randomUUID(),
-      order.id,
-      text(removal.product_id),
-      nameOf(removal.product_name),
+    insertRow(tx, 'order_removed_items', {
+      id: randomUUID(),
+      order_id: order.id,
+      product_id: text(removal.product_id),
+      product_name: nameOf(removal.product_name),
       qty,
-      price,
-      text(removal.staff_id),
-    )
+      unit_price: price,
+      staff_id: text(removal.staff_id),
+    })
     tx.prepare(`DELETE FROM order_removed_items WHERE created_at < datetime('now', '-180 days')`).run()
   }).ok
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { cloudShapeOf } from '@zoltpos/cloud-sync/shop/floor'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -98,24 +99,19 @@ export function createTable(till: Till, table: NewTable): { id: string } {
   const id = randomUUID()
   const shape = table.shape ?? 'rect'
   editFloor(till, (tx) =>
-    tx
-      .prepare(
-        `INSERT INTO tables (id, room_id, name, seats, x, y, width, height, shape, rotation, shape_cloud)
-         VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)`,
-      )
-      .run(
-        id,
-        table.room_id,
-        table.name,
-        table.seats ?? 4,
-        table.x ?? 100,
-        table.y ?? 100,
-        table.width ?? 120,
-        table.height ?? 80,
-        shape,
-        numberOf(table.rotation),
-        table.shape_cloud ?? cloudShapeOf(shape),
-      ),
+    insertRow(tx, 'tables', {
+      id,
+      room_id: table.room_id,
+      name: table.name,
+      seats: table.seats ?? 4,
+      x: table.x ?? 100,
+      y: table.y ?? 100,
+      width: table.width ?? 120,
+      height: table.height ?? 80,
+      shape,
+      rotation: numberOf(table.rotation),
+      shape_cloud: table.shape_cloud ?? cloudShapeOf(shape),
+    }),
   )
   return { id }
 }

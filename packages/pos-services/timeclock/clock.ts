@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { openPeriod, refreshZolttydleClock, zolttydleLinked } from '@zoltpos/cloud-sync/people/timeclock'
+import { insertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -73,11 +74,14 @@ async function startWork(
     }
     const id = randomUUID()
     db.write((tx) =>
-      tx
-        .prepare(
-          'INSERT INTO time_clock (id, staff_id, notes, clock_in, fdm_in_signed, fdm_out_signed) VALUES (?, ?, ?, ?, 1, 0)',
-        )
-        .run(id, staffId, notes || null, utcStamp(till.clock.now())),
+      insertRow(tx, 'time_clock', {
+        id,
+        staff_id: staffId,
+        notes: notes || null,
+        clock_in: utcStamp(till.clock.now()),
+        fdm_in_signed: 1,
+        fdm_out_signed: 0,
+      }),
     )
     clockPushNow(till)
     return { ok: true, id, ...fdm }
