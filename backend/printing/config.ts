@@ -1,3 +1,4 @@
+import { isSet } from '@zoltpos/escpos/families'
 import type { Settings } from '@zoltpos/local-db/settings'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
@@ -17,11 +18,8 @@ export function loadPrinterConfig(settings: Settings): PrinterConfig {
   const pitch = /^[1-6]$/.test(settings.text('printer.k3f.pitch'))
     ? settings.text('printer.k3f.pitch')
     : undefined
-  if (config.type === 'k3f') {
-    return config.k3f && pitch ? { ...config, k3f: { pitch, ...config.k3f } } : config
-  }
-  const isSet = config.type !== 'none' && (stored?.escpos || stored?.opos)
-  return (isSet ? null : fiscalPrinter(settings, pitch)) ?? config
+  if (config.type === 'k3f' && config.k3f && pitch) return { ...config, k3f: { pitch, ...config.k3f } }
+  return (isSet(config) ? null : fiscalPrinter(settings, pitch)) ?? config
 }
 
 /** A shop without a ticket printer prints on its fiscal printer, where that one can. */

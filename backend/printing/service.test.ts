@@ -17,6 +17,14 @@ test.each([
   [{ 'printer.config': '7' }, { type: 'none' }],
   [{ 'printer.config': '{' }, { type: 'none' }],
   [{ 'printer.config': JSON.stringify(escpos), ...k3f }, escpos],
+  [
+    { 'printer.config': '{"type":"newer","newer":{}}', ...k3f },
+    { type: 'newer', newer: {} },
+  ],
+  [
+    { 'printer.config': '{"type":"escpos"}', ...k3f },
+    { type: 'k3f', k3f: { host: '10.0.0.5', port: 9100 } },
+  ],
   [k3f, { type: 'k3f', k3f: { host: '10.0.0.5', port: 9100 } }],
   [
     { ...k3f, 'rt.host': '10.0.0.5', 'rt.port': '0', 'printer.k3f.pitch': '7' },

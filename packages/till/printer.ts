@@ -24,12 +24,19 @@ export interface PrinterDoor {
   checkHealth(): Promise<PrinterHealth[]>
 }
 
-/** One member for each family. A stored one may lack its section; it then prints nowhere. */
+/** What is known of a printer of each family. */
+export interface PrinterFields {
+  escpos: EscPosConfig
+  opos: OposConfig
+  k3f: K3fConfig
+}
+
+/** The fields stand under the family's name. A stored printer may lack them; it then prints nowhere. */
 export type PrinterConfig =
   | { type: 'none' }
-  | { type: 'escpos'; escpos?: EscPosConfig }
-  | { type: 'opos'; opos?: OposConfig }
-  | { type: 'k3f'; k3f?: K3fConfig }
+  | {
+      [Type in keyof PrinterFields]: { type: Type } & Partial<Pick<PrinterFields, Type>>
+    }[keyof PrinterFields]
 
 export interface EscPosConfig {
   interface: 'tcp' | 'usb' | 'serial' | 'printer'

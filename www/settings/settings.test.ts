@@ -10,6 +10,7 @@ import {
   italianInput,
 } from './fiscal/fiscal-form'
 import { pendingKinds } from './pending-kinds'
+import { printerSummary } from './printers/families'
 import {
   addStation,
   changeStation,
@@ -17,7 +18,6 @@ import {
   deleteStation,
   EMPTY_FORM,
   MAIN_STATION_ID,
-  printerSummary,
   selectPrinter,
 } from './printers/printer-form'
 

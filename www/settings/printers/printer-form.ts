@@ -1,19 +1,16 @@
 import type {
   EscPosConfig,
-  K3fConfig,
   OposConfig,
   PrinterConfig,
+  PrinterFields,
   PrinterStation,
 } from '@zoltpos/till/printer'
 
 export const MAIN_STATION_ID = 'main'
 
 /** A printer while it is set up. The records of the kinds it isn't stay, for whoever goes back to one. */
-export interface Draft {
-  type: PrinterConfig['type']
-  escpos?: EscPosConfig
-  opos?: OposConfig
-  k3f?: Partial<K3fConfig>
+export type Draft = { type: PrinterConfig['type'] } & {
+  [Type in keyof PrinterFields]?: Partial<PrinterFields[Type]>
 }
 
 export interface Station extends Omit<PrinterStation, 'config'> {
@@ -85,13 +82,3 @@ export const changeStation = (form: PrinterForm, patch: Partial<Station>): Print
     station.id === form.selected ? { ...station, ...patch } : station,
   ),
 })
-
-const FAMILY: Record<Draft['type'], (draft: Draft) => (string | undefined)[]> = {
-  none: () => [],
-  escpos: ({ escpos }) => ['ESC/POS', escpos?.address],
-  opos: ({ opos }) => ['OPOS', opos?.deviceName],
-  k3f: ({ k3f }) => ['K3F', k3f?.host],
-}
-
-export const printerSummary = (draft: Draft): string =>
-  FAMILY[draft.type]?.(draft).filter(Boolean).join(' · ') || '—'
