@@ -199,6 +199,47 @@ test('tickets on the kitchen list end with their lines', async () => {
   ])
 })
 
+test('a dish that was marked ready by mistake is on the kitchen list again', async () => {
+  const tickets: object[] = []
+  const cloud = testCloud(() => accepted({ tickets }))
+  const shop = openShop({ cloud })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const pizza = await line(shop, id, { product_id: 'pizza' })
+  await shop.orders['db:orders:fire-all'](id)
+  await shop.orders['db:order-items:update'](pizza, { status: 'ready' })
+  await shop.till.clock.advance(900)
+  tickets.push(
+    { id: 'k', local_ref: `${id}:kitchen`, status: 'ready' },
+    { id: 'k2', local_ref: `${id}:kitchen#1`, status: 'new' },
+  )
+  cloud.asked.length = 0
+  await shop.orders['db:order-items:update'](pizza, { status: 'preparing' })
+  await shop.till.clock.advance(900)
+  expect(cloud.asked.map(({ path, body }) => [path, body])).toMatchObject([
+    ['/api/pos/kds/list', undefined],
+    ['/api/pos/kds/k/status', { status: 'preparing' }],
+    ['/api/pos/kds/push', { items: [{ name: 'Pizza' }] }],
+  ])
+})
+
+test('a table that pays right after ordering still gets its dishes; one that has eaten is done', async () => {
+  const shop = openShop()
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const pizza = await line(shop, id, { product_id: 'pizza' })
+  await shop.orders['db:orders:fire-all'](id)
+  const cooking = () =>
+    shop.orders['db:orders:list']({ active: true, cooking: true }).map((order) => order.id)
+  const paid = (sentAgo: string) =>
+    shop.till.db.write((tx) => {
+      tx.prepare(`UPDATE orders SET status = 'closed', closed_at = datetime('now') WHERE id = ?`).run(id)
+      tx.prepare(`UPDATE order_items SET sent_at = datetime('now', ?) WHERE id = ?`).run(sentAgo, pizza)
+    })
+  paid('-2 minutes')
+  expect(cooking()).toEqual([id])
+  paid('-50 minutes')
+  expect(cooking()).toEqual([])
+})
+
 test('an order that is cancelled before its ticket was listed is not cooked', async () => {
   const cloud = testCloud()
   const shop = openShop({ cloud })

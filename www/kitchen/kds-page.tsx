@@ -21,6 +21,7 @@ import {
 import { KdsHistory } from './kds-history'
 import { KdsSetupDialog } from './kds-setup-dialog'
 import { KdsTicketCard } from './kds-ticket-card'
+import { TicketColumns } from './ticket-parts'
 
 const TABS: Record<StationTab, { icon: LucideIcon; name: TextKey }> = {
   kitchen: { icon: ChefHat, name: 'kds.view_kitchen' },
@@ -53,9 +54,9 @@ export default function Kds() {
   const tickets = useMemo(() => inBoardOrder(state?.tickets ?? []), [state?.tickets])
   const of = (station: Station) => tickets.filter((ticket) => ticket.station === station)
   return (
-    <div className="flex h-full flex-col">
+    <div className="relative flex h-full flex-col">
       <Header tabs={tabs} tab={tab} tickets={tickets} />
-      <Banners />
+      <OfflineBanner />
       {!state ? (
         <LoadingScreen />
       ) : view === 'history' ? (
@@ -68,6 +69,7 @@ export default function Kds() {
       ) : (
         <Tickets tickets={of(tab)} />
       )}
+      <News />
       <PrinterHealthChip />
       {setupOpen && <KdsSetupDialog onClose={() => useKdsBoard.setState({ setupOpen: false })} />}
     </div>
@@ -98,11 +100,11 @@ function Tickets({ tickets }: { tickets: KdsTicket[] }) {
       </div>
     )
   return (
-    <ul className="grid min-h-0 flex-1 auto-rows-min grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] items-start gap-4 overflow-y-auto p-4">
+    <TicketColumns className="p-4">
       {tickets.map((ticket) => (
         <KdsTicketCard key={ticket.id} ticket={ticket} />
       ))}
-    </ul>
+    </TicketColumns>
   )
 }
 
@@ -216,19 +218,26 @@ function PrinterState() {
   return <span className="text-muted-foreground">{t(text)}</span>
 }
 
-function Banners() {
+function OfflineBanner() {
   const { t } = useTranslation()
-  const { state, now, undo, message } = useKdsBoard()
+  const { state, now } = useKdsBoard()
   const offline = useKdsBoard(isOffline)
+  if (!state || !offline) return null
   return (
-    <>
-      {state && offline && (
-        <Banner tone="bg-warning text-warning-foreground">
-          {state.lastOkAt
-            ? t('kds.offline_body', { s: Math.round((now - state.lastOkAt) / 1000) })
-            : t('kds.offline_never')}
-        </Banner>
-      )}
+    <Banner tone="bg-warning text-warning-foreground">
+      {state.lastOkAt
+        ? t('kds.offline_body', { s: Math.round((now - state.lastOkAt) / 1000) })
+        : t('kds.offline_never')}
+    </Banner>
+  )
+}
+
+/** Lies over the header for some seconds: below it, the next dish would move under the finger. */
+function News() {
+  const { t } = useTranslation()
+  const { undo, message } = useKdsBoard()
+  return (
+    <div className="absolute inset-x-0 top-0 shadow-lg">
       {undo && (
         <Banner tone="bg-foreground text-background">
           <span className="min-w-0 flex-1 truncate">
@@ -249,7 +258,7 @@ function Banners() {
           {message.text}
         </Banner>
       )}
-    </>
+    </div>
   )
 }
 

@@ -2,6 +2,7 @@ import type { KitchenLine } from '@zoltpos/pos-services/orders/answers'
 import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { courseLabel } from '../register/courses'
+import { useRegisterFlags } from '../register/flags'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
@@ -21,6 +22,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   const { t } = useTranslation()
   const { order, items, waitMinutes, cashier } = entry
   useSingleTaps(items.length)
+  const { suiteUiOn } = useRegisterFlags()
   const registerNumber = useKitchenStore((kitchen) => kitchen.registerNumber)
   const level = ageLevel(waitMinutes)
   const courses = new Map<number, KitchenLine[]>()
@@ -50,7 +52,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
       </TicketRefs>
       {groups.map(([course, lines]) => (
         <section key={course}>
-          {groups.length > 1 && (
+          {suiteUiOn && groups.length > 1 && (
             <h3 className="px-1 pt-2 text-sm font-semibold text-muted-foreground">{courseLabel(course)}</h3>
           )}
           {lines.map((line) => (

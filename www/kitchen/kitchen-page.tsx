@@ -12,6 +12,7 @@ import { Segmented } from '../ui/segmented'
 import { loadKitchen, longestFirst, showStation, undoReady, useKitchenStore } from './kitchen'
 import { KitchenOrderCard } from './kitchen-order-card'
 import { SharedKitchenTicketCard } from './shared-ticket-card'
+import { TicketColumns } from './ticket-parts'
 
 const POLL_MS = 8_000
 
@@ -23,10 +24,10 @@ export default function Kitchen() {
   useLivePoll(loadKitchen, { intervalMs: POLL_MS })
   const loading = useKitchenStore((kitchen) => kitchen.loading)
   return (
-    <div className="flex h-full flex-col">
+    <div className="relative flex h-full flex-col">
       <Header />
-      <UndoBanner />
       {loading ? <LoadingScreen /> : <Cards />}
+      <UndoBanner />
     </div>
   )
 }
@@ -49,6 +50,7 @@ function Header() {
   const { t } = useTranslation()
   const station = useKitchenStore((kitchen) => kitchen.station)
   const own = useKitchenStore((kitchen) => kitchen.own)
+  const shared = useKitchenStore((kitchen) => kitchen.shared)
   const urgent = own.filter(({ waitMinutes }) => waitMinutes >= 20).length
   return (
     <header className="flex flex-wrap items-center gap-3 px-4 pt-4 pb-3">
@@ -60,7 +62,7 @@ function Header() {
         </Badge>
       )}
       <Badge variant="secondary" className="px-3 py-1.5 text-base">
-        {t('kitchen.orders_count', { count: own.length })}
+        {t('kitchen.orders_count', { count: own.length + shared.length })}
       </Badge>
       <Segmented
         label={t('kitchen.title')}
@@ -107,7 +109,7 @@ function UndoBanner() {
   return (
     <div
       role="status"
-      className="mx-4 mb-3 flex items-center gap-4 rounded-xl bg-foreground px-4 py-2 text-lg font-medium text-background"
+      className="absolute inset-x-4 top-3 flex items-center gap-4 rounded-xl bg-foreground px-4 py-2 text-lg font-medium text-background shadow-lg"
     >
       <span className="min-w-0 flex-1 truncate">{t('kitchen.bumped', { name: undo.label })}</span>
       <Button variant="secondary" className="h-12 text-base" onClick={() => void undoReady()}>
@@ -132,13 +134,13 @@ function Cards() {
       </div>
     )
   return (
-    <ul className="grid min-h-0 flex-1 auto-rows-min grid-cols-[repeat(auto-fill,minmax(19rem,1fr))] items-start gap-4 overflow-y-auto px-4 pb-4">
+    <TicketColumns className="px-4 pb-4">
       {sorted.map((entry) => (
         <KitchenOrderCard key={entry.order.id} entry={entry} />
       ))}
       {shared.map((ticket) => (
         <SharedKitchenTicketCard key={`${ticket._peerUrl ?? ''}${ticket.id}`} ticket={ticket} />
       ))}
-    </ul>
+    </TicketColumns>
   )
 }

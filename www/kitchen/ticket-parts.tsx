@@ -1,5 +1,6 @@
 import { StickyNote } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { mergeClassNames } from '../ui/class-names'
 import type { AgeLevel } from './ticket-text'
 
 export const AGE_TONE: Record<AgeLevel, string> = {
@@ -7,6 +8,22 @@ export const AGE_TONE: Record<AgeLevel, string> = {
   warning: 'bg-warning text-warning-foreground',
   urgent: 'bg-destructive text-destructive-foreground',
 }
+
+/**
+ * The oldest ticket stands at the top left, and one column after the other fills up: a long ticket pushes none off the
+ * screen, and none changes its place because of a later one.
+ */
+export const TicketColumns = ({ className, children }: { className: string; children: ReactNode }) => (
+  <ul
+    className={mergeClassNames(
+      'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto [column-fill:auto]',
+      '*:mb-4 *:break-inside-avoid',
+      className,
+    )}
+  >
+    {children}
+  </ul>
+)
 
 export const TicketNote = ({ children }: { children: string }) => (
   <span className="mt-1 flex gap-1.5 rounded-md bg-warning-soft px-2 py-1 text-lg font-medium text-warning-ink">

@@ -12,8 +12,9 @@ export function ensureTables(tx: Tx) {
   ensureVariantTables(tx)
   ensureJournalQueue(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
-  // Tables of older tills lack it.
+  // Tables of older tills lack them.
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
+  addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
 }
 
 const TABLES = [

@@ -18,7 +18,13 @@ import type { KitchenLine } from '../orders/answers'
 import type { LineStatus } from '../orders/order'
 import { linesOfOrder, stationFinder } from './lines'
 import { orderNote } from './ticket'
-import { noteDelivered, noteUndelivered, undelivered } from './undelivered'
+import {
+  noteDelivered,
+  noteUndelivered,
+  type StationNews,
+  type Undelivered,
+  undelivered,
+} from './undelivered'
 
 const PUSH_AFTER_MS = 900
 const RETRY_MS = 10_000
@@ -27,9 +33,9 @@ const RETRY_MS = 10_000
 const timers = perTill(() => new Map<string, Stop>())
 
 /** Brings the order's tickets on the shop's kitchen list up to date once a burst of changes is over. */
-export function scheduleKdsPush(till: Till, orderId: string, lostAt?: string) {
+export function scheduleKdsPush(till: Till, orderId: string, news?: StationNews) {
   if (!till.cloud.token()) return
-  till.db.write((tx) => noteUndelivered(tx, orderId, lostAt))
+  till.db.write((tx) => noteUndelivered(tx, orderId, news))
   pushAfter(till, orderId, PUSH_AFTER_MS)
 }
 
@@ -58,7 +64,7 @@ const push = (till: Till, orderId: string) =>
   inTurn(till, `kitchen:${orderId}`, async () => {
     const change = undelivered(till.db).find(({ order_id }) => order_id === orderId)
     if (!change) return
-    const delivered = await pushTickets(till, orderId, new Set(change.lost)).catch((error) => {
+    const delivered = await pushTickets(till, orderId, change).catch((error) => {
       till.log.error('[kds] push failed:', error)
       return false
     })
@@ -76,7 +82,7 @@ interface Heading {
 }
 
 /** False when the list has to be told again. */
-async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string>): Promise<boolean> {
+async function pushTickets(till: Till, orderId: string, { lost, back }: Undelivered): Promise<boolean> {
   const order = till.db
     .prepare<Heading>(
       `SELECT o.type, o.status, o.customer_name, t.name AS table_name, s.cashier_code AS cashier, o.notes
@@ -91,20 +97,25 @@ async function pushTickets(till: Till, orderId: string, lost: ReadonlySet<string
   const sent = all.filter((line) => line.status !== 'pending')
   let done = true
   let listed: ReturnType<typeof kdsListFor> | undefined
+  const setListed = async (station: Station, status: TicketStatus, from?: TicketStatus) => {
+    listed ??= kdsListFor(till)
+    const list = await listed
+    if (!list.ok) return false
+    const tickets = kdsTicketsFor(ticketsOf(list.data), orderId, station)
+    return setTickets(till, from ? tickets.filter((ticket) => ticket.status === from) : tickets, status)
+  }
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
     const action = kdsStationAction(
       lines.map((line) => line.status),
-      lost.has(station),
+      lost.includes(station),
     )
     if (action.kind === 'push') {
+      // The list leaves out what its cooks have finished, until their ticket is open again.
+      if (back.includes(station) && !(await setListed(station, 'preparing', 'ready'))) return false
       done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines))) && done
     } else if (action.kind === 'status') {
-      listed ??= kdsListFor(till)
-      const list = await listed
-      if (!list.ok) return false
-      const tickets = kdsTicketsFor(ticketsOf(list.data), orderId, station)
-      done = (await setTickets(till, tickets, action.status)) && done
+      done = (await setListed(station, action.status)) && done
     }
   }
   return done

@@ -104,7 +104,10 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
 
   const orderId = line.order_id
   const kitchenMoved = status !== undefined && status !== 'pending'
-  if (kitchenMoved || (qty !== undefined && kdsSentStatus(till.db, lineId))) scheduleKdsPush(till, orderId)
+  if (kitchenMoved || (qty !== undefined && kdsSentStatus(till.db, lineId))) {
+    const isBack = line.status === 'ready' && (status === 'preparing' || status === 'sent')
+    scheduleKdsPush(till, orderId, isBack ? { back: kdsItemStation(till.db, lineId) } : {})
+  }
   if (status === 'sent') printComandaTickets(till, orderId, [lineId])
   bcastTableForOrder(till, orderId)
   return { ok: true }
@@ -150,7 +153,7 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
       entity_id: orderId,
       details: { product_name, qty, amount, high: amount >= HIGH_VOID },
     })
-    if (station) scheduleKdsPush(till, orderId, station)
+    if (station) scheduleKdsPush(till, orderId, { lost: station })
   }
   const [first] = removed
   if (first) bcastTableForOrder(till, first.line.order_id)

@@ -21,9 +21,13 @@ const ofDay = `${LISTED} WHERE o.created_at >= ? AND o.created_at < ?
 const ofEnded = `${ENDED} ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 const ofEndedType = `${ENDED} AND o.type = ? ${NEWEST_FIRST} LIMIT ${MOST_ENDED}`
 
+// Guests at a table pay when they have eaten, whether or not the cooks ever marked it. Who pays right after ordering
+// still waits, like everybody at the counter.
 const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 hours') AND o.status = 'closed'
-  AND o.table_id IS NULL
-  AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+  AND EXISTS (
+    SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing')
+    AND (o.table_id IS NULL OR i.sent_at >= datetime(o.closed_at, '-15 minutes'))
+  )`
 
 const isActive = ({ status }: Order) => !hasEnded(status)
 

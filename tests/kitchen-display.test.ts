@@ -1,0 +1,81 @@
+import { expect, test } from 'vitest'
+import { openScreen } from './screen'
+
+const dish = (name: string) => ({ qty: 1, name, note: null })
+const ticket = (id: string, names: string[], table: string) => ({
+  id,
+  source: 'dine_in',
+  table_name: table,
+  customer_name: null,
+  station: 'kitchen',
+  status: 'new',
+  items: names.map(dish),
+  note: null,
+  local_ref: `${id}:kitchen`,
+  created_at: `2027-01-01T12:0${id}:00Z`,
+  updated_at: null,
+  ready_at: null,
+  served_at: null,
+  register: '1',
+  cashier: null,
+})
+
+async function openDisplay(tickets: ReturnType<typeof ticket>[]) {
+  const now = Date.now()
+  const state = () => ({
+    tickets,
+    lastOkAt: now + 60_000,
+    online: true,
+    error: null,
+    serverTime: '2027-01-01T12:09:00Z',
+    receivedAt: now,
+    firstSeen: {},
+    arrivalSeq: 1,
+    arrivals: [],
+    printErrors: {},
+    config: {
+      stations: ['kitchen'],
+      auto_print: false,
+      printer: false,
+      sound: { enabled: false, volume: 0 },
+    },
+  })
+  const screen = await openScreen({
+    answers: {
+      'device:mode:get': () => ({ mode: 'kds' }),
+      'kds:snapshot': state,
+      'kds:set-status': (id: string, status: string) => {
+        tickets.find((each) => each.id === id)!.status = status
+        screen.emit('kds:state', state() as never)
+        return { ok: true }
+      },
+    },
+  })
+  return screen
+}
+
+test('a cook taps twice in a hurry: the ticket moves one step, and stays where it is', async () => {
+  const long = ['Soup', 'Salad', 'Lasagne', 'Risotto', 'Steak', 'Trout', 'Tiramisu', 'Sorbet']
+  const tickets = [ticket('1', long, '4'), ticket('2', ['Pizza'], '5'), ticket('3', ['Pasta'], '6')]
+  const screen = await openDisplay(tickets)
+  const { page } = screen
+  const start = page.getByRole('button', { name: 'Start' })
+  const before = await start.last().boundingBox()
+  await start.first().dblclick()
+  await page.waitForTimeout(500)
+  expect(tickets.map(({ status }) => status)).toEqual(['preparing', 'new', 'new'])
+  await page.getByRole('button', { name: 'Undo' }).waitFor()
+  expect(await start.last().boundingBox()).toEqual(before)
+
+  // The long one leaves room for both others in the next column.
+  const places = await page.getByRole('listitem').evaluateAll((all) =>
+    all.map((each) => {
+      const { left, top } = each.getBoundingClientRect()
+      return [Math.round(left / 100), Math.round(top / 100)]
+    }),
+  )
+  expect(places[1]![0]).toBe(places[2]![0])
+  expect(places[1]![1]).toBeLessThan(places[2]![1]!)
+  expect(screen.faults).toEqual([])
+  await screen.close()
+})
