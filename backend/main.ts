@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { claimFolder } from '@zoltpos/local-db/file/claim'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { consoleLog as log } from '@zoltpos/runtime/log'
+import { version as release } from '../package.json'
 import { createClockGuard } from './device/clock-guard'
 import { idleDir } from './device/folders'
 import { allowEveryEncoding } from './device/text-decoding'
@@ -42,7 +43,7 @@ const clockGuard = createClockGuard({
     return answer.headers.get('date')
   },
 })
-const version = env.ZOLTPOS_APP_VERSION ?? '1.1.0'
+const version = env.ZOLTPOS_APP_VERSION ?? release
 const packaged = env.ZOLT_DEV !== '1'
 
 // Nobody may lose a sale because some background work forgot to catch its failure.

@@ -7,33 +7,26 @@ import { buildAssistance } from '../backend/assistance/start'
 import { startBridge } from '../backend/ipc/bridge'
 import { createRegistry } from '../backend/ipc/registry'
 import { findBrowser } from '../backend/shell/browser'
-import type { Host, HostWindow, ScreenPage } from '../backend/shell/host'
+import type { Host } from '../backend/shell/host'
 import { servePages } from '../backend/shell/pages'
+import { browserWindows } from '../backend/shell/windows'
 import type { Boot } from '../backend/start/running'
 import { startRelay } from '../tools/assistance/relay'
 import { startConnected } from '../tools/back-office/testing'
+import { newDataDir } from './till'
 
-// The two sides meet on this machine, even one without a network; only pages that may film name their addresses.
+// The two sides meet on this machine, even one without a network.
 const SWITCHES = ['--no-sandbox', '--allow-loopback-in-peer-connection']
+const TECHNICIAN = { permissions: ['camera'] }
+
+/** What the till's screen shows here: the browser's own test picture, most of it green. */
+const GREEN_SCREEN = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
 
 let browser: Browser
 beforeAll(async () => {
   browser = await chromium.launch({ executablePath: findBrowser()!, args: SWITCHES })
   return () => browser.close()
 })
-
-/** What the till's screen shows here: all green. */
-const GREEN_SCREEN = () => {
-  navigator.mediaDevices.getDisplayMedia = async () => {
-    const canvas = Object.assign(document.createElement('canvas'), { width: 1280, height: 800 })
-    const paint = canvas.getContext('2d')!
-    setInterval(() => {
-      paint.fillStyle = '#0f0'
-      paint.fillRect(0, 0, 1280, 800)
-    }, 50)
-    return canvas.captureStream(15)
-  }
-}
 
 /** A till with a screen to film, its back office, and a technician at the relay's page. */
 async function start() {
@@ -51,19 +44,19 @@ async function start() {
     scroll: async () => {},
     key: async (...pressed) => void did.push(pressed),
   }
-  const hostPages: Page[] = []
+  const windows = browserWindows({
+    program: findBrowser()!,
+    dataDir: newDataDir(),
+    blankUrl: 'about:blank',
+    switches: [...SWITCHES, ...GREEN_SCREEN],
+    log,
+  })
   const host = {
     platform: 'linux',
     displays: async () => [{ id: 1, primary: true, bounds: { x: 0, y: 0, width: 10, height: 10 } }],
     input: () => input,
-    async openScreenPage({ url }: ScreenPage) {
-      const page = await browser.newPage({ permissions: ['camera', 'microphone'] })
-      hostPages.push(page)
-      await page.addInitScript(GREEN_SCREEN)
-      await page.goto(url)
-      return { close: () => page.close() } as HostWindow
-    },
-  } as unknown as Host
+    openScreenPage: (page) => windows.openUnseen(page, 'Entire screen'),
+  } as Partial<Host>
   const guestPage: Boot['guestPage'] = (path, channels) => {
     const { token, context, leave } = bridge.admit(channels)
     return {
@@ -74,11 +67,11 @@ async function start() {
   }
   const built = buildAssistance(till, { host, guestPage, run: async () => null } as unknown as Boot)
   registry.register(assistanceChannels({ ...built, registry }))
-  const technician = await browser.newPage({ permissions: ['camera', 'microphone'] })
+  const technician = await browser.newPage(TECHNICIAN)
   await technician.goto(relay.url)
   onTestFinished(async () => {
     built.assistance.stop()
-    await Promise.all([...hostPages, technician].map((page) => page.close()))
+    await Promise.all([windows.closeAll(), technician.close()])
     bridge.close()
     await relay.close()
   })
@@ -87,7 +80,7 @@ async function start() {
     if (!answer.ok) throw new Error(answer.error)
     return answer.result
   }
-  return { ...built, till, call, did, technician, hostPages }
+  return { ...built, till, call, did, technician, windows }
 }
 
 const colourSeen = (technician: Page) =>
@@ -101,7 +94,7 @@ const colourSeen = (technician: Page) =>
   })
 
 test('a technician asks, is let in, sees the screen and acts on it, and is cut off at once', async () => {
-  const { call, till, did, technician, hostPages } = await start()
+  const { call, till, did, technician, windows } = await start()
   await call('rdp:set-enabled', true)
   await technician.getByRole('button').click()
   await technician.getByText('Waiting for the shop’s answer').waitFor()
@@ -112,7 +105,7 @@ test('a technician asks, is let in, sees the screen and acts on it, and is cut o
 
   const [request] = (await state()).requests
   await call('rdp:decide', { id: request!.id, decision: 'approve_once', staffName: 'Ada' })
-  await expect.poll(() => colourSeen(technician), { timeout: 15_000 }).toBe('green')
+  await expect.poll(() => colourSeen(technician)).toBe('green')
   expect((await state()).host).toEqual({ status: 'connected', detail: null, input: true })
 
   // Only the page that films gets the room's password, not the interface.
@@ -133,9 +126,9 @@ test('a technician asks, is let in, sees the screen and acts on it, and is cut o
   ])
 
   await call('rdp:end-session', { staffName: 'Ada' })
-  await expect.poll(() => hostPages[0]!.isClosed()).toBe(true)
+  await expect.poll(() => windows.browsers()).toEqual([])
   await technician.getByText('The session has ended').waitFor()
   expect(await colourSeen(technician)).toBe('nothing')
   await till.clock.advance(60_000)
-  expect(hostPages).toHaveLength(1)
+  expect(windows.browsers()).toEqual([])
 })

@@ -4,6 +4,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { expect, onTestFinished, test } from 'vitest'
+import { version } from '../package.json'
 import { createBridge } from '../www/shell/bridge'
 import { newDataDir } from './till'
 
@@ -56,8 +57,10 @@ const ended = (till: ChildProcess) => once(till, 'exit').then(([code]) => code)
 test('the window belongs to one till: it remembers, comes back after a crash, and ends the till when it is closed', async () => {
   const { dataDir, till, messages, window } = await startDesktop()
   const { page } = await window()
-  const [{ token }] = messages as [Bridge]
+  const [own] = messages as [Bridge]
+  const { token } = own
   expect(page.url()).not.toContain(token)
+  expect(await createBridge(own).invoke('app:version', [])).toBe(version)
   await page.evaluate(() => localStorage.setItem('kept', 'yes'))
   const end = ended(till)
   await page.reload()

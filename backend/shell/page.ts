@@ -16,6 +16,8 @@ export interface PageOptions extends WindowOptions {
   awake: boolean
   /** The browser's own menus and keys work, for whoever develops the till. */
   tools: boolean
+  /** It films the screen. Only such a page tells the other side all of this machine's addresses. */
+  films?: boolean
   /** What the page says through `zoltShell`. */
   heard?(word: string): void
   /** Told instead of loading the page again. */
@@ -94,7 +96,7 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
   const call = (method: string, params?: Record<string, unknown>) => browser.call(method, params, sessionId)
   // Grants these and refuses every other permission.
   await browser.call('Browser.grantPermissions', {
-    permissions: ['clipboardSanitizedWrite', 'wakeLockScreen'],
+    permissions: wanted.films ? ['videoCapture'] : ['clipboardSanitizedWrite', 'wakeLockScreen'],
   })
 
   browser.on('Page.windowOpen', (opened) => refused?.(opened.url))

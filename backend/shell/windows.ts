@@ -97,6 +97,7 @@ export function browserWindows({ program, dataDir, blankUrl, switches, log }: Sh
 
   async function openUnseen({ url, allows, gone }: ScreenPage, screen: string): Promise<HostWindow> {
     const browser = await startInProfile(dataDir, undefined, program, [
+      ...switches,
       '--headless=new',
       '--lang=en-US',
       `--auto-select-desktop-capture-source=${screen}`,
@@ -124,6 +125,7 @@ export function browserWindows({ program, dataDir, blankUrl, switches, log }: Sh
       allows,
       awake: false,
       tools: false,
+      films: true,
       crashed: () => isOpen && gone(),
     }
     const steered = await steerPage(browser, page).catch(async (error) => {

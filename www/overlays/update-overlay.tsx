@@ -8,6 +8,7 @@ import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import {
   formatByteSize,
   formatEta,
+  installUpdate,
   readDismissedUpdateVersion,
   updateErrorText,
   writeDismissedUpdateVersion,
@@ -169,12 +170,8 @@ function Ready({ version, privileged }: { version: string; privileged: boolean }
 
   const install = async () => {
     setState('installing')
-    try {
-      const answer: { ok?: boolean; message?: string } | null = await api.invoke('update:install-now')
-      if (!answer?.ok) setState({ failed: updateErrorText(answer?.message) })
-    } catch {
-      setState({ failed: updateErrorText(null) })
-    }
+    const { ok, waits, text } = await installUpdate()
+    if (!ok) setState(waits ? 'idle' : { failed: text })
   }
   return (
     <NewsCard

@@ -1,4 +1,5 @@
 import { createBridge } from '../shell/bridge'
+import { pageKey } from '../shell/page-key'
 import type { RoomKey } from './room'
 import { type Status, shareScreen } from './share'
 
@@ -12,8 +13,7 @@ interface Init extends RoomKey {
 const FRAMES = 15
 const AGAIN_MS = 2000
 
-const key = new URLSearchParams(location.hash.slice(1)).get('key') ?? ''
-const { invoke } = createBridge({ base: location.origin, token: key })
+const { invoke } = createBridge({ base: location.origin, token: pageKey() ?? '' })
 const ask = () => invoke('rdphost:init', []) as Promise<Init | null>
 const tell = (status: Status, detail?: string) =>
   void invoke('rdphost:status', [{ status, detail }]).catch(() => {})

@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatDateTime } from '../format/time'
 import { type Answer, api } from '../shell/api'
-import { updateErrorText } from '../state/updates'
+import { installUpdate } from '../state/updates'
 import { Button } from '../ui/button'
 import { TimeField } from '../ui/date-field'
 import { Notice, type Outcome, OutcomeLine } from '../ui/notice'
@@ -50,17 +50,7 @@ export function UpdateTab() {
       }
     })
 
-  const install = () =>
-    during('install', async () => {
-      const answer = await api
-        .invoke('update:install-now')
-        .catch((error) => ({ ok: false, message: error?.message }))
-      setOutcome(
-        answer?.ok
-          ? { ok: true, text: t('update.installing') }
-          : { ok: false, text: updateErrorText(answer && 'message' in answer ? answer.message : null) },
-      )
-    })
+  const install = () => during('install', async () => setOutcome(await installUpdate()))
 
   function change(patch: Partial<Pick<Config, 'autoEnabled' | 'windowStart' | 'windowEnd' | 'channel'>>) {
     setConfig((before) => before && { ...before, ...patch })

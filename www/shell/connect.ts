@@ -1,6 +1,7 @@
 import { createBridge } from './bridge'
 import { customerDisplayWindow } from './customer-display-window'
 import { withLastDisplay } from './last-display'
+import { pageKey } from './page-key'
 import { createShellApi, type ShellApi } from './shell-api'
 import { startTablet, type TabletShell } from './tablet'
 
@@ -9,36 +10,13 @@ declare global {
   var shellApi: ShellApi | undefined
   /** What the tablet's shell gives its pages. */
   var ZoltNative: TabletShell | undefined
-  /** The desktop's window puts the page's key here before anything runs. */
-  var zoltKey: string | undefined
 }
 
-const KEY = 'zoltpos-key'
 const REOPEN_MS = 1000
-
-/**
- * Where the till has no window of its own, whoever opens its page in a browser gives the key behind the "#". It must
- * not stay in the address, where anybody who looks at the screen reads it; a reload finds it in the tab's own storage.
- */
-export function takeKey(location: Location, history: History, storage: Storage) {
-  const fragment = new URLSearchParams(location.hash.slice(1))
-  const key = fragment.get('key')
-  if (!key) return storage.getItem(KEY)
-  storage.setItem(KEY, key)
-  const route = fragment.get('route')
-  history.replaceState(null, '', `${location.pathname}${location.search}${route ? `#${route}` : ''}`)
-  return key
-}
-
-function givenKey() {
-  const key = globalThis.zoltKey
-  delete globalThis.zoltKey
-  return key
-}
 
 function connect() {
   const native = globalThis.ZoltNative
-  const token = native?.token ?? givenKey() ?? takeKey(location, history, sessionStorage)
+  const token = native?.token ?? pageKey()
   if (!token) return
   const base = native ? `http://127.0.0.1:${native.port}` : location.origin
   const plain = createBridge({ base, token })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Bridge } from './bridge'
-import { takeKey } from './connect'
 import { isCustomerDisplay } from './customer-display-window'
+import { takeKey } from './page-key'
 import { startTablet, type TabletShell } from './tablet'
 
 function setUp({ hash = '', answers = {} as Record<string, unknown> } = {}) {

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
-import { uiError } from './dialogs'
-import { updateErrorText } from './updates'
+import { uiAlert, uiError } from './dialogs'
+import { installUpdate } from './updates'
 
 const CRITICAL_UPDATE_KEYS = {
   version: 'update.critical_version',
@@ -75,10 +75,9 @@ export const useCriticalUpdateStore = create<CriticalUpdate>((set, get) => {
     schedule: (option) => decide('scheduled', criticalDueTime(option, Date.now())),
     installNow() {
       void saveCriticalDecision(get().critical, 'now', null)
-        .then(() => api.invoke('update:install-now'))
-        .catch(() => null)
-        .then((answer: { ok?: boolean; message?: string } | null) => {
-          if (!answer?.ok) void uiError(updateErrorText(answer?.message))
+        .then(installUpdate)
+        .then(({ ok, waits, text }) => {
+          if (!ok) void (waits ? uiAlert(text) : uiError(text))
         })
     },
     reopen: () => decide('', null),

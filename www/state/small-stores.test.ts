@@ -111,3 +111,16 @@ test("the customer's display hears everything, its copy in the cloud the last of
   await vi.advanceTimersByTimeAsync(1)
   expect(shell.called('display:cloud-push')).toEqual([[{ total: 3 }]])
 })
+
+test.each([
+  ['till_busy', 'info', 'Somebody is being served'],
+  ['sha256_mismatch', 'error', 'corrupted'],
+])('an update that answers "%s" is told as %s', async (message, kind, text) => {
+  vi.useRealTimers()
+  await translator.changeLanguage('en')
+  useDialogStore.getState().cancel()
+  shell.answers['update:install-now'] = () => ({ ok: false, message })
+  useCriticalUpdateStore.getState().installNow()
+  await vi.waitFor(() => expect(useDialogStore.getState().dialog).not.toBeNull())
+  expect(useDialogStore.getState().dialog).toMatchObject({ kind, message: expect.stringContaining(text) })
+})

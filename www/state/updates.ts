@@ -1,3 +1,4 @@
+import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { type Translate, translator } from '../shell/i18n/translator'
 
@@ -19,6 +20,16 @@ export function updateErrorKey(code: unknown): TextKey {
 }
 
 export const updateErrorText = (code: unknown) => translator.t(updateErrorKey(code))
+
+/** How "install now" went, in words. A guest who came first is no failure: the update goes on waiting. */
+export async function installUpdate(): Promise<{ ok: boolean; waits?: boolean; text: string }> {
+  const answer: { ok: boolean; message?: string } | null = await api
+    .invoke('update:install-now')
+    .catch((error) => ({ ok: false, message: error?.message }))
+  if (answer?.ok) return { ok: true, text: translator.t('update.installing') }
+  if (answer?.message === 'till_busy') return { ok: false, waits: true, text: translator.t('update.put_off') }
+  return { ok: false, text: updateErrorText(answer?.message) }
+}
 
 const DISMISSED_KEY = 'update.dismissed_version'
 

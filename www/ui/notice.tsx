@@ -35,6 +35,8 @@ export function Notice({ tone, title, icon, className, children }: NoticeProps) 
 /** How something that was asked for went. */
 export interface Outcome {
   ok: boolean
+  /** Not yet, and for a good reason. */
+  waits?: boolean
   text: string
   detail?: string
 }
@@ -43,7 +45,7 @@ export interface Outcome {
 export const OutcomeLine = ({ outcome }: { outcome: Outcome | null }) => (
   <div role="status" className="empty:hidden">
     {outcome && (
-      <Notice tone={outcome.ok ? 'success' : 'error'}>
+      <Notice tone={outcome.ok ? 'success' : outcome.waits ? 'info' : 'error'}>
         <p>{outcome.text}</p>
         {outcome.detail && <p className="mt-1 break-words text-xs opacity-80">{outcome.detail}</p>}
       </Notice>
