@@ -84,9 +84,9 @@ test('a reprint names the promotions of the sale, not those of today', () => {
   const labels = () =>
     [kept, older].map(({ receiptId }) => buildReceiptTicketContext(till, receiptId)?.basket?.[0]?.promo)
 
-  expect(labels()).toEqual(['Happy hour -1.00 EUR', 'Happy hour -1.00 EUR'])
+  expect(labels()).toEqual(['Happy hour -1,00 EUR', 'Happy hour -1,00 EUR'])
   promote('UPDATE promotions SET active = 0')
-  expect(labels()).toEqual(['Happy hour -1.00 EUR', null])
+  expect(labels()).toEqual(['Happy hour -1,00 EUR', null])
   expect(onPaper(renderReceiptTicket(till, kept.receiptId)!.lines)).toContain('Promotions | -1,00 EUR')
 })
 

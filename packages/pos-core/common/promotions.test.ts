@@ -64,9 +64,9 @@ test('two promotions each see the full prices, and both stand on the lines', () 
     ],
   })
   expect(ticketPromoLabels(lines, promotions, now)).toEqual([
-    'P -0.33 EUR, Q -0.28 EUR',
-    'P -0.67 EUR, Q -0.56 EUR',
-    'Q -0.16 EUR',
+    'P -0,33 EUR, Q -0,28 EUR',
+    'P -0,67 EUR, Q -0,56 EUR',
+    'Q -0,16 EUR',
   ])
 })
 
@@ -79,7 +79,7 @@ test('promotions together never take more than the lines are worth', () => {
 test('the last line takes what rounding left over', () => {
   const cent = promotion({ type: 'fixed_euro', value: 0.01 })
   const lines = [line(0.01), line(0.01), line(0.01)]
-  expect(ticketPromoLabels(lines, [cent], now)).toEqual([null, null, 'Promo -0.01 EUR'])
+  expect(ticketPromoLabels(lines, [cent], now)).toEqual([null, null, 'Promo -0,01 EUR'])
 })
 
 test.each<[string, Partial<Promotion>, boolean, boolean]>([

@@ -166,10 +166,12 @@ const worthOf = (line: PromoLine) => line.price * line.qty
 /** The name under which tickets ask for it. */
 export const computeTicketPromoBreakdown = computePromoBreakdown
 
-/** What a ticket prints below each line: "Happy hour -0.33 EUR", or null. */
+/** What a ticket prints below each line: "Happy hour -0,33 EUR", or null. */
 export function ticketPromoLabels(...input: Parameters<typeof computePromoBreakdown>): (string | null)[] {
   return computeTicketPromoBreakdown(...input).perLine.map(
     (promotions) =>
-      promotions.map(({ name, amount }) => `${name} -${amount.toFixed(2)} EUR`).join(', ') || null,
+      promotions
+        .map(({ name, amount }) => `${name} -${amount.toFixed(2).replace('.', ',')} EUR`)
+        .join(', ') || null,
   )
 }
