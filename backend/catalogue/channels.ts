@@ -20,7 +20,12 @@ import {
   updateProduct,
 } from '@zoltpos/pos-services/catalogue/products'
 import { listAdditions, listCombos, listInventory } from '@zoltpos/pos-services/catalogue/reference'
-import { consumeVariant, listVariants, releaseVariant } from '@zoltpos/pos-services/catalogue/variants'
+import {
+  consumeVariant,
+  listVariants,
+  releaseVariant,
+  variantCodes,
+} from '@zoltpos/pos-services/catalogue/variants'
 import type { Till } from '@zoltpos/till/till'
 
 export const catalogueChannels = (till: Till) => ({
@@ -39,6 +44,7 @@ export const catalogueChannels = (till: Till) => ({
   'db:products:restore': (ids: string | string[]) => restoreProducts(till, ids),
 
   'db:variants:list': (productId: string) => listVariants(till, productId),
+  'db:variants:codes': () => variantCodes(till),
   'db:variants:consume': (variantId: string, qty: number) => consumeVariant(till, variantId, qty),
   'db:variants:release': (variantId: string, qty: number) => releaseVariant(till, variantId, qty),
 

@@ -134,6 +134,7 @@ export const CHANNELS = {
   'db:products:list-deleted': { generic: true, member: 'listDeletedProducts', alone: list },
   'db:products:restore': { generic: true, member: 'restoreProducts', alone: () => ({ ok: true, count: 0 }) },
   'db:variants:list': { generic: true, member: 'listVariants', alone: list },
+  'db:variants:codes': { generic: true },
   'db:variants:release': { generic: true },
   'db:variants:consume': { member: 'consumeVariantStock', alone: done },
   'db:invoices:create-from-receipt': { generic: true },

@@ -53,6 +53,16 @@ export function listVariants({ db }: Pick<Till, 'db'>, productId: string): Varia
     .map((variant) => pricedVariant(variant, numberOf(product?.price)))
 }
 
+/** Codes of their own, as labels name them: "Shirt · L". */
+export const variantCodes = ({ db }: Pick<Till, 'db'>): { id: string; name: string; barcode: string }[] =>
+  db
+    .prepare<{ id: string; name: string; barcode: string }>(
+      `SELECT v.id, p.name || ' · ' || v.name AS name, v.barcode
+       FROM product_variants v JOIN products p ON p.id = v.product_id
+       WHERE v.active = 1 AND p.active = 1 AND TRIM(COALESCE(v.barcode, '')) <> '' ORDER BY p.name, v.sort_order`,
+    )
+    .all()
+
 /** The register takes stock as soon as a variant is in the cart, so the next till sees what is left. */
 export function consumeVariant({ db }: Pick<Till, 'db'>, variantId: string, qty: number): { ok: boolean } {
   const taken = numberOf(qty)

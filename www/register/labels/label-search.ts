@@ -1,4 +1,5 @@
-interface Labelled {
+export interface Labelled {
+  id: string
   name: string
   barcode?: string | number | null
   sku?: string | null
@@ -15,7 +16,7 @@ const foldSearchText = (text: string) =>
     .toLowerCase()
     .trim()
 
-function labelMatchScore(product: Labelled, query: string): number {
+function labelMatchScore(product: Omit<Labelled, 'id'>, query: string): number {
   if (!query) return 1
   const codes = [foldSearchText(labelCode(product)), foldSearchText(product.sku ?? '')]
   const name = foldSearchText(product.name)
@@ -27,7 +28,7 @@ function labelMatchScore(product: Labelled, query: string): number {
 }
 
 /** Articles that can have a label, the best match first. */
-export function searchLabelProducts<Product extends Labelled>(
+export function searchLabelProducts<Product extends Omit<Labelled, 'id'>>(
   products: readonly Product[],
   query: string,
   limit = 60,

@@ -8,19 +8,22 @@ import { TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Spinner } from '../../ui/spinner'
 import type { DialogLife } from '../dialogs/dialogs'
-import type { Product } from '../screen'
 import { buildBarcodeLabel } from './barcode-label'
-import { labelCode, searchLabelProducts } from './label-search'
+import { type Labelled, labelCode, searchLabelProducts } from './label-search'
 
 /** Prints an article's barcode on the receipt printer. */
 export default function PluLabelDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  const [products, setProducts] = useState<Product[]>([])
+  const [products, setProducts] = useState<Labelled[]>([])
   const [query, setQuery] = useState('')
   const [printing, setPrinting] = useState<string | null>(null)
   const [result, setResult] = useState<{ ok: boolean; text: string } | null>(null)
   useEffect(() => {
-    api.getProducts().then(setProducts, () => {})
+    const sizes = api.invoke('db:variants:codes').catch(() => null)
+    Promise.all([api.getProducts(), sizes]).then(
+      ([articles, codes]) => setProducts([...articles, ...(codes ?? [])]),
+      () => {},
+    )
   }, [])
 
   const wanted = useDeferredValue(query)
@@ -30,7 +33,7 @@ export default function PluLabelDialog({ onClose }: DialogLife) {
     [products],
   )
 
-  const print = async (product: Product | undefined) => {
+  const print = async (product: Labelled | undefined) => {
     if (!product || printing) return
     setPrinting(product.id)
     setResult(null)
