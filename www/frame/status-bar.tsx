@@ -32,12 +32,14 @@ const STATUS_BADGE_STYLES: Record<ModeBadge | PrinterBadge, string> = {
 
 interface StatusBarProps {
   badges?: ModeBadge[]
+  /** Whose sale it is. */
+  customer?: string
   /** The frame's own bar; a page's takes its place. */
   global?: boolean
 }
 
 /** One quiet line at the foot of the screen: who sells where, the next ticket, and what needs attention. */
-export function StatusBar({ badges = [], global = false }: StatusBarProps) {
+export function StatusBar({ badges = [], customer, global = false }: StatusBarProps) {
   const { t } = useTranslation()
   const nextTicket = useStatusBarStore((state) => state.nextTicket)
   const { register, cashier } = useTillNames()
@@ -64,7 +66,7 @@ export function StatusBar({ badges = [], global = false }: StatusBarProps) {
           </Fact>
         )}
       </div>
-      <StatusBadges modes={badges} />
+      <StatusBadges modes={badges} customer={customer} />
       <div className="flex flex-1 items-center justify-end gap-4 whitespace-nowrap">
         <DeviceStatusIndicator variant="bar" />
         {connection === 'backup' && <b className="text-destructive-ink">{t('pos.status_backup')}</b>}
@@ -84,7 +86,7 @@ const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
   </span>
 )
 
-function StatusBadges({ modes }: { modes: ModeBadge[] }) {
+function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: string }) {
   const { t } = useTranslation()
   const printers = usePrinterHealthStore((state) => state.list)
   const ofPrinters = printerBadges(printers)
@@ -101,11 +103,11 @@ function StatusBadges({ modes }: { modes: ModeBadge[] }) {
               : titleOf(badge)
           }
           className={mergeClassNames(
-            'whitespace-nowrap rounded-full px-2.5 py-0.5 font-semibold',
+            'max-w-48 truncate rounded-full px-2.5 py-0.5 font-semibold',
             STATUS_BADGE_STYLES[badge],
           )}
         >
-          {t(`pos.statusbar.badge_${badge}`)}
+          {(badge === 'loyalty' && customer) || t(`pos.statusbar.badge_${badge}`)}
         </span>
       ))}
     </div>

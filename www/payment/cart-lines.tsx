@@ -3,7 +3,7 @@ import { formatMoney } from '../format/money'
 import type { PayableBill } from './payable'
 
 /** What the customer is paying for. */
-export function CartLines({ items, total }: Pick<PayableBill, 'items' | 'total'>) {
+export function CartLines({ items, reductions, total }: Pick<PayableBill, 'items' | 'reductions' | 'total'>) {
   const { t } = useTranslation()
   return (
     <>
@@ -13,6 +13,12 @@ export function CartLines({ items, total }: Pick<PayableBill, 'items' | 'total'>
             <span className="min-w-8 shrink-0 font-semibold tabular-nums">{qty}×</span>
             <span className="min-w-0 flex-1 break-words">{name}</span>
             <span className="tabular-nums">{formatMoney(total)}</span>
+          </li>
+        ))}
+        {reductions?.map(({ name, amount }) => (
+          <li key={name} className="flex gap-2 py-1.5 text-success-ink">
+            <span className="min-w-0 flex-1 break-words">{t(name)}</span>
+            <span className="tabular-nums">−{formatMoney(amount)}</span>
           </li>
         ))}
       </ul>

@@ -1,4 +1,5 @@
 import type { Media, PaymentLine } from '@zoltpos/pos-core/payments'
+import type { TextKey } from '../shell/i18n/keys'
 import type { PendingCardAuth } from './card-auths'
 
 /** What has to be paid, as it stands now. */
@@ -18,6 +19,8 @@ export interface PayableBill {
   /** Italy's lottery of receipts. */
   lotteryOn?: boolean
   items: readonly { id: string; name: string; qty: number; total: number }[]
+  /** What comes off the lines before the total. */
+  reductions?: readonly { name: TextKey; amount: number }[]
 }
 
 /** How the customer paid, for whoever writes the receipt. */

@@ -3,6 +3,8 @@ import { oneAtATime } from '../shell/turns'
 import { useCartStore } from './cart/cart'
 import { afterSaves } from './cart/saving'
 import { createCounterOrder } from './counter-order'
+import { thankCustomer } from './customer-display'
+import { closeDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { forgetOrderMeta, openPayment } from './order'
 import { forgetSale, staff } from './sale'
@@ -52,6 +54,26 @@ export async function cancelWhenEmpty(orderId: string): Promise<boolean> {
 export function resetSaleState() {
   forgetOrderMeta()
   forgetSale()
+}
+
+/** The customer has the receipt. */
+function endPaidSale() {
+  thankCustomer()
+  usePosScreenStore.setState({ cdQr: null })
+  closeDialog('receipt')
+}
+
+export function leaveReceipt() {
+  endPaidSale()
+  finishSale()
+}
+
+/** From the receipt of one customer to the goods of the next. */
+export async function startNextSale(): Promise<void> {
+  endPaidSale()
+  cart().clearOrder()
+  resetSaleState()
+  await startFreshSale()
 }
 
 /** After a sale was parked or cancelled. */

@@ -44,6 +44,18 @@ export function vatRateUpdates(
   })
 }
 
+/** More of one article is a slip: a code that landed where a quantity is typed. */
+export const MOST_UNITS = 9_999
+const HIGHEST_PRICE = 999_999.99
+/** Weighed goods may be counted in grams. */
+const MOST_WEIGHED = 99_999.999
+
+export const isPossiblePrice = (price: number): boolean => Math.abs(price) <= HIGHEST_PRICE
+
+/** No shop sells what this says: whoever typed it meant something else. */
+export const isPossibleLine = ({ qty, unit_price }: { qty: number; unit_price: number }): boolean =>
+  Math.abs(qty) <= MOST_WEIGHED && isPossiblePrice(unit_price)
+
 /** Weighed goods count as one article. */
 export const countCartItems = (lines: readonly { qty: number }[]): number =>
   lines.reduce((count, { qty }) => count + (Number.isInteger(qty) ? qty : 1), 0)

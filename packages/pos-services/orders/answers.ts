@@ -120,7 +120,9 @@ export interface NewLine
 
 export type LineAdded =
   | { ok?: undefined; id: string; vat_rate: number }
-  | { ok: false; reason: 'order_not_found' | 'order_ended'; id?: undefined; vat_rate?: undefined }
+  | { ok: false; reason: LineRefusal; id?: undefined; vat_rate?: undefined }
+
+export type LineRefusal = 'order_not_found' | 'order_ended' | 'impossible_amount'
 
 export type LineChanged = { ok: true } | { ok: false; reason: 'order_ended' }
 
@@ -171,11 +173,20 @@ export interface HeldLine extends Omit<LineFields, 'vat_rate' | 'parent_item_id'
   dish?: number
 }
 
+export interface HeldSale {
+  items: HeldLine[]
+  customer_id: string | null
+  price_list: number | null
+}
+
 export interface NewHold {
   items: HeldLine[]
   total?: number
   staffId?: string | null
   staffName?: string | null
+  /** Whose sale it is: some promotions and prices are only for him. */
+  customerId?: string | null
+  priceList?: number
 }
 
 export type HoldCreated =
@@ -183,8 +194,8 @@ export type HoldCreated =
   | { ok: false; reason: 'empty_cart' }
 
 export type HoldFound =
-  | { ok: true; source: 'local'; id: string; code: string; items: HeldLine[]; total: number }
-  | { ok: true; source: 'peer'; id: null; code: string; items: HeldLine[]; total: number }
+  | ({ ok: true; source: 'local'; id: string; code: string; total: number } & HeldSale)
+  | ({ ok: true; source: 'peer'; id: null; code: string; total: number } & HeldSale)
   | { ok: false; reason: 'empty' | 'already_used' | 'corrupt' | 'not_found' | 'offline' }
 
 export interface WaitingHold {

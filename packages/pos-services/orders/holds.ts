@@ -8,7 +8,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import type { HeldLine, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
+import type { HeldSale, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
 
 // A cart parked under a code, to be taken up again here or on another till of the shop.
 
@@ -29,11 +29,12 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
   const code = newCode()
   const total = numberOf(cart?.total)
   const staffName = cart?.staffName ?? null
+  const sale = { items, total, customer_id: cart?.customerId ?? null, price_list: cart?.priceList ?? null }
   till.db.write((tx) =>
     insertRow(tx, 'holds', {
       id,
       code,
-      payload: JSON.stringify({ items, total }),
+      payload: JSON.stringify(sale),
       total,
       item_count: items.length,
       staff_id: cart?.staffId,
@@ -41,7 +42,7 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
     }),
   )
   const at = isoStamp(till.clock.now())
-  await announce(till, code, { code, items, total, item_count: items.length, staff_name: staffName, at })
+  await announce(till, code, { ...sale, code, item_count: items.length, staff_name: staffName, at })
   return { ok: true, id, code, total, item_count: items.length }
 }
 
@@ -78,7 +79,7 @@ export async function lookupHold(till: Till, typed: unknown): Promise<HoldFound>
   if (hold.consumed_at) return { ok: false, reason: 'already_used' }
   const payload = storedRecord(hold.payload)
   if (!payload) return { ok: false, reason: 'corrupt' }
-  return { ok: true, source: 'local', id: hold.id, code, items: linesOf(payload), total: hold.total }
+  return { ok: true, source: 'local', id: hold.id, code, ...saleOf(payload), total: hold.total }
 }
 
 async function lookupElsewhere(till: Till, code: string): Promise<HoldFound> {
@@ -87,10 +88,14 @@ async function lookupElsewhere(till: Till, code: string): Promise<HoldFound> {
   if (!states) return { ok: false, reason: 'offline' }
   const payload = states.find((state) => state.entity_type === 'hold' && state.entity_id === code)?.payload
   if (!isRecord(payload)) return { ok: false, reason: 'not_found' }
-  return { ok: true, source: 'peer', id: null, code, items: linesOf(payload), total: numberOf(payload.total) }
+  return { ok: true, source: 'peer', id: null, code, ...saleOf(payload), total: numberOf(payload.total) }
 }
 
-const linesOf = ({ items }: { items?: unknown }) => (Array.isArray(items) ? items : []) as HeldLine[]
+const saleOf = ({ items, customer_id, price_list }: Record<string, unknown>): HeldSale => ({
+  items: Array.isArray(items) ? items : [],
+  customer_id: typeof customer_id === 'string' ? customer_id : null,
+  price_list: typeof price_list === 'number' ? price_list : null,
+})
 
 export async function consumeHold(till: Till, typed: unknown): Promise<{ ok: true }> {
   const code = cleanCode(typed)

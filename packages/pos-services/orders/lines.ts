@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
+import { isPossibleLine } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -11,7 +12,14 @@ import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import { bcastTableForOrder } from './announce'
-import { LINE_FIELDS, type LineAdded, type LineChanged, type LinePatch, type NewLine } from './answers'
+import {
+  LINE_FIELDS,
+  type LineAdded,
+  type LineChanged,
+  type LinePatch,
+  type LineRefusal,
+  type NewLine,
+} from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
 import { closeWhenPaid } from './due'
@@ -31,6 +39,8 @@ export const addOrderItem = (till: Till, line: NewLine): Promise<LineAdded> =>
 function addLine(till: Till, line: NewLine): LineAdded {
   const present = line.id && lineById(till.db, line.id)
   if (present) return { id: present.id, vat_rate: present.vat_rate }
+  if (!isPossibleLine({ qty: numberOf(line.qty ?? 1), unit_price: numberOf(line.unit_price) }))
+    return { ok: false, reason: 'impossible_amount' }
   const id = line.id ?? randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
   const refused = till.db.write((tx): Refused | null => {
@@ -61,7 +71,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
 }
 
 interface Refused {
-  reason: 'order_not_found' | 'order_ended'
+  reason: LineRefusal
   /** The order that nobody had closed after its payment. */
   paid?: Order
 }

@@ -15,6 +15,7 @@ import { OrderActions } from './order-actions'
 import { RemovedLinesPanel } from './removed-lines'
 import { SaleButtons } from './sale-buttons'
 import { Totals } from './totals'
+import { TypedKeys } from './typed-keys'
 
 /** The open order: its lines, what they come to, and where it goes from here. */
 export function CartPanel() {
@@ -27,7 +28,10 @@ export function CartPanel() {
       )}
     >
       <Head />
-      <Lines />
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <Lines />
+        {(!showNumpad || numpadPopup) && <TypedKeys />}
+      </div>
       <footer className="pos-cart__foot @container flex shrink-0 flex-col gap-1.5 border-t bg-card px-3 pt-2 pb-3">
         <OrderActions folded={actionsMenu} />
         <Totals compact={compact} />

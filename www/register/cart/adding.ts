@@ -1,4 +1,5 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -23,36 +24,39 @@ export function addLine(line: NewCartLine): string {
   return id
 }
 
-/** A tap on an article: asks for its weight or its variant first, where it has one. */
-export async function addProduct(product: Product): Promise<void> {
+/**
+ * A tap on an article, or its code: asks for its weight or its variant first, where it has one. True: it is in the
+ * cart, and nobody has said anything about it.
+ */
+export async function addProduct(product: Product): Promise<boolean> {
   const { variantsOn, weighingOn } = registerFlags()
   if (weighingOn && product.sold_by_weight) {
     openDialog('weighing', { product })
-    return
+    return false
   }
   // Only articles that have variants wait for an answer.
   if (variantsOn && product.has_variants !== 0) {
     const { orderId } = useCartStore.getState()
     const variants = await api.listVariants(product.id)
     // The first tap of a visit may be quicker than the counter's order.
-    if (orderId && useCartStore.getState().orderId !== orderId) return
+    if (orderId && useCartStore.getState().orderId !== orderId) return false
     if (variants.length) {
       openDialog('variants', { product, variants })
-      return
+      return false
     }
   }
-  addProductDirect(product)
+  return addProductDirect(product)
 }
 
 /** Adds without asking, in the waiting quantity. In return mode it is a return line. */
-export function addProductDirect(product: Product, variant?: Variant | null) {
+export function addProductDirect(product: Product, variant?: Variant | null): boolean {
   const base = listPrice(product)
   const unit_price = variant ? variantPrice(variant, base) : base
   const qty = takePendingQty()
   const product_name = variant ? `${product.name} · ${variant.name}` : product.name
   if (screen().refundMode) {
     addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
-    return
+    return false
   }
   addLine({
     product_id: product.id,
@@ -67,8 +71,8 @@ export function addProductDirect(product: Product, variant?: Variant | null) {
   playScanSound()
   const details = { product_name, qty, unit_price }
   logCart('cart.item_add', details)
-  warnLowStock(product)
   if (variant?.id) void api.consumeVariantStock(variant.id, qty).catch(ignore)
+  return !warnLowStock(product)
 }
 
 /** The selling price of the cart's price list. */
@@ -110,8 +114,10 @@ export function addAvoirLine(
   tell('ok', `${label} −${formatMoney(Math.abs(price) * qty)}`, 1600)
 }
 
-export function addWeightedProduct(product: Product, weight: number) {
+/** A typed quantity is that many pieces of the same weight. */
+export function addWeightedProduct(product: Product, pieceWeight: number) {
   const price = listPrice(product)
+  const weight = toThousandths(pieceWeight * takePendingQty())
   const product_name = `${product.name} ${weightText(weight, product.weight_unit)}`
   if (screen().refundMode) {
     addAvoirLine(product_name, price, weight, product.vat_rate, product.id)
@@ -131,7 +137,7 @@ export function addWeightedProduct(product: Product, weight: number) {
 export function addCombo(combo: Combo) {
   addLine({
     product_name: combo.name,
-    qty: 1,
+    qty: takePendingQty(),
     unit_price: combo.price,
     vat_rate: combo.vat_rate,
     course: screen().defaultCourse,
@@ -146,7 +152,7 @@ export function addDepartment(category: Category, unit_price: number) {
   const [first] = catalogueIndex(screen().products).byCategory.get(category.id) ?? []
   addLine({
     product_name: category.name,
-    qty: 1,
+    qty: takePendingQty(),
     unit_price,
     vat_rate: first?.vat_rate ?? DEPARTMENT_VAT,
     course: screen().defaultCourse,
@@ -166,6 +172,10 @@ function warnLowStock({ id, name }: Pick<Product, 'id' | 'name'>): boolean {
   else return false
   return true
 }
+
+/** For the next article, whatever that is. */
+export const keepPendingQty = (qty: number) =>
+  usePosScreenStore.setState({ pendingQty: qty > 1 ? qty : null })
 
 /** The quantity typed for the next article, which it is used up by; 1 without one. */
 export function takePendingQty(): number {

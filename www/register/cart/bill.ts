@@ -10,6 +10,7 @@ import {
 } from '@zoltpos/pos-core/promotions'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
+import type { TextKey } from '../../shell/i18n/keys'
 import { useInjectedOrdersStore } from '../../state/intake'
 import { catalogueIndex, lastAnswer } from '../catalogue/catalogue'
 import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
@@ -114,6 +115,22 @@ export function currentBill(): RegisterBill {
 export function useBill(): RegisterBill {
   useCartStore(currentBill)
   return usePosScreenStore(currentBill)
+}
+
+/** What stands between the lines and what is left to pay, so that the one adds up to the other. */
+export function reductionsOf({
+  orderDiscount,
+  promo,
+  prepaid,
+  paid,
+}: Bill): { name: TextKey; amount: number }[] {
+  const all: { name: TextKey; amount: number }[] = [
+    { name: 'pos.discount_applied', amount: orderDiscount },
+    { name: 'pos.promo_applied', amount: promo },
+    { name: 'pos.prepaid_applied', amount: prepaid },
+    { name: 'pos.split_already_paid', amount: paid },
+  ]
+  return all.filter(({ amount }) => amount > 0)
 }
 
 /** "Happy hour −1,00 €", or null. */

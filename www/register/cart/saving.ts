@@ -110,7 +110,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   patchItems([{ id: line.id, stored: sent }])
   const answer = await api.addOrderItem({ ...sent, id: line.id, order_id })
   const { id: dbId, vat_rate } = answer
-  if (answer.ok === false) giveUp(order_id, line)
+  if (answer.ok === false) giveUp(order_id, line, answer.reason === 'impossible_amount')
   if (!dbId) return false
   for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
   if (!lineNow(line)) {
@@ -124,10 +124,10 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   return true
 }
 
-/** The order is gone, paid or cancelled: it would refuse the line for ever. */
-function giveUp(orderId: string, line: CartLine) {
+/** The order would refuse the line for ever: it is gone, paid or cancelled, unless the fault lies in the line alone. */
+function giveUp(orderId: string, line: CartLine, inLine = false) {
   const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
-  if (open === orderId && !tableId) {
+  if (open === orderId && !tableId && !inLine) {
     // Whoever stands at the counter now is another customer.
     usePosScreenStore.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
     return startAnew()

@@ -24,6 +24,7 @@ export function CataloguePanel() {
   // Letters appear as they are typed; the articles follow.
   const search = useDeferredValue(state.search)
   const view = catalogueView({ ...state, search }, priceList)
+  const customer = usePosScreenStore(({ orderMeta }) => orderMeta.customer?.name)
   const searching = state.searchOpen || state.search !== ''
   return (
     <section className="flex min-w-0 flex-1 flex-col">
@@ -42,7 +43,7 @@ export function CataloguePanel() {
           </>
         )}
       </div>
-      <StatusBar badges={useModeBadges()} />
+      <StatusBar badges={useModeBadges()} customer={customer} />
     </section>
   )
 }

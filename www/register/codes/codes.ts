@@ -2,11 +2,14 @@ import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
+import { isPageCovered } from '../../shell/keys'
 import { createQueue } from '../../shell/turns'
-import { addProductDirect } from '../cart/adding'
+import { addProduct, addProductDirect, keepPendingQty, takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock } from '../cart/line-rules'
+import { closeDialog, dialogData } from '../dialogs/open'
 import { registerFlags } from '../flags'
+import { startNextSale } from '../leaving'
 import { tell } from '../message'
 import { usePosScreenStore } from '../screen'
 import { askCloud } from '../special/ask-cloud'
@@ -23,6 +26,37 @@ const inTurn = createQueue()
 /** Takes its turn behind the code before it, whose article may still be looked up. */
 export const enterCode = (code: string, qty: number) => inTurn(() => resolveScanCode(code, qty))
 
+/** From a reader, which doesn't see what lies over the register: whoever holds it hears that nothing was rung up. */
+export function scanCode(code: string): Promise<void> {
+  const qty = takePendingQty()
+  return inTurn(async () => {
+    if (await isFree()) return resolveScanCode(code, qty)
+    keepPendingQty(qty)
+    tell('err', translator.t('pos.scan_refused', { code }), 4000)
+  })
+}
+
+/** What the till is busy with passes by itself, and a paid sale is over with the next one's first article. */
+async function isFree(): Promise<boolean> {
+  const isBusy = () => screen.getState().closingTicket || screen.getState().cloudBusy
+  const isCovered = () => isPageCovered() || screen.getState().dialogs.length > 0
+  if (!isBusy() && !isCovered()) return true
+  while (isBusy()) await changeOfScreen()
+  closeDialog('keypad')
+  if (dialogData('receipt') && !registerFlags().tablesHome) await startNextSale()
+  // Once the page is drawn without it.
+  await new Promise((drawn) => setTimeout(drawn))
+  return !isCovered()
+}
+
+const changeOfScreen = () =>
+  new Promise<void>((changed) => {
+    const end = screen.subscribe(() => {
+      end()
+      changed()
+    })
+  })
+
 /** The first kind of code that fits, from what can't be anything else to what only the back office knows. */
 async function resolveScanCode(code: string, qty: number): Promise<void> {
   const kind = classifyScanCode(code)
@@ -30,7 +64,6 @@ async function resolveScanCode(code: string, qty: number): Promise<void> {
   if (kind === 'gift_card') return takeScannedCard(code)
   if (kind === 'coupon') return scanCoupon(code)
   if (await isLoyaltyCard(code)) return linkLoyaltyCard(code)
-  if (/^28\d{2,}$/.test(code) && !isEmpty()) return void (await applyCouponCode(code))
   if (kind === 'vidange') return void (await redeemDepositVoucher(code))
   if (kind === 'hold') {
     if ((await resumeHold(code)).ok) playScanSound()
@@ -40,12 +73,16 @@ async function resolveScanCode(code: string, qty: number): Promise<void> {
   const product = await findByBarcode(code)
   if (product) return addScanned(product, qty)
   if ((await tryScaleBarcode(code)) || (await tryMarkdownBarcode(code, qty))) return
+  if (isShortCoupon(code) && !isEmpty()) return void (await applyCouponCode(code))
   const known = looksLikeVoucherCode(code) ? await askCloud(api.codeResolveCloud(code)) : null
   const found = known?.ok ? known.kind : null
   if (found === 'gift_card' || found === 'credit') return takeScannedCard(code)
   if (found === 'coupon') return scanCoupon(code)
   tell('err', translator.t('pos.scan_not_found', { code }), 2000)
 }
+
+/** Articles may begin like this too. */
+const isShortCoupon = (code: string) => /^28\d{2,}$/.test(code)
 
 async function scanCoupon(code: string) {
   if (!useCartStore.getState().items.length) return tell('err', translator.t('pos.coupon_need_cart'), 2500)
@@ -54,17 +91,16 @@ async function scanCoupon(code: string) {
 
 type Scanned = NonNullable<Answer<'db:products:by-barcode'>>
 
-function addScanned(product: Scanned, qty: number) {
+/** Sells what a tap on the article sells, questions included. */
+async function addScanned(product: Scanned, qty: number) {
   const variant = product.matched_variant
   const name = variant ? `${product.name} · ${variant.name}` : product.name
-  const { refundMode, stock } = screen.getState()
-  const stock_qty = variant ? variant.stock_qty : stock.get(product.id)
   // Goods that come back were sold before.
-  if (!refundMode && isOutOfStock({ stock_qty }))
+  if (variant && isOutOfStock(variant) && !screen.getState().refundMode)
     return tell('err', translator.t('pos.scan_soldout', { name }), 2000)
-  if (!refundMode) tell('ok', `+ ${qty > 1 ? `${qty}× ` : ''}${name}`, 1200)
-  screen.setState({ pendingQty: qty })
-  addProductDirect(product, variant)
+  keepPendingQty(qty)
+  const done = variant ? addProductDirect(product, variant) : await addProduct(product)
+  if (done) tell('ok', `+ ${qty > 1 ? `${qty}× ` : ''}${name}`, 1200)
 }
 
 const isLoyaltyCard = async (code: string) =>

@@ -1,5 +1,8 @@
+import { MOST_UNITS } from '@zoltpos/pos-core/cart-lines'
+import { translator } from '../../shell/i18n/translator'
 import { takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
+import { tell } from '../message'
 import { openPayment } from '../order'
 import { usePosScreenStore } from '../screen'
 import { enterCode } from './codes'
@@ -13,7 +16,10 @@ export const kpClear = () => screen.setState({ entry: '', pendingQty: null })
 /** What is typed becomes the quantity of the next article. */
 export function kpQty() {
   const qty = Number.parseInt(screen.getState().entry, 10)
-  if (qty > 0) screen.setState({ pendingQty: qty, entry: '' })
+  if (qty > MOST_UNITS) {
+    screen.setState({ entry: '' })
+    tell('err', translator.t('retail.qty.invalid'), 3000)
+  } else if (qty > 0) screen.setState({ pendingQty: qty, entry: '' })
 }
 
 /** Looks the typed code up; with nothing typed it goes on to the payment. */

@@ -3,7 +3,7 @@ import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { addAvoirLine, addLine, listPrice } from '../cart/adding'
-import { weightText } from '../cart/line-rules'
+import { isOutOfStock, variantPrice, weightText } from '../cart/line-rules'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { tell } from '../message'
 import { usePosScreenStore } from '../screen'
@@ -45,21 +45,32 @@ export async function tryMarkdownBarcode(code: string, qty = 1): Promise<boolean
   const label = parseMarkdownBarcode(code)
   const product = label && (await findByBarcode(label.barcode))
   if (!product) return false
-  const { stock, defaultCourse: course, refundMode } = usePosScreenStore.getState()
-  const { id: product_id, name, vat_rate } = product
-  const catalogue = listPrice(product)
+  const { defaultCourse: course, refundMode } = usePosScreenStore.getState()
+  const { id: product_id, vat_rate, matched_variant: variant } = product
+  const name = variant ? `${product.name} · ${variant.name}` : product.name
+  const catalogue = variant ? variantPrice(variant, listPrice(product)) : listPrice(product)
   const charged = Math.min(catalogue, label.price)
   const count = Math.max(1, qty)
   if (refundMode) {
     addAvoirLine(name, charged, count, vat_rate, product_id)
     return true
   }
-  if ((stock.get(product_id) ?? 1) <= 0) {
+  if (variant && isOutOfStock(variant)) {
     tell('err', translator.t('pos.scan_soldout', { name }), 2000)
     return true
   }
   const price = markdownLinePrice(catalogue, label.price, count)
-  addLine({ product_id, product_name: name, qty: count, vat_rate, course, ...price })
+  addLine({
+    product_id,
+    product_name: name,
+    qty: count,
+    vat_rate,
+    course,
+    variant_id: variant?.id,
+    variant_name: variant?.name,
+    ...price,
+  })
+  if (variant) void api.consumeVariantStock(variant.id, count).catch(() => {})
   playScanSound()
   tell('ok', `+ ${name} · ${formatMoney(charged)}`, SHOWN_MS)
   return true

@@ -1,19 +1,22 @@
+import { useEffect } from 'react'
 import { replaceText } from '../../keyboard/editing'
 import type { TextControl } from '../../keyboard/fields'
 import { api } from '../../shell/api'
-import { isOnButton, isPageCovered, isTyping } from '../../shell/keys'
+import { isOnButton, isPageCovered, isTyping, listenForKeys } from '../../shell/keys'
 import { useAuthStore } from '../../state/auth'
+import { useSupervisorStore } from '../../state/supervisor'
 import { useKeys } from '../../ui/use-keys'
-import { takePendingQty } from '../cart/adding'
 import { registerFlags, useRegisterFlags } from '../flags'
 import { report } from '../message'
 import { usePosScreenStore } from '../screen'
-import { enterCode, linkLoyaltyCard } from './codes'
+import { linkLoyaltyCard, scanCode } from './codes'
 import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from './keypad'
 
 const SCANNER_MS = 60
-/** Nobody types as many keys that fast into a field. */
+/** Nobody types as many keys that fast. */
 const SHORTEST_SCAN = 6
+/** What was typed before a pause belongs to something else: a reader may falter, but never that long. */
+const PAUSE_MS = 500
 const SILENT = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Dead']
 
 /** Slowly typed, they are commands; in a code, characters like the others. */
@@ -23,24 +26,60 @@ const COMMANDS: Record<string, () => void> = {
   '.': kpClear,
 }
 
-let lastKeyAt = Number.NEGATIVE_INFINITY
-/** What came quickly into a field, and what stood there before: it may be a reader that types. */
-let burst = { text: '', before: '' }
+const typed = {
+  at: Number.NEGATIVE_INFINITY,
+  fast: false,
+  /** Since the last pause. */
+  text: '',
+  /** As fast as only a reader is, and what stood in the field before. */
+  burst: '',
+  before: '',
+}
 
-/** Collects a code that is typed anywhere on the page. True: the key is used up. */
-export function takeKey(event: KeyboardEvent): boolean {
-  const { key, timeStamp } = event
+/** Hears every key first, wherever it goes: what a reader types is a code, no amount and no answer. */
+function hearReader(event: KeyboardEvent): boolean {
+  const { key, timeStamp, target } = event
   if (SILENT.includes(key)) return false
-  const fast = timeStamp - lastKeyAt < SCANNER_MS
-  lastKeyAt = timeStamp
-  if (isTyping(event)) return takeFromField(event, fast)
+  const pause = timeStamp - typed.at
+  typed.at = timeStamp
+  typed.fast = pause < SCANNER_MS
+  const field = isTyping(event) ? (target as TextControl) : null
+  if (pause >= PAUSE_MS) typed.text = ''
+  if (!typed.fast) Object.assign(typed, { burst: '', before: field?.value ?? '' })
+  if (isCodeKey(key)) {
+    typed.text += key
+    typed.burst += key
+    return false
+  }
+  if (key.length === 1 && typed.fast) return false
+  const { text, burst, before } = typed
+  Object.assign(typed, { text: '', burst: '' })
+  if (key !== 'Enter' || burst.length < SHORTEST_SCAN) return false
+  // A field that asks for a code has it now, and so has a supervisor's question.
+  if (isPageCovered() && (useSupervisorStore.getState().pending || (field && !takesAmount(field))))
+    return false
+  if (field) replaceText(field, before)
+  usePosScreenStore.setState({ entry: '' })
+  void report(scanCode(field || isPageCovered() ? burst : text))
+  // What lies over the register still has to forget the digits that it heard.
+  return field !== null || !isPageCovered()
+}
+
+const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
+
+const takesAmount = ({ dataset, inputMode }: TextControl) => (dataset.vkInputmode ?? inputMode) === 'decimal'
+
+/** Collects a code that somebody types on the page. True: the key is used up. */
+function takeKey(event: KeyboardEvent): boolean {
+  const { key } = event
+  if (SILENT.includes(key) || isTyping(event)) return false
   const { entry } = usePosScreenStore.getState()
   if (key === 'Enter') {
     if (!entry && isOnButton(event)) return false
     void report(kpEnter())
     return true
   }
-  if (!fast && Object.hasOwn(COMMANDS, key)) {
+  if (!typed.fast && Object.hasOwn(COMMANDS, key)) {
     if (key === '*' && !entry) return false
     COMMANDS[key]!()
     return true
@@ -51,29 +90,15 @@ export function takeKey(event: KeyboardEvent): boolean {
   return true
 }
 
-const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
-
-/** The field keeps every key until an Enter shows that a reader typed them: then it gets back what it had. */
-function takeFromField({ key, target }: KeyboardEvent, fast: boolean): boolean {
-  const field = target as TextControl
-  if (isCodeKey(key)) {
-    if (!fast) burst = { text: '', before: field.value }
-    burst.text += key
-    return false
-  }
-  const { text, before } = burst
-  burst = { text: '', before: '' }
-  if (key !== 'Enter' || !fast || text.length < SHORTEST_SCAN) return false
-  replaceText(field, before)
-  void report(enterCode(text, takePendingQty()))
-  return true
-}
-
-/** Barcode readers that type, and whoever types codes by hand; nothing that covers the register lets a key through. */
+/** Barcode readers that type, and whoever types codes by hand. */
 export function useScannerKeys() {
   const { barcodeOn } = useRegisterFlags()
   const scannerEnabled = usePosScreenStore((screen) => screen.scannerEnabled)
-  useKeys(takeKey, { enabled: barcodeOn && scannerEnabled })
+  const enabled = barcodeOn && scannerEnabled
+  useKeys(takeKey, { enabled })
+  useEffect(() => {
+    if (enabled) return listenForKeys(hearReader, { level: Number.POSITIVE_INFINITY })
+  }, [enabled])
 }
 
 /** Readers that Windows drives. Answers the function that stops listening. */
@@ -86,10 +111,7 @@ export function followReaders(): () => void {
       const card = first('AccountNumber', 'Track2Data', 'Track1Data')
       if (card) void report(linkLoyaltyCard(card))
     }
-    const { dialogs, cloudBusy, closingTicket } = usePosScreenStore.getState()
-    if (event.class !== 'Scanner' || isPageCovered() || dialogs.length > 0 || cloudBusy || closingTicket)
-      return
-    const code = first('ScanDataLabel', 'ScanData')
-    if (code) void report(enterCode(code, 1))
+    const code = event.class === 'Scanner' && first('ScanDataLabel', 'ScanData')
+    if (code) void report(scanCode(code))
   })
 }

@@ -4,7 +4,7 @@ import { shell } from '../../shell/testing'
 import { useDialogStore } from '../../state/dialogs'
 import type { Variant } from '../screen'
 import { axesOf, fewLeft } from './variants'
-import { eraseWeight, readScale, typeWeight } from './weighing'
+import { readScale, thousandthsOf, typeWeight } from './weighing'
 
 const variant = (axis1_value: string, axis2_value: string, price: number, stock_qty: number | null = null) =>
   ({ axis1_name: 'Size', axis1_value, axis2_name: 'Colour', axis2_value, price, stock_qty }) as Variant
@@ -25,9 +25,16 @@ test('variants with two properties: the price of a size is that of its cheapest 
   expect([3, 4, 0, null].map((stock_qty) => fewLeft({ stock_qty }))).toEqual([3, null, null, null])
 })
 
-test('a weight is typed in thousandths, and never runs away', () => {
-  expect(['1', '2', '5'].reduce(typeWeight, 0)).toBe(125)
-  expect([typeWeight(12_345_678, '9'), eraseWeight(125), eraseWeight(0)]).toEqual([99_999_999, 12, 0])
+test.each([
+  ['350', 0.35],
+  ['0.35', 0.35],
+  [',5', 0.5],
+  ['12,3456', 12.345],
+  ['1..5', 1.5],
+  ['0042', 0.042],
+  ['123456789', 12345.678],
+])('a weight typed as "%s"', (keys, kilos) => {
+  expect(thousandthsOf([...keys].reduce(typeWeight, '')) / 1000).toBe(kilos)
 })
 
 test('the scale answers in thousandths, or says why it does not', async () => {

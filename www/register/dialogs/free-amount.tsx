@@ -4,14 +4,14 @@ import { Delete } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
-import { isOnButton, isTyping } from '../../shell/keys'
+import { endsCode, isOnButton, isTyping } from '../../shell/keys'
 import { BigAmount } from '../../ui/big-amount'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { Field, TextField } from '../../ui/field'
 import { NumpadKey } from '../../ui/numpad'
 import { TouchSelect } from '../../ui/touch-select'
-import { addLine } from '../cart/adding'
+import { addLine, takePendingQty } from '../cart/adding'
 import { courseLabel, coursesToChoose } from '../courses'
 import { useRegisterFlags } from '../flags'
 import { usePosField } from '../screen'
@@ -39,7 +39,7 @@ export default function FreeAmount({ onClose }: DialogLife) {
   function add() {
     if (!canAdd) return
     const product_name = description.trim() || t('pos.free_amount_default')
-    addLine({ product_name, qty: 1, unit_price: amount, vat_rate: rate, course })
+    addLine({ product_name, qty: takePendingQty(), unit_price: amount, vat_rate: rate, course })
     onClose()
   }
   const key = (label: string) => (
@@ -57,6 +57,8 @@ export default function FreeAmount({ onClose }: DialogLife) {
         if (/^\d$/.test(event.key)) setEntry((now) => numpadAppend(now, event.key))
         else if (event.key === 'Backspace') setEntry(numpadBackspace)
         else if (event.key !== 'Enter' || isOnButton(event)) return
+        // What a barcode reader typed is no price.
+        else if (endsCode(event)) setEntry(null)
         else add()
         return true
       }}

@@ -9,7 +9,7 @@ import { playScanSound } from '../../shell/i18n/sounds'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { Field, TextField } from '../../ui/field'
-import { addLine } from '../cart/adding'
+import { addLine, takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { generateGiftCardCode, isGiftCardCodeInput } from '../codes/scan-codes'
 import { tell } from '../message'
@@ -70,7 +70,8 @@ export default function GiftCardSale({ onClose }: DialogLife) {
         gift_card_code: sold,
       })
       playScanSound()
-      tell('ok', t('pos.gift_sale_added_toast', { code: sold, value: formatMoney(amount) }), 3000)
+      if (takePendingQty() > 1) tell('err', t('pos.gift_sale_one_per_line'), 4000)
+      else tell('ok', t('pos.gift_sale_added_toast', { code: sold, value: formatMoney(amount) }), 3000)
       onClose()
     } catch {
       setError('common.error')

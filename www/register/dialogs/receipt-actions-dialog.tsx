@@ -8,8 +8,7 @@ import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { Spinner } from '../../ui/spinner'
-import { thankCustomer } from '../customer-display'
-import { finishSale } from '../leaving'
+import { leaveReceipt } from '../leaving'
 import { type PaidReceipt, usePosField, usePosScreenStore } from '../screen'
 import type { DialogLife } from './dialogs'
 import { PrivacyNotice } from './privacy-notice'
@@ -40,7 +39,7 @@ const VIEWS: {
 ]
 
 /** After a sale: how the customer gets the receipt. Only "Done" ends it. */
-export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptActionsDialogProps) {
+export default function ReceiptActionsDialog({ receipt }: ReceiptActionsDialogProps) {
   const { t } = useTranslation()
   const [courtesyOn] = usePosField('courtesyOn')
   const [store] = useState(() => {
@@ -51,13 +50,6 @@ export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptAction
   const actions = useStore(store)
   useEffect(() => store.getState().open(), [store])
   const { view } = actions
-  const done = () => {
-    thankCustomer()
-    usePosScreenStore.setState({ cdQr: null })
-    onClose()
-    finishSale()
-  }
-
   return (
     <Dialog
       width="md"
@@ -77,7 +69,12 @@ export default function ReceiptActionsDialog({ receipt, onClose }: ReceiptAction
       }
       footer={
         <div className="text-center">
-          <Button size="lg" variant="success" className="h-16 w-full text-xl font-semibold" onClick={done}>
+          <Button
+            size="lg"
+            variant="success"
+            className="h-16 w-full text-xl font-semibold"
+            onClick={leaveReceipt}
+          >
             {t('pos.receipt_finish_new_sale')}
           </Button>
           <p className="mt-2 text-xs text-muted-foreground">{t('pos.receipt_history_hint')}</p>

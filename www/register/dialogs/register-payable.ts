@@ -5,7 +5,7 @@ import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from '../../payment/payable'
 import { translator } from '../../shell/i18n/translator'
-import { currentBill, type RegisterBill } from '../cart/bill'
+import { currentBill, type RegisterBill, reductionsOf } from '../cart/bill'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { lineName } from '../cart/line-name'
 import { rowId } from '../cart/stored-line'
@@ -44,6 +44,7 @@ const billOf = lastAnswer(
       qty: line.qty,
       total: r2(lineNet(line)),
     })),
+    reductions: reductionsOf(bill),
   }),
 )
 

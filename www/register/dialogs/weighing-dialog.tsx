@@ -13,10 +13,12 @@ import { addWeightedProduct } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { weighAgain } from '../cart/quantities'
 import { report } from '../message'
-import type { Product } from '../screen'
+import { type Product, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
-import { eraseWeight, readScale, typeWeight } from './weighing'
+import { readScale, thousandthsOf, typeWeight } from './weighing'
+
+const erase = (typed: string) => typed.slice(0, -1)
 
 interface WeighingDialogProps extends DialogLife {
   product: Product
@@ -28,26 +30,28 @@ interface WeighingDialogProps extends DialogLife {
 export default function WeighingDialog({ product, line, onClose }: WeighingDialogProps) {
   const { t, i18n } = useTranslation()
   const priceList = useCartStore((cart) => cart.priceList)
-  const [thousandths, setWeight] = useState(0)
+  const [typed, setTyped] = useState('')
+  const [pendingQty] = usePosField('pendingQty')
   const [reading, setReading] = useState(false)
   const price = grossPriceFor(product, priceList)
   const unit = product.weight_unit || 'kg'
-  const weight = thousandths / 1000
-  const total = r2(weight * price)
+  const weight = thousandthsOf(typed) / 1000
+  const pieces = line ? 1 : (pendingQty ?? 1)
+  const total = r2(weight * pieces * price)
   const read = async () => {
     setReading(true)
     const found = await readScale()
     setReading(false)
     // Whoever typed meanwhile didn't wait for the scale.
-    if (found !== null) setWeight((now) => (now === thousandths ? found : now))
+    if (found !== null) setTyped((now) => (now === typed ? String(found) : now))
   }
   const confirm = () => {
     if (line) void report(weighAgain(line, weight))
     else addWeightedProduct(product, weight)
     onClose()
   }
-  const digit = (key: string) => (
-    <NumpadKey key={key} label={key} onClick={() => setWeight((now) => typeWeight(now, key))} />
+  const key = (label: string) => (
+    <NumpadKey key={label} label={label} onClick={() => setTyped((now) => typeWeight(now, label))} />
   )
 
   return (
@@ -63,12 +67,12 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
       onClose={onClose}
       onKey={(event) => {
         const { key, repeat } = event
-        if (/^\d$/.test(key)) setWeight((now) => typeWeight(now, key))
-        else if (key === 'Backspace') setWeight(eraseWeight)
+        if (/^[\d.,]$/.test(key)) setTyped((now) => typeWeight(now, key))
+        else if (key === 'Backspace') setTyped(erase)
         else if (key !== 'Enter' || isOnButton(event)) return
         // What a barcode reader typed is no weight.
-        else if (endsCode(event)) setWeight(0)
-        else if (thousandths && !repeat) confirm()
+        else if (endsCode(event)) setTyped('')
+        else if (weight && !repeat) confirm()
         return true
       }}
       footer={
@@ -76,13 +80,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
           <Button size="lg" variant="secondary" className="h-14 text-base" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button
-            size="lg"
-            variant="success"
-            className="h-14 text-base"
-            disabled={!thousandths}
-            onClick={confirm}
-          >
+          <Button size="lg" variant="success" className="h-14 text-base" disabled={!weight} onClick={confirm}>
             {t(line ? 'common.save' : 'common.add')}
             {total > 0 && ` · ${formatMoney(total)}`}
           </Button>
@@ -91,6 +89,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
     >
       <div className="mb-3 flex items-end justify-between gap-4 rounded-xl bg-muted px-4 py-3 tabular-nums">
         <p className="text-4xl font-bold">
+          {pieces > 1 && `${pieces} × `}
           {weight.toFixed(3)} <span className="text-xl font-medium">{unit}</span>
         </p>
         <p className="text-right text-xl font-semibold">
@@ -99,26 +98,35 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
         </p>
       </div>
       <div className="grid grid-cols-3 gap-2.5">
-        {['7', '8', '9', '4', '5', '6', '1', '2', '3'].map(digit)}
-        <NumpadKey label="C" disabled={!thousandths} onClick={() => setWeight(0)} />
-        {digit('0')}
+        {['7', '8', '9', '4', '5', '6', '1', '2', '3', '.', '0'].map(key)}
         <NumpadKey
           label={<Delete className="size-6" />}
           name={t('common.delete')}
-          disabled={!thousandths}
-          onClick={() => setWeight(eraseWeight)}
+          disabled={!typed}
+          onClick={() => setTyped(erase)}
         />
       </div>
-      <Button
-        size="lg"
-        variant="outline"
-        className="mt-3 h-12 w-full"
-        disabled={reading}
-        onClick={() => void read()}
-      >
-        <Scale className="size-4" />
-        {t('pos.weigh_read_scale')}
-      </Button>
+      <div className="mt-3 flex gap-2.5">
+        <Button
+          size="lg"
+          variant="secondary"
+          className="h-12 w-16"
+          disabled={!typed}
+          onClick={() => setTyped('')}
+        >
+          C
+        </Button>
+        <Button
+          size="lg"
+          variant="outline"
+          className="h-12 flex-1"
+          disabled={reading}
+          onClick={() => void read()}
+        >
+          <Scale className="size-4" />
+          {t('pos.weigh_read_scale')}
+        </Button>
+      </div>
       <p className="mt-1.5 text-center text-xs text-muted-foreground">{t('pos.weigh_manual_hint')}</p>
     </Dialog>
   )

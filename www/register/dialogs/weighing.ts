@@ -3,12 +3,20 @@ import { translator } from '../../shell/i18n/translator'
 import { uiError } from '../../state/dialogs'
 
 const MOST = 99_999_999
+const DECIMALS = 3
 
-/** Thousandths of the article's unit, typed digit by digit. */
-export const typeWeight = (thousandths: number, digit: string) =>
-  Math.min(thousandths * 10 + Number(digit), MOST)
+/** One more key of a weight. Without a separator the digits are thousandths, as a scale shows them. */
+export function typeWeight(typed: string, key: string): string {
+  if (/\d/.test(key)) {
+    const next = typed === '0' ? key : typed + key
+    const [, decimals = ''] = next.split('.')
+    return decimals.length > DECIMALS || thousandthsOf(next) > MOST ? typed : next
+  }
+  return typed.includes('.') ? typed : `${typed || '0'}.`
+}
 
-export const eraseWeight = (thousandths: number) => Math.floor(thousandths / 10)
+export const thousandthsOf = (typed: string): number =>
+  typed.includes('.') ? Math.round(Number(typed) * 1000) : Number(typed)
 
 /** What lies on the shop's scale, in thousandths; null when it doesn't say, and the cashier knows why. */
 export async function readScale(): Promise<number | null> {

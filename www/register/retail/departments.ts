@@ -1,8 +1,10 @@
+import { isPossiblePrice, MOST_UNITS } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { translator } from '../../shell/i18n/translator'
-import { uiError, uiPrompt, useDialogStore } from '../../state/dialogs'
+import { uiError, uiPrompt } from '../../state/dialogs'
 import { addDepartment } from '../cart/adding'
+import { tell } from '../message'
 import { type Category, type Product, usePosScreenStore } from '../screen'
 
 type Placed = { active?: number | null; sort_order: number }
@@ -39,7 +41,7 @@ export async function askPendingQty(): Promise<void> {
   })
   if (answer === null) return
   const pendingQty = Math.round(Number.parseFloat(answer))
-  if (pendingQty > 0 && Number.isFinite(pendingQty)) usePosScreenStore.setState({ pendingQty })
+  if (pendingQty > 0 && pendingQty <= MOST_UNITS) usePosScreenStore.setState({ pendingQty })
   else await uiError(t('retail.qty.invalid'))
 }
 
@@ -54,9 +56,8 @@ export async function askDepartmentPrice(category: Category): Promise<void> {
   })
   if (answer === null) return
   const price = r2(Number.parseFloat(answer))
-  if (!(price > 0 && Number.isFinite(price))) return void uiError(t('retail.rayon.invalid'))
+  if (!(price > 0 && isPossiblePrice(price))) return void uiError(t('retail.rayon.invalid'))
   addDepartment(category, price)
-  await useDialogStore
-    .getState()
-    .success(t('retail.rayon.added', { name: name.toUpperCase(), price: formatMoney(price) }))
+  // The next article may be under the reader already: nothing must cover the register.
+  tell('ok', t('retail.rayon.added', { name: name.toUpperCase(), price: formatMoney(price) }), 2000)
 }

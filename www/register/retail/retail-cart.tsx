@@ -7,7 +7,7 @@ import { formatMoney } from '../../format/money'
 import { StatusBar } from '../../frame/status-bar'
 import { NewsSlot } from '../../overlays/news-card'
 import { mergeClassNames } from '../../ui/class-names'
-import { useBill } from '../cart/bill'
+import { reductionsOf, useBill } from '../cart/bill'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { useLineName } from '../cart/line-name'
 import { changeQty } from '../cart/quantities'
@@ -16,11 +16,13 @@ import { quantityText } from '../cart-panel/cart-line'
 import { useNewestInView } from '../cart-panel/newest-in-view'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
 import { Step, Steps } from '../cart-panel/step'
+import { TypedKeys } from '../cart-panel/typed-keys'
 import { toHandBack } from '../closing/money-taken'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
 import { openPayment } from '../order'
-import { usePosField } from '../screen'
+import { usePosField, usePosScreenStore } from '../screen'
+import { valueOfReturns } from '../special/returns'
 
 /** A till roll shows its paper, also where nothing is printed on it yet. */
 const RETAIL_CART_ROWS = 14
@@ -31,47 +33,42 @@ export function RetailCart() {
   const { promoByItem } = useBill()
   const nameOf = useLineName()
   const list = useNewestInView()
-  const [pendingQty] = usePosField('pendingQty')
   const [removed] = usePosField('removedLines')
   const [refundMode] = usePosField('refundMode')
   const [vidangeMode] = usePosField('vidangeMode')
+  const [{ customer }] = usePosField('orderMeta')
   return (
     <section
       className="retail-cart flex min-w-0 flex-1 flex-col border-r"
       style={{ borderColor: 'var(--rt-line)' }}
     >
-      {pendingQty !== null && (
-        <p
-          className="mx-auto mt-3 rounded-full px-5 py-1.5 font-semibold"
-          style={{ background: 'var(--rt-accent)', color: 'var(--rt-on-accent)' }}
-        >
-          × {pendingQty} — {t('retail.qty.pending')}
-        </p>
-      )}
-      <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
-        <div className="mx-auto max-w-[720px]">
-          <div className="retail-cart-table">
-            {underTheirDish(items, rowId).map((line) => (
-              <RetailCartLine
-                key={line.id}
-                line={line}
-                name={nameOf(line)}
-                promotions={promoByItem.get(line.id)}
-              />
-            ))}
-            {Array.from({ length: Math.max(0, RETAIL_CART_ROWS - items.length) }, (_, at) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: blank rows are their places.
-              <div key={at} className="retail-line retail-line--blank" />
-            ))}
+      <div className="relative flex min-h-0 flex-1 flex-col">
+        <TypedKeys />
+        <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
+          <div className="mx-auto max-w-[720px]">
+            <div className="retail-cart-table">
+              {underTheirDish(items, rowId).map((line) => (
+                <RetailCartLine
+                  key={line.id}
+                  line={line}
+                  name={nameOf(line)}
+                  promotions={promoByItem.get(line.id)}
+                />
+              ))}
+              {Array.from({ length: Math.max(0, RETAIL_CART_ROWS - items.length) }, (_, at) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: blank rows are their places.
+                <div key={at} className="retail-line retail-line--blank" />
+              ))}
+            </div>
+            <RemovedLinesPanel lines={removed} className="mt-3" />
           </div>
-          <RemovedLinesPanel lines={removed} className="mt-3" />
         </div>
       </div>
       <NewsSlot className="mx-3 mb-2" />
       {vidangeMode && <ModeBanner color="#dc2626">{t('retail.vidange_mode')}</ModeBanner>}
       {refundMode && <ModeBanner color="#b91c1c">{t('retail.refund_mode')}</ModeBanner>}
       <RetailTotals />
-      <StatusBar badges={useModeBadges()} />
+      <StatusBar badges={useModeBadges()} customer={customer?.name} />
     </section>
   )
 }
@@ -93,15 +90,22 @@ const ModeBanner = ({ color, children }: ModeBannerProps) => (
 
 function RetailTotals() {
   const { t } = useTranslation()
-  const { billTotal, promoAmount } = useBill()
+  const { bill, billTotal } = useBill()
+  const refundMode = usePosScreenStore((state) => state.refundMode)
+  const returned = useCartStore((cart) => (refundMode ? valueOfReturns(cart.items) : null))
   const count = useCartStore((cart) => cart.itemCount())
   const empty = useCartStore((cart) => !cart.items.length)
   return (
     <div className="border-t bg-card px-4 pt-2 pb-3" style={{ borderColor: 'var(--rt-line)' }}>
       <div className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
         <span className="flex-1">{t('retail.promotions')}</span>
-        {promoAmount > 0 ? `−${formatMoney(promoAmount)}` : formatMoney(0)}
+        {bill.promo > 0 ? `−${formatMoney(bill.promo)}` : formatMoney(0)}
       </div>
+      {reductionsOf({ ...bill, promo: 0, paid: 0 }).map(({ name, amount }) => (
+        <div key={name} className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
+          <span className="flex-1">{t(name)}</span>−{formatMoney(amount)}
+        </div>
+      ))}
       <div className="mt-1 flex items-end gap-4">
         <div className="min-w-0 flex-1">
           <span className="text-sm font-medium text-muted-foreground">
@@ -111,7 +115,7 @@ function RetailTotals() {
             className="text-4xl font-bold tabular-nums tracking-tight"
             style={{ color: 'var(--rt-accent-ink)' }}
           >
-            {formatMoney(billTotal)}
+            {formatMoney(returned ?? billTotal)}
           </p>
         </div>
         <button

@@ -1,8 +1,8 @@
 import './retail.css'
 import { isTyping } from '../../shell/keys'
 import { useAppStore } from '../../state/appearance'
-import { useDialogStore } from '../../state/dialogs'
 import { useKeys } from '../../ui/use-keys'
+import { usePosScreenStore } from '../screen'
 import { askPendingQty } from './departments'
 import { RetailCart } from './retail-cart'
 import { RetailTiles } from './retail-tiles'
@@ -11,7 +11,8 @@ import { RetailTiles } from './retail-tiles'
 export function RetailLayout() {
   const theme = useAppStore((state) => state.appearance.retailTheme)
   useKeys((event) => {
-    if (event.key !== '*' || isTyping(event) || useDialogStore.getState().dialog) return
+    // Typed digits are the quantity: nobody is asked again.
+    if (event.key !== '*' || isTyping(event) || usePosScreenStore.getState().entry) return
     void askPendingQty()
     return true
   })

@@ -39,6 +39,13 @@ test.each([
   await asked
 })
 
+test('a barcode is no price', async () => {
+  const asked = askDepartmentPrice(usePosScreenStore.getState().categories[0]!)
+  answer('8000000000316')
+  await asked
+  expect([useCartStore.getState().items, dialog()]).toEqual([[], 'error'])
+})
+
 test('an amount is sold on a department, at the VAT rate of its articles', async () => {
   const { categories, products } = usePosScreenStore.getState()
   const [department] = topCategories(categories).filter(({ id }) => id === 'drinks')
@@ -47,9 +54,8 @@ test('an amount is sold on a department, at the VAT rate of its articles', async
   await Promise.resolve()
   expect([useCartStore.getState().items[0], dialog()]).toMatchObject([
     { product_name: 'Drinks', qty: 1, unit_price: 3.5, vat_rate: 21 },
-    'success',
+    undefined,
   ])
-  answer('')
   await asked
   expect(articlesOf('drinks', categories, products).map(({ id }) => id)).toEqual(['beer'])
 })

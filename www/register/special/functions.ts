@@ -355,6 +355,7 @@ export const FUNCTIONS = [
     id: 'toggle-numpad',
     group: 'settings',
     icon: Keyboard,
+    shown: ({ flags, numpadPopup }) => !flags.retailOn && !numpadPopup,
     label: 'pos.special.numpad_toggle_label',
     desc: ({ showNumpad }) =>
       showNumpad ? 'pos.special.numpad_toggle_hide' : 'pos.special.numpad_toggle_show',

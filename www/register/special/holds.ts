@@ -11,10 +11,13 @@ import { requireSupervisorAlways } from '../../state/supervisor'
 import { addLine } from '../cart/adding'
 import { currentBill } from '../cart/bill'
 import { lineNow, type NewCartLine, useCartStore } from '../cart/cart'
+import { switchPriceList } from '../cart/repricing'
 import { persistAllNewItems } from '../cart/saving'
 import { rowId } from '../cart/stored-line'
 import { giveVouchersBack } from '../closing/money-taken'
+import { linkCustomer } from '../codes/codes'
 import { STICKER } from '../codes/scan-codes'
+import { registerFlags } from '../flags'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { isDepositVoucher, sale, staff } from '../sale'
@@ -54,7 +57,7 @@ async function hold() {
   const { t } = translator
   // The old order is cancelled with everything that it has.
   await persistAllNewItems()
-  const { items, orderId } = useCartStore.getState()
+  const { items, orderId, priceList } = useCartStore.getState()
   const { prepaidLines } = screen.getState()
   const kept = items.filter((line) => !isVidangeLine(line, sale.voucherIds))
   if (!kept.length) return tell('err', t('hold.empty'), 2000)
@@ -71,6 +74,8 @@ async function hold() {
     total,
     staffId: staff()?.id,
     staffName: staff()?.name,
+    customerId: screen.getState().orderMeta.customer?.id,
+    priceList,
   })
   if (!created?.ok) {
     const reason = created?.reason ?? '?'
@@ -125,6 +130,9 @@ const resume = oneAtATime(
       tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
       return { ok: false, reason }
     }
+    const isNew = !useCartStore.getState().items.length
+    // Before its lines: those have the prices of this list.
+    if (isNew && found.price_list && registerFlags().pricelistsOn) switchPriceList(found.price_list)
     const added: string[] = []
     for (const held of found.items) {
       const line = lineOfHold(held)
@@ -135,6 +143,8 @@ const resume = oneAtATime(
     // A till that is killed now must find the lines in the order or the code still open.
     await persistAllNewItems().catch(() => {})
     void api.invoke('hold:consume', found.code).catch(() => {})
+    const customer = found.customer_id && (await api.getCustomer(found.customer_id).catch(() => null))
+    if (customer && !screen.getState().orderMeta.customer) await linkCustomer(customer).catch(() => {})
     const n = found.items.length
     tell('ok', translator.t('hold.imported', { n }), 2500)
     return { ok: true, n }

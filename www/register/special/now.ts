@@ -11,7 +11,7 @@ const KEYS = ['pos.refund_enabled', 'fdm.sce_enabled', 'fdm.profile_id', 'fdm.pr
 /** What decides which functions there are, and which of them can be used. */
 export function useRegisterNow() {
   const flags = useRegisterFlags()
-  const { compact, showNumpad } = useScreenShape()
+  const { compact, numpadPopup, showNumpad } = useScreenShape()
   const isEmpty = useCartStore((cart) => cart.items.length === 0)
   const role = useAuthStore((auth) => auth.currentStaff?.role)
   const { holding, cancelling, refundMode, vidangeMode, editMode, catIcons, syncing, orderMeta } =
@@ -35,6 +35,7 @@ export function useRegisterNow() {
     ...settings,
     flags,
     compact,
+    numpadPopup,
     showNumpad,
     isEmpty,
     hasCustomer: orderMeta.customer !== null,

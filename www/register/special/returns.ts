@@ -5,7 +5,7 @@ import { translator } from '../../shell/i18n/translator'
 import { oneAtATime } from '../../shell/turns'
 import { requireSupervisor } from '../../state/supervisor'
 import { promoFor } from '../cart/bill'
-import { useCartStore } from '../cart/cart'
+import { type CartLine, useCartStore } from '../cart/cart'
 import { saveSoon } from '../cart/saving'
 import { tell } from '../message'
 import { isAvoirLine, sale, staff } from '../sale'
@@ -30,12 +30,22 @@ export async function toggleRefund() {
   await issueCreditNote()
 }
 
+const asSold = (returned: readonly CartLine[]) =>
+  returned.map((line) => ({ ...line, unit_price: Math.abs(line.unit_price) }))
+
+/** What the customer gets for the goods that came back: no more than was paid for them. */
+export function valueOfReturns(items: readonly CartLine[]): number {
+  const lines = asSold(items.filter(isAvoirLine))
+  const gross = lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)
+  return Math.max(0, r2(gross - promoFor(lines).total))
+}
+
 const issueCreditNote = oneAtATime(async () => {
   const { t } = translator
-  const returned = useCartStore.getState().items.filter(isAvoirLine)
-  const lines = returned.map((line) => ({ ...line, unit_price: Math.abs(line.unit_price) }))
-  const gross = lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)
-  const amount = Math.max(0, r2(gross - promoFor(lines).total))
+  const { items } = useCartStore.getState()
+  const returned = items.filter(isAvoirLine)
+  const lines = asSold(returned)
+  const amount = valueOfReturns(items)
   if (amount === 0) return endReturn(returned)
 
   const voucher = await askCloud(api.invoke('avoir:issue', amount))

@@ -7,7 +7,7 @@ import { addLine, addProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
-import { enterCode } from '../codes/codes'
+import { enterCode, linkCustomer } from '../codes/codes'
 import { sale } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { applyCouponCode, followCoupon } from '../tenders/coupons'
@@ -21,6 +21,7 @@ type Register = Awaited<ReturnType<typeof openRegister>>
 let register: Register
 const toast = () => useToast.getState().toast?.text
 const cart = () => useCartStore.getState()
+const customer = () => usePosScreenStore.getState().orderMeta.customer?.name
 
 beforeEach(async () => {
   await translator.changeLanguage('en')
@@ -119,6 +120,24 @@ test.each([1.5, -1.5])('a deposit voucher lowers the bill, answered as %d', asyn
   shell.answers['vidange:redeem'] = () => ({ ok: true, amount })
   await enterCode('VD100001', 1)
   expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', unit_price: -1.5 }])
+})
+
+test('a parked sale comes back with its customer, and with his prices', async () => {
+  register = await openRegister({ modules: ['pricelists'] })
+  shell.answers['db:customers:get'] = (id: string) => ({ id, name: 'Cem' })
+  shell.answers['print:hold'] = () => ({ ok: true })
+  await linkCustomer({ id: 'cem', name: 'Cem' } as never)
+  cart().setPriceList(2)
+  await addProduct(register.product('pizza'))
+  await holdTicket()
+  expect([customer(), cart().priceList]).toEqual([undefined, 1])
+  await resumeHold(register.orders['hold:list']()[0]!.code)
+  await persistAllNewItems()
+  expect([customer(), cart().priceList]).toEqual(['Cem', 2])
+  expect(register.row('SELECT customer_id, price_list FROM orders WHERE id = ?', cart().orderId!)).toEqual({
+    customer_id: 'cem',
+    price_list: 2,
+  })
 })
 
 test('goods rung up while the slip of a parked sale is printed stay with the next customer', async () => {

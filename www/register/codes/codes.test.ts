@@ -1,0 +1,109 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { translator } from '../../shell/i18n/translator'
+import { shell } from '../../shell/testing'
+import { useToast } from '../../ui/toast'
+import { addCombo, addDepartment, addWeightedProduct, takePendingQty } from '../cart/adding'
+import { useCartStore } from '../cart/cart'
+import { reloadCatalog } from '../catalogue/catalogue-loading'
+import { openDialog } from '../dialogs/open'
+import { usePosScreenStore } from '../screen'
+import { openDialogs, openRegister } from '../testing'
+import { enterCode, scanCode } from './codes'
+import { kpAppend, kpQty } from './keypad'
+
+let shop: Awaited<ReturnType<typeof openRegister>>
+const screen = usePosScreenStore
+const said = () => useToast.getState().toast?.text
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shop = await openRegister({ modules: ['weighing', 'variants', 'retail_ui'] })
+  shop.run(
+    "UPDATE products SET barcode = CASE id WHEN 'beer' THEN '5412345' WHEN 'bag' THEN '2811111' ELSE id END",
+  )
+  shop.run("UPDATE products SET sold_by_weight = 1 WHERE id = 'bag'")
+  shop.run("UPDATE product_variants SET barcode = '7777777', price = 25")
+  shop.run('UPDATE inventory SET qty = 0')
+  await reloadCatalog()
+  useCartStore.getState().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
+})
+
+describe('a code sells what a tap sells', () => {
+  test.each([
+    ['weighed goods are weighed', '2811111', [], ['weighing']],
+    ['an article with sizes asks which', 'shirt', [], ['variants']],
+    ['a size has its own price', '7777777', ['1 Shirt · L 25'], []],
+    ['what the stock says is gone lies on the counter', 'pizza', ['1 Pizza 10'], []],
+  ])('%s', async (_, code, lines, dialogs) => {
+    await enterCode(code, 1)
+    expect([shop.cart(), openDialogs()]).toEqual([lines, dialogs])
+  })
+
+  test('also when it begins like a coupon, with something in the cart', async () => {
+    await enterCode('5412345', 1)
+    await enterCode('2811111', 1)
+    expect([openDialogs(), shell.called('coupon:validate-cloud')]).toEqual([['weighing'], []])
+  })
+})
+
+describe('a reader', () => {
+  test('is heard while the back office is asked about the code before', async () => {
+    let answer = (_: unknown) => {}
+    shell.answers['codes:resolve'] = () => new Promise((told) => (answer = told))
+    const unknown = scanCode('123456')
+    const known = [scanCode('5412345'), scanCode('5412345')]
+    await vi.waitFor(() => expect(screen.getState().cloudBusy).toBe(true))
+    answer({ ok: false })
+    await Promise.all([unknown, ...known])
+    expect(shop.cart()).toEqual(['2 Beer 4'])
+  })
+
+  test('begins the next sale over the receipt of the last one', async () => {
+    await enterCode('5412345', 1)
+    const { orderId } = useCartStore.getState()
+    openDialog('receipt', {
+      receipt: { id: 'r', receiptNumber: 1, total: 4, cash: true, change: 0, rtPrinted: false },
+    })
+    await Promise.all([scanCode('pizza'), scanCode('5412345')])
+    expect([shop.cart(), openDialogs()]).toEqual([['1 Pizza 10', '1 Beer 4'], []])
+    expect(useCartStore.getState().orderId).not.toBe(orderId)
+  })
+
+  test('is told when something else is open, and the quantity waits on', async () => {
+    screen.setState({ pendingQty: 3 })
+    openDialog('notes')
+    await scanCode('5412345')
+    expect([shop.cart(), said(), takePendingQty()]).toEqual([
+      [],
+      '5412345 was not rung up: first finish what is open',
+      3,
+    ])
+  })
+})
+
+describe('a typed quantity', () => {
+  test.each([
+    [
+      'a menu',
+      () => addCombo({ id: 'lunch', name: 'Lunch', price: 12, vat_rate: 10 } as never),
+      '4 Lunch 12',
+    ],
+    ['a department', () => addDepartment(screen.getState().categories[0]!, 2), '4 Food 2'],
+    ['pieces of one weight', () => addWeightedProduct(shop.product('bag'), 0.25), '1 Bag (1.000 kg) 1'],
+  ])('belongs to the next thing that is rung up: %s', (_, ringUp, line) => {
+    kpAppend('4')
+    kpQty()
+    ringUp()
+    expect([shop.cart(), screen.getState().pendingQty]).toEqual([[line], null])
+  })
+
+  test('is no barcode', () => {
+    kpAppend('5410041001204')
+    kpQty()
+    expect([screen.getState().pendingQty, screen.getState().entry, said()]).toEqual([
+      null,
+      '',
+      'Invalid quantity.',
+    ])
+  })
+})
