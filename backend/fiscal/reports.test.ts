@@ -106,3 +106,18 @@ test('training is signed as training, and counts in no turnover', async () => {
   const paper = onPaper(till.fiscal.belgian.reportLines(z.turnoverEventId, z.userEventId))
   expect(paper).toEqual(expect.arrayContaining(['Event N (1) | 10,00', 'Tickets de formation | 1 / 10,00']))
 })
+
+test('a report names each medium, not the card that paid first', async () => {
+  const { till, order, pay, close } = await openDay()
+  order('gifts', [{ unit_price: 10 }])
+  const payments = [
+    { media: 'gift_card', amount: 6, label: '29316766139177' },
+    { media: 'card_debit', amount: 4, label: 'Kiosque · Bancontact' },
+  ]
+  written(await pay('gifts', 10, { ...by, payments }))
+  const x = (await close('x')) as { fdm: { turnoverEventId: string; userEventId: string } }
+  const { turnoverEventId, userEventId } = x.fdm
+  const paper = onPaper(till.fiscal.belgian.reportLines(turnoverEventId, userEventId))
+  expect(paper).toEqual(expect.arrayContaining(['  Carte cadeau | 6,00', '  Carte de débit | 4,00']))
+  expect(paper.join()).not.toMatch(/29316766139177|Bancontact/)
+})

@@ -5,13 +5,14 @@ import {
   keptPayments,
   type Media,
   normalizeMedia,
+  ownName,
   PAYMENT_MEDIA,
   type PaymentLine,
   sumChange,
 } from '@zoltpos/pos-core/payments'
 import type { RtPayment } from './client'
 
-/** What the document calls a payment that carries no name of its own. */
+/** What the document calls a medium. */
 const documentName = (media: Media) => PAYMENT_MEDIA[media].names[1].replace(/[()]/g, '').toUpperCase()
 
 /** The payments of an earlier sale, as its own document has them. */
@@ -45,7 +46,7 @@ export function rtPaymentsFromLines(lines: readonly PaymentLine[]): RtPayment[] 
   return handedOver(keptPayments(lines), change).map(({ media, amount, label, qty }) => ({
     type: media,
     amount,
-    description: label || documentName(media),
+    description: ownName({ media, label }) ?? documentName(media),
     qty,
   }))
 }

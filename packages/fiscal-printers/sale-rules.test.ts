@@ -24,8 +24,19 @@ test.each<[string, PaymentLine[], [string, number][]]>([
       { media: 'cash', amount: 0.5, is_change: true },
     ],
     [
-      ['VISA', 15],
+      ['CARTA', 15],
       ['CONTANTI', 0.5],
+    ],
+  ],
+  [
+    'a medium has its own name, unless only its label names it',
+    [
+      { media: 'gift_card', amount: 5, label: '29316766139177' },
+      { media: 'other', amount: 5, label: 'Buoni comunali' },
+    ],
+    [
+      ['BUONO REGALO', 5],
+      ['Buoni comunali', 5],
     ],
   ],
   ['no change', [{ media: 'vidange', amount: 2 }], [['BUONO VUOTI', 2]]],

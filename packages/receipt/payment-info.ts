@@ -1,5 +1,5 @@
 import { r2 } from '@zoltpos/pos-core/money'
-import { keptPayments, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
+import { keptPayments, labelOnPaper, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import { paymentMediaLabel, ticketLabels } from './labels'
 import { fmtMoney } from './text'
 
@@ -38,7 +38,8 @@ function fromLines(lines: readonly PaidLine[], language?: string | null): string
   // What was handed back came in with the last cash: added to every cash line it would count twice.
   const overpaid = change > 0 ? kept.findLast(({ media }) => media === 'cash') : undefined
   const texts = kept.map((payment) => {
-    const { media, qty, label, amount } = payment
+    const { media, qty, amount } = payment
+    const label = labelOnPaper(payment)
     const name = overpaid && media === 'cash' ? labels.cash_given : paymentMediaLabel(media, language)
     const count = media === 'meal_voucher' && qty && qty > 0 ? ` x${qty}` : ''
     return line(

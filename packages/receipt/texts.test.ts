@@ -50,6 +50,7 @@ test.each([
     ['Espèces reçues : 5,00 EUR', 'Espèces reçues : 15,00 EUR', 'Payé : 15,00 EUR', 'Rendu : 5,00 EUR'],
   ],
   [[{ media: 'meal_voucher', amount: 24, qty: 3, label: 'Edu' }], ['Titre-repas x3 (Edu) : 24,00 EUR']],
+  [[{ media: 'gift_card', amount: 5, label: '29316766139177' }], ['Carte cadeau (****9177) : 5,00 EUR']],
 ])('how %j is told', (lines, texts) => expect(paymentInfoLines({}, 'fr', lines)).toEqual(texts))
 
 test.each([

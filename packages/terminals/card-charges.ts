@@ -49,7 +49,7 @@ const isApproved = ({ answer }: ChargeErrand) => answer?.ok === true
 
 /** The oldest one, without those of which the cashier has seen that they took nothing. */
 export const unsettledCharge = (db: Db, orderId: string): ChargeErrand | undefined =>
-  chargesOf(db, orderId).find((each) => isApproved(each) || !each.told)
+  chargesOf(db, orderId).find((each) => isApproved(each) || (each.trail !== null && !each.told))
 
 export function openCharge(db: Db, orderId: string): OpenCharge | null {
   const charge = unsettledCharge(db, orderId)
@@ -140,8 +140,8 @@ export function chargeFor<A extends CardAnswer>(
   charge: (errand: ChargeErrand) => Promise<A>,
 ): Promise<A | { ok: false; code: 'BUSY' }> {
   const now = running(till).get(orderId)
-  if (now)
-    return now.cents === cents ? (now.answer as Promise<A>) : Promise.resolve({ ok: false, code: 'BUSY' })
+  if (now && orderId && now.cents === cents) return now.answer as Promise<A>
+  if (now) return Promise.resolve({ ok: false, code: 'BUSY' })
   const asking = { kind: KIND, subject: orderId, asked: { cents } }
   const answer = runErrand<{ cents: number }, A>(till, asking, charge)
     .then(({ errand, answer }) => {

@@ -44,6 +44,17 @@ test('a refusal says what was refused, and by whom', () => {
   )
 })
 
+test.each([
+  { reason: 'fdm_refused', code: 'FDM_LOCKED', message: 'verrouillé' },
+  { reason: 'rt_refused', code: 'E99', message: '' },
+  { code: 'BE_VAT_RATE_INVALID', message: 'Taux invalide: 7 % · Soupe' },
+  { code: 'OUTCOME_UNKNOWN' },
+])('no refusal denies what a card has paid: %j', (refused) => {
+  const text = fiscalRefusalText(refused, 'sale', '12,00 €')
+  expect(text).toContain("12,00 € sont déjà payés et restent sur l'addition")
+  expect(text).not.toMatch(/(rien|pas)( n'a)? été (signé ni )?encaissé/i)
+})
+
 test('a print failure', () => {
   const t = translator.t
   expect(printerFaultText(t, 'paper_end')).toMatch(/^Plus de papier/)

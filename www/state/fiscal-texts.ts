@@ -98,15 +98,28 @@ function fiscalVatDetail(code: string, message: string | null | undefined, text:
 const isFdmRefusal = (result: Refusal | null | undefined): boolean =>
   Boolean(result) && (result?.reason === 'fdm_refused' || FDM_REFUSAL_CODES.includes(String(result?.code)))
 
-/** Why a sale, a part of a split bill or an order was refused. */
-export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | 'order'): string {
+/** Why a sale, a part of a split bill or an order was refused. `paid`: it holds money already, for this or the next try. */
+export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | 'order', paid = ''): string {
+  if (paid)
+    return `${refusedThoughPaid(result)}\n\n${translator.t('fiscal_errors.paid_stays', { amount: paid })}`
   if (isFiscalErrorCode(result.code)) return knownFiscalErrorText(result.code, result.message)
-  const reason = readable(result.message).replace(/\.+$/, '') || translator.t('common.error')
+  const reason = reasonOf(result)
   if (isFdmRefusal(result)) {
-    const code = String(result.code ?? 'UNDEFINED_ERROR')
-    return translator.t(`fiscal_errors.fdm_refused_${context}`, { reason, code })
+    return translator.t(`fiscal_errors.fdm_refused_${context}`, { reason, code: codeOf(result) })
   }
   return translator.t(context === 'slice' ? 'pos.fiscal_blocked_slice' : 'pos.fiscal_blocked', { reason })
+}
+
+const reasonOf = ({ message }: Refusal) =>
+  readable(message).replace(/\.+$/, '') || translator.t('common.error')
+const codeOf = ({ code }: Refusal) => String(code ?? 'UNDEFINED_ERROR')
+
+/** The other texts say that nothing was taken. */
+function refusedThoughPaid(result: Refusal): string {
+  const { code, message } = result
+  if (isFiscalErrorCode(code) && code !== 'BE_VAT_RATE_INVALID') return knownFiscalErrorText(code, message)
+  const reason = isFdmRefusal(result) ? `${reasonOf(result)} (${codeOf(result)})` : reasonOf(result)
+  return translator.t('fiscal_errors.refused_paid', { reason })
 }
 
 /** Shows a fiscal refusal and waits until it is read. True: whoever asked must stop. */

@@ -1,4 +1,5 @@
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { ownName } from '@zoltpos/pos-core/payments'
 import type { BelgianModule, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
 import { sumOf } from '../amounts'
 import { beSimulates } from '../device/config'
@@ -71,7 +72,7 @@ export const fdmSignPaymentCorrection = (till: FdmTill, correction: FdmPaymentCo
       paid.map(({ media, name, amount }) =>
         financialLine({
           media,
-          name: name || payName(media, config.language),
+          name: ownName({ media, label: name }) ?? payName(media, config.language),
           amount: sign * Math.abs(amount),
         }),
       )

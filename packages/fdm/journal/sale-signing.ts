@@ -1,6 +1,6 @@
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
-import { keptPayments } from '@zoltpos/pos-core/payments'
+import { keptPayments, ownName } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { FdmOutcome } from '@zoltpos/till/fiscal'
 import { round2 } from '../amounts'
@@ -71,7 +71,7 @@ function salePayments(sale: SaleRequest, { language, drawer }: FdmConfig): Payme
   const lines = keptPayments(sanitizePaymentLines(sale.payments, sale))
   const paid: Payment[] = lines.map(({ media, label, amount, automatic }) => ({
     media,
-    name: label || payName(media, language),
+    name: ownName({ media, label }) ?? payName(media, language),
     amount,
     automatic,
     ...(media === 'cash' && { drawer }),

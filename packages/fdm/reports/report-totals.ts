@@ -1,5 +1,7 @@
+import { isMedia } from '@zoltpos/pos-core/payments'
 import { round2, sumOf } from '../amounts'
-import type { Financial, Product, TransactionLine, VatCalc } from '../event'
+import type { EventInput, Financial, Product, TransactionLine, VatCalc } from '../event'
+import { payName } from '../lines/financials'
 import type { ReportEntry } from './report-entries'
 
 // What the module wants to see summed up in its reports. Amounts are rounded once, after summing.
@@ -50,6 +52,7 @@ export const fdmDevicesOf = (entries: readonly ReportEntry[]) =>
 
 type Paid = Financial & {
   isCorrection: boolean
+  language: EventInput['language']
   foreignCurrency?: { iso: string; amount: number } | null
 }
 
@@ -59,11 +62,18 @@ function paymentTotalsOf(entries: readonly ReportEntry[]) {
     .flatMap(({ operation, input }) =>
       (input.financials ?? [])
         .filter(({ id, type }) => id && type)
-        .map((line): Paid => ({ ...line, isCorrection: operation === 'PAYMENT_CORRECTION' })),
+        .map(
+          (line): Paid => ({
+            ...line,
+            isCorrection: operation === 'PAYMENT_CORRECTION',
+            language: input.language,
+          }),
+        ),
     )
   return groupBy(paid, ({ id }) => id).map(([id, lines]) => ({
     id,
-    name: lines[0]!.name || id,
+    // A sum has the name of its medium; each payment may have one of its own.
+    name: isMedia(id) ? payName(id, lines[0]!.language) : lines[0]!.name || id,
     type: lines[0]!.type,
     amount: groupBy(lines, ({ amountType }) => amountType ?? 'PAYMENT').map(([type, own]) =>
       amountsOf(type, own),

@@ -164,6 +164,16 @@ export interface PaymentLine {
 /** A payment line whose medium nobody has checked yet. */
 export type RawPaymentLine = Omit<PaymentLine, 'media'> & { media: string }
 
+/** A payment named by its own label; the others have the name of their medium, whatever card the customer had. */
+export const ownName = ({ media, label }: { media: string; label?: string | null }): string | null =>
+  isMedia(media) && PAYMENT_MEDIA[media].needsLabel ? label || null : null
+
+const SPENT_BY_CODE = ['gift_card', 'avoir', 'vidange']
+
+/** What paper says of a payment beside its medium. Whoever finds a whole code could spend what is left on the card. */
+export const labelOnPaper = ({ media, label }: { media: string; label?: string | null }): string =>
+  label && SPENT_BY_CODE.includes(media) ? `****${label.slice(-4)}` : label || ''
+
 export const isMedia = (name: string): name is Media => Object.hasOwn(PAYMENT_MEDIA, name)
 
 const OTHER_NAMES: [media: Media, names: string[]][] = [

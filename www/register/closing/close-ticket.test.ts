@@ -210,9 +210,12 @@ test('a sale that is refused stays open, and the cashier knows why', async () =>
   ]
   for (const [refusal, text] of refusals) {
     shell.answers['db:receipts:create'] = () => ({ ok: false, ...refusal })
-    expect(await closeTicket(paid({ card: 12.32 }))).toBe(false)
+    expect(await closeTicket(paid({ cash: 12.32 }))).toBe(false)
     expect(message()).toContain(text)
   }
+  shell.answers['db:receipts:create'] = () => ({ ok: false, fiscal_error: true, message: 'no paper.' })
+  await closeTicket(paid({ card: 12.32 }))
+  expect(message()).toContain('€12.32 is already paid and stays on the bill')
   expect([screen.getState().closingTicket, openDialogs()]).toEqual([false, ['payment']])
 })
 

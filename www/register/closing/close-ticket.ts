@@ -101,7 +101,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   }
   if (answer.ok === false) {
     if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
-    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale'))
+    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale', close))
   }
 
   await closeOrder(orderId)

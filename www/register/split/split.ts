@@ -95,7 +95,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         })
         if (answer.ok === false) {
           if (answer.reason === 'already_paid') return await lookAgain(answer.message ?? answer.reason)
-          return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice'))
+          return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice', close))
         }
         noteReceipt(part, r2(orderMeta.paid_amount + part.amount))
         screen.setState({ prepaidLines: left })
