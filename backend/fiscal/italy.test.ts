@@ -85,7 +85,7 @@ test('a refund asks for the closure that the receipt does not know, and takes on
   expect(await refund({ rtZ: 12 })).toMatchObject({ ok: true, total: -10 })
   expect(papers).toMatchObject([
     { kind: 'sale' },
-    { kind: 'refund', totalCents: 1000, of: { z: 12, number: 1 }, payments: [{ text: 'Bancontact' }] },
+    { kind: 'refund', totalCents: 1000, of: { z: 12, number: 1 }, payments: [{ text: 'CARTA DI DEBITO' }] },
   ])
 })
 
