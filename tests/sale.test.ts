@@ -101,6 +101,20 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   })
 })
 
+test('what a tap opens in a long order is in sight', async () => {
+  const { page } = screen
+  for (let at = 0; at < 14; at++) {
+    await tap(/^Coffee/)
+    await tap(/^Pizza/)
+  }
+  await see('28 items')
+  const last = page.locator('[data-line]').last()
+  await last.getByRole('button').first().click()
+  const edit = last.locator('[data-item-comment]')
+  const [row, list] = await Promise.all([edit.boundingBox(), page.locator('.pos-cart__items').boundingBox()])
+  expect(row!.y + row!.height).toBeLessThanOrEqual(list!.y + list!.height)
+})
+
 test('a double tap does one thing: the dialog that it opens stays, and the kitchen gets a dish once', async () => {
   const { page } = screen
   await tap(/^Pizza/)

@@ -1,5 +1,5 @@
 import { isAdminRole } from '@zoltpos/pos-core/staff-roles'
-import { useDeferredValue } from 'react'
+import { useDeferredValue, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useShallow } from 'zustand/react/shallow'
 import { StatusBar } from '../../frame/status-bar'
@@ -26,6 +26,9 @@ export function CataloguePanel() {
   const view = catalogueView({ ...state, search }, priceList)
   const customer = usePosScreenStore(({ orderMeta }) => orderMeta.customer?.name)
   const searching = state.searchOpen || state.search !== ''
+  const scroller = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other articles begin at their top.
+  useLayoutEffect(() => void scroller.current?.scrollTo(0, 0), [state.activeCategory, search])
   return (
     <section className="flex min-w-0 flex-1 flex-col">
       <OrderHeader />
@@ -33,7 +36,11 @@ export function CataloguePanel() {
       <CategoryBar view={view} canManage={canManage} />
       {state.searchOpen && <SearchField />}
       {!searching && !state.editMode && view.activeSubs.length > 0 && <SubcategoryRow view={view} />}
-      <div data-scroller className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-3 pt-1 pb-3">
+      <div
+        ref={scroller}
+        data-scroller
+        className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-3 pt-1 pb-3"
+      >
         {isLoading(state) ? (
           <Loading receiving={state.catalogSyncing} />
         ) : (

@@ -106,7 +106,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
 
   await closeOrder(orderId)
   screen.setState({ prepaidLines: [] })
-  closeDialog('payment')
+  // One after the other, so that the customer's display never forgets the change.
   openDialog('receipt', {
     receipt: {
       id: answer.id,
@@ -117,6 +117,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
       rtPrinted: Boolean(answer.rt) && screen.getState().rtOn,
     },
   })
+  closeDialog('payment')
   return true
 }
 

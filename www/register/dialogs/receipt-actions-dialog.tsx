@@ -1,4 +1,4 @@
-import { CircleCheck, Copy, Mail, Printer, QrCode } from 'lucide-react'
+import { CircleCheck, Copy, Mail, Printer, QrCode, Send } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
@@ -200,20 +200,31 @@ function Email({ email, typeEmail, send, sending, message }: ReceiptActions) {
   return (
     <form
       className="flex flex-col gap-3"
+      // The browser would say in its own words, and language, that an address is wrong.
+      noValidate
       onSubmit={(event) => {
         event.preventDefault()
         void send()
       }}
     >
-      <p className="text-sm text-muted-foreground">{t('pos.email.hint')}</p>
-      <TextField
-        type="email"
-        aria-label={t('pay_email')}
-        placeholder={t('pos.email_ph')}
-        value={email}
-        onChange={({ target }) => typeEmail(target.value)}
-      />
-      <PrivacyNotice purpose="email" />
+      <div className="flex gap-2">
+        <TextField
+          type="email"
+          aria-label={t('pay_email')}
+          placeholder={t('pos.email_ph')}
+          value={email}
+          onChange={({ target }) => typeEmail(target.value)}
+        />
+        <Button
+          type="submit"
+          className="min-h-touch px-5"
+          aria-label={t('pos.email.send')}
+          title={t('pos.email.send')}
+          disabled={sending}
+        >
+          {sending ? <Spinner className="size-5" /> : <Send className="size-5" />}
+        </Button>
+      </div>
       {message && (
         <p
           role={message.kind === 'err' ? 'alert' : 'status'}
@@ -225,9 +236,8 @@ function Email({ email, typeEmail, send, sending, message }: ReceiptActions) {
           {message.text}
         </p>
       )}
-      <Button type="submit" size="lg" disabled={sending}>
-        {t(sending ? 'pos.email.sending' : 'pos.email.send')}
-      </Button>
+      <p className="text-sm text-muted-foreground">{t('pos.email.hint')}</p>
+      <PrivacyNotice purpose="email" />
     </form>
   )
 }
