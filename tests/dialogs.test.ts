@@ -101,6 +101,8 @@ test('a press beside a question says no, and nothing to the page below', async (
   expect(await answer()).toBe(false)
   await page.getByRole('alertdialog').waitFor({ state: 'detached' })
   expect(called('app:quit')).toEqual([])
+  // At once, it would be the second tap of a double one.
+  await page.waitForTimeout(500)
   await press()
   await expect.poll(() => called('app:quit')).toHaveLength(1)
 })

@@ -116,8 +116,8 @@ test('an update that is refused says why, and can be tried again; news once put 
 
 test('an automatic Z that failed waits to be read; the till says that it is in training', async () => {
   const { page, emit } = screen
-  emit('z-auto:status', { status: 'done', date: '2026-05-04', tickets: 3, revenue: 'much' })
-  await page.getByText('Business day 04/05/2026 closed: 3 receipts, €0.00.').waitFor()
+  emit('z-auto:status', { status: 'done', date: '2026-05-04', tickets: 3, revenue: 41.5 })
+  await page.getByText('Business day 04/05/2026 closed: 3 receipts, €41.50.').waitFor()
   emit('z-auto:status', { status: 'failed', date: '2026-05-04', reason: 'no paper' })
   await page.getByRole('alert').getByText('no paper').waitFor()
   await page.getByRole('alert').getByRole('button', { name: 'Close' }).click()
