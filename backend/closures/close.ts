@@ -3,6 +3,7 @@ import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, isEmpty, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { printReports } from './report'
@@ -46,6 +47,8 @@ export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
 
 /** Closes the day: first on the fiscal devices, then here. */
 export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
+  // Its receipt would be the next day's.
+  await finishWhatWasSigned(till)
   let refusal: FiscalFailure | null = null
   let printed = true
   const run = await runZ(
@@ -71,8 +74,9 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
 }
 
 /** The Z that the till makes by itself, for a business day that is over. */
-export const autoZ = (till: Till, day: string): Promise<ZRun> =>
-  runZ(
+export async function autoZ(till: Till, day: string): Promise<ZRun> {
+  await finishWhatWasSigned(till)
+  return runZ(
     till,
     { day, hour: dayBoundaryHour(till.db), source: 'auto' },
     {
@@ -86,6 +90,7 @@ export const autoZ = (till: Till, day: string): Promise<ZRun> =>
       },
     },
   )
+}
 
 function periodOf({ db, clock }: Till, { date }: ClosureAsk) {
   const hour = dayBoundaryHour(db)

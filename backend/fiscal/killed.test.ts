@@ -2,8 +2,8 @@ import { type ChildProcess, execFile } from 'node:child_process'
 import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { errandsOf } from '@zoltpos/local-db/errands'
 import type { Tx } from '@zoltpos/local-db/store'
-import { keptSales } from '@zoltpos/sale-flow/signed-sales'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -94,7 +94,7 @@ async function comeBack(file: string, fdm: DemoFdm, next: 'o1' | 'o2') {
   const { till, pay, close } = startBelgianTill(file)
   expect(await pay(next)).toMatchObject({ fiscal_status: 'success' })
   // The till finishes by itself what it was doing.
-  await vi.waitFor(() => expect(keptSales(till.db)).toEqual([]))
+  await vi.waitFor(() => expect(errandsOf(till.db, 'sale')).toEqual([]))
   expect(await pay('o3')).toMatchObject({ fiscal_status: 'success' })
   close()
   const { books, module } = look(file, fdm)

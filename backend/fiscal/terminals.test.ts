@@ -2,6 +2,7 @@ import { fdmTerminalTick } from '@zoltpos/fdm/reports/terminal-days'
 import { meet, shopTill } from '@zoltpos/lan/testing'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'
+import { noErrand } from '@zoltpos/till/testing'
 import { expect, onTestFinished, test } from 'vitest'
 import { startFdm } from '../../tools/fdm/module'
 import { belgianSide, connectToFdm } from './testing'
@@ -24,7 +25,8 @@ async function openTwo() {
     shop.till.settings.set('fdm.profile_kind', kind)
     shop.till.settings.set('fdm.terminalId', kind.toUpperCase())
     const { signCashMovement, signReports, reportLines } = side.module
-    const moneyIn = (amount: number) => signCashMovement({ type: 'in', amount, reason: null, staffId: null })
+    const moneyIn = (amount: number) =>
+      signCashMovement({ type: 'in', amount, reason: null, staffId: null }, noErrand)
     return { ...shop, ...side, moneyIn, signReports, reportLines, log: fdm.log }
   }
   const [main, terminal] = [await open('pos'), await open('terminal')]

@@ -83,7 +83,7 @@ test('a payment is corrected to another medium, never to another amount', async 
   expect(await correct([{ media: 'card', amount: 20 }])).toEqual({ ok: false, reason: 'no_change' })
 })
 
-test('a correction that was signed but not written is written first when it is asked again', async () => {
+test('a correction that was signed but not written is written when it is asked again', async () => {
   const signPaymentCorrection = vi.fn(async () => ({ footer: [], qr: null }))
   const belgian = { ...noFiscalDevices.belgian, signPaymentCorrection }
   const { order, pay, receipts, run, rows, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
@@ -94,7 +94,7 @@ test('a correction that was signed but not written is written first when it is a
   run("CREATE TRIGGER full BEFORE INSERT ON receipt_payments BEGIN SELECT RAISE(ABORT, 'disk full'); END")
   await expect(correct()).rejects.toThrow('disk full')
   run('DROP TRIGGER full')
-  expect(await correct()).toEqual({ ok: false, reason: 'no_change' })
+  expect(await correct()).toMatchObject({ ok: true })
   expect(signPaymentCorrection).toHaveBeenCalledTimes(1)
   expect(rows('SELECT media FROM receipt_payments')).toEqual([{ media: 'card' }])
 })

@@ -27,7 +27,7 @@ import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
-import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { dropOldCharges } from '@zoltpos/terminals/card-charges'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
@@ -88,7 +88,8 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'fiscal time', run: startFiscalClock },
-  { name: 'sales cut short', run: finishWhatWasSigned },
+  { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
+  loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   { name: 'cards of orders given up', run: dropOldCharges },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },

@@ -1,6 +1,8 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { type Errand, noteTrail } from '@zoltpos/local-db/errands'
 import type { BelgianModule, FdmOutcome } from '@zoltpos/till/fiscal'
 import { printLanguage } from './device/config'
+import { replay } from './journal/emission'
 import { type Journalled, saleEventOf } from './journal/journal'
 import { fdmCancelOrder, fdmSignMove, fdmSignPreBill, fdmSyncOrder } from './journal/order-signing'
 import {
@@ -12,7 +14,8 @@ import {
   fdmSignRefund,
   fdmSignWork,
 } from './journal/other-events'
-import { fdmSignSale, saleOutcome } from './journal/sale-signing'
+import { outcomeOf } from './journal/outcome'
+import { fdmSignSale } from './journal/sale-signing'
 import { beReportLines } from './reports/report-lines'
 import { fdmSignAutoZ, fdmSignReports } from './reports/reports'
 import { isTerminal } from './role'
@@ -21,10 +24,24 @@ import { composeBeTicket } from './ticket/ticket-layout'
 import { beTicketFromEvent } from './ticket/ticket-model'
 import { notValid } from './ticket/ticket-text'
 import type { FdmTill } from './till'
+import { inModuleTurn } from './turn'
 
 const outcome = async (signed: Promise<Journalled | null>): Promise<FdmOutcome | null> => {
   const event = await signed
-  return event && saleOutcome(event)
+  return event && outcomeOf(event)
+}
+
+/**
+ * For what gives out a ticket. Who hears that it failed gives out none, and needn't come back: should the module have
+ * signed, that is taken back before the next event.
+ */
+const ticket = async ({ db }: FdmTill, { id }: Errand, signed: Promise<Journalled | null>) => {
+  try {
+    return await outcome(signed)
+  } catch (error) {
+    db.write((tx) => noteTrail(tx, id, null))
+    throw error
+  }
 }
 
 /** The Belgian fiscal data module behind the till's door. */
@@ -34,10 +51,12 @@ export function belgianModule(till: FdmTill): BelgianModule {
     return ticket && composeBeTicket(ticket)
   }
   return {
-    signSale: (sale) => fdmSignSale(till, sale),
-    signRefund: (refund) => outcome(fdmSignRefund(till, refund)),
-    signPaymentCorrection: (correction) => outcome(fdmSignPaymentCorrection(till, correction)),
-    signCashMovement: (movement) => outcome(fdmSignCashMovement(till, movement)),
+    settle: () => inModuleTurn(till, replay),
+    signSale: (sale, errand) => ticket(till, errand, fdmSignSale(till, sale, errand)),
+    signRefund: (refund, errand) => ticket(till, errand, fdmSignRefund(till, refund, errand)),
+    signPaymentCorrection: (correction, errand) =>
+      outcome(fdmSignPaymentCorrection(till, correction, errand)),
+    signCashMovement: (movement, errand) => outcome(fdmSignCashMovement(till, movement, errand)),
     signDrawerOpen: (staffId) => outcome(fdmSignDrawerOpen(till, staffId)),
     syncOrder: (orderId, staffId) => outcome(fdmSyncOrder(till, orderId, staffId)),
     cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),

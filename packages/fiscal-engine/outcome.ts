@@ -1,11 +1,8 @@
 import { type Instant, localDateISO } from '@zoltpos/pos-core/time'
-import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
+import type { FdmOutcome, FiscalAnswer, RtOutcome } from '@zoltpos/till/fiscal'
 
-/** What the shop's devices answered for one sale; null for a device that is off. */
-export interface SaleSignature {
-  fdm: FdmOutcome | null
-  rt: RtOutcome | null
-}
+/** What the shop's devices answered for one sale. */
+export type SaleSignature = Omit<FiscalAnswer, 'ok'>
 
 export interface FiscalResult {
   status: 'success' | 'skipped' | 'manual' | 'failed'

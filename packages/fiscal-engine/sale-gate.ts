@@ -1,6 +1,7 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import { fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
-import type { FiscalDoor } from '@zoltpos/till/fiscal'
-import type { SaleSignature } from './outcome'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import type { FiscalAnswer, FiscalDoor } from '@zoltpos/till/fiscal'
 
 interface FiscalSaleRefusal {
   ok: false
@@ -14,16 +15,17 @@ interface FiscalSaleRefusal {
 /** Has the sale signed by every device that is on, before anything of it is written. */
 export async function signSaleBeforeWrite(
   devices: FiscalDoor,
-  sale: Parameters<FiscalDoor['belgian']['signSale']>[0],
-): Promise<({ ok: true } & SaleSignature) | FiscalSaleRefusal> {
-  let fdm: SaleSignature['fdm']
+  sale: SaleRequest,
+  errand: Errand,
+): Promise<FiscalAnswer | FiscalSaleRefusal> {
+  let fdm: FiscalAnswer['fdm']
   try {
-    fdm = await devices.belgian.signSale(sale)
+    fdm = await devices.belgian.signSale(sale, errand)
   } catch (error) {
     return refusal('fdm_refused', fdmErrorDetail(error), error)
   }
   try {
-    return { ok: true, fdm, rt: await devices.italian.signSale(sale) }
+    return { ok: true, fdm, rt: await devices.italian.signSale(sale, errand) }
   } catch (error) {
     return refusal('rt_refused', (error as Error | null)?.message || 'RT error', error)
   }

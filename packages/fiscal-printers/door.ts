@@ -7,6 +7,8 @@ import { rtVoidReceipt } from './void'
 
 /** The shop's Italian fiscal printer, whatever it speaks; a till without one does as if nothing was asked. */
 export const italianPrinter = (till: RtTill): ItalianPrinter => ({
+  // Nothing that this printer did can be looked up later yet.
+  settle: async () => {},
   signSale: (sale) => rtSignSaleIfEnabled(till, sale),
   refund: (refund) => rtRefundIfEnabled(till, refund),
   voidReceipt: (receiptId, typed) => rtVoidReceipt(till, receiptId, typed),

@@ -68,7 +68,7 @@ test('what another turn learnt counts more than the refusal that came late', asy
   expect(answer).toEqual({ ok: true })
 })
 
-test('a record is made once, and whoever asks again within ten minutes gets it', async () => {
+test('a record is made once, and answers once for ten minutes', async () => {
   const { printed, print } = printer()
   const { errand } = await run(sale('table 1'), print)
   const now = () => till.clock.now()
@@ -76,9 +76,13 @@ test('a record is made once, and whoever asks again within ten minutes gets it',
   expect(till.db.write((tx) => closeErrand(tx, errand.id))).toBe(false)
 
   expect((await run(sale('table 1'), print)).errand.record).toEqual({ made: 'receipt 1' })
+  const next = await run(sale('table 1'), print)
+  expect(next.errand.record).toBeNull()
+  expect(printed).toEqual(['table 1', 'table 1'])
+
+  till.db.write((tx) => closeUnattended(tx, next.errand.id, 'receipt 2', now()))
   till.clock.advance(11 * 60_000)
   expect((await run(sale('table 1'), print)).errand.record).toBeNull()
-  expect(printed).toEqual(['table 1', 'table 1'])
 })
 
 test('a till that starts forgets what it had not asked anybody yet', async () => {
@@ -89,6 +93,6 @@ test('a till that starts forgets what it had not asked anybody yet', async () =>
       "INSERT INTO errands (kind, subject, asked, at) VALUES ('sale', 'table 2', '{}', 1) RETURNING id",
     )
     .get()
-  expect(till.db.write(dropUntried).map(({ subject }) => subject)).toEqual(['table 2'])
+  expect(dropUntried(till).map(({ subject }) => subject)).toEqual(['table 2'])
   expect(errandsOf(till.db, 'sale').map(({ subject }) => subject)).toEqual(['table 1'])
 })

@@ -1,5 +1,5 @@
 import type { Clock } from '@zoltpos/runtime/clock'
-import { inTurn } from '@zoltpos/runtime/memory'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Db, Store, Tx } from './store'
 import { storedJson } from './stored-json'
 
@@ -49,6 +49,11 @@ const read = <Asked, Answer>(row: Row) =>
     record: storedJson(row.record),
   }) as Errand<Asked, Answer>
 
+/** Errands that somebody waits for now. */
+const underWay = perTill(() => new Set<number>())
+
+export const isUnderWay = (till: { db: Store }, id: number) => underWay(till).has(id)
+
 /** How long somebody may still ask again for what was recorded while nobody waited for it. */
 const ASKED_AGAIN_MS = 10 * 60_000
 
@@ -57,7 +62,7 @@ interface Asking<Asked> {
   subject: string
   asked: Asked
   /** Equal for the same act asked again; without it, all of `asked` is compared. */
-  keyOf?: (asked: Asked) => unknown
+  keyOf?(asked: Asked): unknown
 }
 
 /**
@@ -73,11 +78,13 @@ export const runErrand = <Asked, Answer extends { ok: boolean }>(
     const { db, clock } = till
     const errand = db.write((tx) => openErrand<Asked, Answer>(tx, asking, clock.now()))
     if (errand.answer) return { errand, answer: errand.answer }
+    const { id } = errand
     let answer: Answer | undefined
+    underWay(till).add(id)
     try {
       answer = await ask(errand)
     } finally {
-      const { id } = errand
+      underWay(till).delete(id)
       db.write((tx) => (answer?.ok ? answerErrand(tx, id, answer) : dropWithoutTrail(tx, id)))
     }
     // Another errand's turn may have learnt how this one ended, after its own door gave up.
@@ -91,16 +98,26 @@ function openErrand<Asked, Answer>(
   now: number,
 ): Errand<Asked, Answer> {
   tx.prepare('DELETE FROM errands WHERE record IS NOT NULL AND at < ?').run(now - ASKED_AGAIN_MS)
-  // Read back as the stored ones are, or a member without a value would tell them apart.
   const text = JSON.stringify(asked)
-  const key = (whole: Asked) => JSON.stringify(keyOf(whole))
-  const wanted = key(storedJson(text) as Asked)
-  const known = errandsOf<Asked, Answer>(tx, kind, subject).find((errand) => key(errand.asked) === wanted)
-  if (known) return known
+  const isSame = sameAs(asked, keyOf)
+  const known = errandsOf<Asked, Answer>(tx, kind, subject).find((errand) => isSame(errand.asked))
+  // It answers once: the same act after that is another one.
+  if (known?.record) dropErrand(tx, known.id)
+  // The last words count, where they say more than the key.
+  else if (known) tx.prepare('UPDATE errands SET asked = ? WHERE id = ?').run(text, known.id)
+  if (known) return { ...known, asked: known.record ? known.asked : asked }
   const { lastInsertRowid } = tx
     .prepare('INSERT INTO errands (kind, subject, asked, at) VALUES (?, ?, ?, ?)')
     .run(kind, subject, text, now)
   return errandById<Asked, Answer>(tx, Number(lastInsertRowid))!
+}
+
+/** Whether what is stored was asked for in the same sense. */
+export function sameAs<Asked>(asked: Asked, keyOf: (asked: Asked) => unknown) {
+  // Read back as the stored ones are, or a member without a value would tell them apart.
+  const key = (whole: Asked) => JSON.stringify(keyOf(whole))
+  const wanted = key(storedJson(JSON.stringify(asked)) as Asked)
+  return (stored: Asked) => key(stored) === wanted
 }
 
 /** In the order in which they were asked for. */
@@ -126,7 +143,7 @@ export const noteTold = (tx: Tx, id: number) =>
   void tx.prepare('UPDATE errands SET told = 1 WHERE id = ?').run(id)
 
 /** For whoever learns how it ended, also in the turn of another one. */
-export const answerErrand = (tx: Tx, id: number, answer: { ok: boolean }) =>
+export const answerErrand = <Answer extends { ok: boolean }>(tx: Tx, id: number, answer: Answer) =>
   void tx.prepare('UPDATE errands SET answer = ? WHERE id = ?').run(JSON.stringify(answer), id)
 
 /** For whoever makes its record, in the same transaction. False: the record exists, and must not be made again. */
@@ -142,9 +159,19 @@ export const closeUnattended = (tx: Tx, id: number, made: unknown, now: number):
 const dropWithoutTrail = (tx: Tx, id: number) =>
   void tx.prepare('DELETE FROM errands WHERE id = ? AND trail IS NULL AND answer IS NULL').run(id)
 
-/** For the start of the till: nobody was asked yet. Later, such errands are under way. */
-export const dropUntried = (tx: Tx): Errand[] =>
-  tx
-    .prepare<Row>('DELETE FROM errands WHERE trail IS NULL AND answer IS NULL RETURNING *')
+/** For whoever knows that nothing will come of it. */
+export const dropErrand = (tx: Tx, id: number) => void tx.prepare('DELETE FROM errands WHERE id = ?').run(id)
+
+/** Nobody was asked yet, and nobody waits for them any more: the till died, or nothing came of them. */
+export function dropUntried(till: { db: Store }): Errand[] {
+  const untried = till.db
+    .prepare<Row>('SELECT * FROM errands WHERE trail IS NULL AND answer IS NULL')
     .all()
-    .map((row) => read(row))
+    .filter(({ id }) => !isUnderWay(till, id))
+  if (untried.length > 0) {
+    till.db.write((tx) => {
+      for (const { id } of untried) dropErrand(tx, id)
+    })
+  }
+  return untried.map((row) => read(row))
+}

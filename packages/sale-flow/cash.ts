@@ -1,14 +1,14 @@
 import { randomUUID } from 'node:crypto'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
 import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
+import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
-import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { type SignedChange, signThenWrite } from './signed-changes'
 
 const TYPES = ['opening', 'in', 'out'] as const
 type MovementType = (typeof TYPES)[number]
@@ -49,27 +49,25 @@ export async function addCashMovement(
   if (!checked.ok) return checked
   const { type, amount } = checked
   const { reason = null, staffId = null } = movement
-  const asked = { id: randomUUID(), type, amount, reason, staffId, surplus }
-  const done = await signThenWrite(till, CASH_MOVEMENT, { id: asked.id, asked }, async () => {
-    try {
-      const signed = await till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId })
-      return { ok: true, signed }
-    } catch (error) {
-      return fdmFailure(error)
-    }
-  })
+  const asked = { type, amount, reason, staffId, surplus }
+  const done = await signThenWrite(till, CASH_MOVEMENT, { subject: 'drawer', asked }, (errand) =>
+    signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId }, errand)),
+  )
   if (!done.ok) return done
   till.cloud.flush('cancellations')
   return { ok: true }
 }
 
-export const CASH_MOVEMENT: SignedChange<CashMovement & { surplus?: PaidBack }, FdmOutcome | null, void> = {
-  kind: 'cash movement',
-  write(till, tx, { surplus, ...movement }, signed) {
+type AskedMovement = Omit<CashMovement, 'id'> & { surplus?: PaidBack }
+
+export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string> = {
+  kind: 'movement',
+  keyOf: ({ type, amount, reason, staffId, surplus }) => [type, amount, reason, staffId, surplus],
+  write(till, tx, { surplus, ...asked }, { fdm }, askedAt) {
     if (surplus) writeSurplus(tx, surplus.orderId, surplus.surplus)
+    const movement = { ...asked, id: randomUUID() }
     const { id, type, amount, reason, staffId } = movement
-    const training = signed?.training === true || till.settings.flag('fdm.training')
-    const now = till.clock.now()
+    const training = fdm ? fdm.training === true : till.settings.flag('fdm.training')
     insertRow(tx, 'cash_movements', {
       id,
       type,
@@ -77,15 +75,16 @@ export const CASH_MOVEMENT: SignedChange<CashMovement & { surplus?: PaidBack }, 
       reason,
       staff_id: staffId,
       training: training ? 1 : 0,
-      created_at: utcStamp(now),
+      created_at: utcStamp(askedAt),
     })
-    if (!training) queueCashMovement(tx, movement, now)
+    if (!training) queueCashMovement(tx, movement, askedAt)
     logActivity(till, movementTrace(movement, `cash.${type}`))
+    return id
   },
   trace: (movement) => movementTrace(movement, 'cash.write_failed'),
 }
 
-const movementTrace = ({ amount, reason, staffId }: CashMovement, action: string) => ({
+const movementTrace = ({ amount, reason, staffId }: AskedMovement, action: string) => ({
   staff_id: staffId,
   action,
   entity: 'cash',

@@ -1,18 +1,18 @@
+import { finishErrands, type SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { Till } from '@zoltpos/till/till'
 import { CASH_MOVEMENT } from './cash'
-import { finishSignedSales } from './create-receipt'
 import { PAYMENT_CORRECTION } from './payment-correction'
-import { finishChanges, type SignedChange } from './signed-changes'
+import { VOID } from './reopen-order'
 import { REFUND } from './write-refund'
+import { SALE } from './write-sale'
 
-const CHANGES = {
-  refund: REFUND,
-  'payment correction': PAYMENT_CORRECTION,
-  'cash movement': CASH_MOVEMENT,
-} satisfies Record<SignedChange['kind'], SignedChange>
+const RECORDS: readonly SignedRecord[] = [SALE, REFUND, VOID, PAYMENT_CORRECTION, CASH_MOVEMENT]
 
-/** For the start of the till, before anything sells: what a fiscal device had signed when it died is written now. */
-export function finishWhatWasSigned(till: Till) {
-  finishSignedSales(till)
-  finishChanges(till, CHANGES)
-}
+/**
+ * For the start of the till, before anything sells, and before a day is closed: what a fiscal device had done for nobody
+ * gets its record. What is known already is written at once; the answer comes when the devices were asked about the rest.
+ */
+export const finishWhatWasSigned = (till: Till) => finishErrands(till, RECORDS, true)
+
+/** While the till runs. */
+export const finishLateAnswers = (till: Till) => finishErrands(till, RECORDS)

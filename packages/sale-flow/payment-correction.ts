@@ -1,5 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import {
+  finishEarlier,
+  madeUnattended,
+  type SignedRecord,
+  signThenWrite,
+} from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { toCents } from '@zoltpos/pos-core/money'
@@ -12,9 +18,8 @@ import {
 } from '@zoltpos/pos-core/payments'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
-import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { lateChange, type SignedChange, signThenWrite } from './signed-changes'
 import { writePayments } from './write-receipt'
 
 export interface PaymentCorrection {
@@ -39,7 +44,11 @@ async function correct(
   { receiptId, payments, staffId = null }: PaymentCorrection,
 ): Promise<PaymentCorrected> {
   const { db } = till
-  lateChange(till, PAYMENT_CORRECTION, receiptId)
+  const isSame = (asked: AskedCorrection) =>
+    keyOf(asked.after) === keyOf(keptPayments(sanitizePaymentLines(payments)))
+  await finishEarlier(till, PAYMENT_CORRECTION, receiptId, isSame)
+  const made = madeUnattended(till, PAYMENT_CORRECTION, receiptId, isSame)
+  if (made) return { ok: true, correction_id: made.written }
   const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
   if (receipt.voided === 1) return { ok: false, reason: 'voided' }
@@ -64,19 +73,10 @@ async function correct(
   if (keyOf(before) === keyOf(after)) return { ok: false, reason: 'no_change' }
 
   const asked = { receiptId, before, after, staffId }
-  const done = await signThenWrite(till, PAYMENT_CORRECTION, { id: receiptId, asked }, async () => {
-    try {
-      const signed = await till.fiscal.belgian.signPaymentCorrection({
-        receiptId,
-        before: before.map(named),
-        after: after.map(named),
-        staffId,
-      })
-      return { ok: true, signed }
-    } catch (error) {
-      return fdmFailure(error)
-    }
-  })
+  const correction = { receiptId, before: before.map(named), after: after.map(named), staffId }
+  const done = await signThenWrite(till, PAYMENT_CORRECTION, { subject: receiptId, asked }, (errand) =>
+    signedBy(till.fiscal.belgian.signPaymentCorrection(correction, errand)),
+  )
   return done.ok ? { ok: true, correction_id: done.written } : done
 }
 
@@ -91,8 +91,9 @@ interface AskedCorrection {
   staffId: string | null
 }
 
-export const PAYMENT_CORRECTION: SignedChange<AskedCorrection, FdmOutcome | null, string> = {
-  kind: 'payment correction',
+export const PAYMENT_CORRECTION: SignedRecord<AskedCorrection, FiscalAnswer, string> = {
+  kind: 'correction',
+  keyOf: ({ after }) => keyOf(after),
   write(till, tx, asked) {
     const { receiptId, before, after, staffId } = asked
     const id = randomUUID()

@@ -1,15 +1,16 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
+import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
+import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { comandaPrinter } from '@zoltpos/pos-services/kitchen/paper'
 import { perTill } from '@zoltpos/runtime/memory'
-import { type FdmOutcome, fdmFailure } from '@zoltpos/till/fiscal'
+import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { findSale, prepareRefund, type RefundRequest, refundedTotal, soldItems } from './prepare-refund'
 import { refundSlip } from './refund-slip'
 import { refundedQtyByItem } from './refund-stock'
-import { lateChange, signThenWrite } from './signed-changes'
 import type { WrittenReceipt } from './write-receipt'
 import { type AskedRefund, REFUND } from './write-refund'
 
@@ -54,8 +55,8 @@ const METHODS = ['cash', 'card', 'mixed', 'voucher'] as const
 export const refundsInProgress = perTill(() => new Set<string>())
 
 export async function refundReceipt(till: Till, request: RefundRequest) {
-  const late = lateRefund(till, request)
-  if (late) return answerOf(till, late)
+  const made = await madeBefore(till, request)
+  if (made) return answerOf(till, made)
   const refund = prepareRefund(till.db, request, till.clock.now())
   if (!refund.ok) return refund
   const method = METHODS.find((known) => known === request.method)
@@ -66,77 +67,84 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
   running.add(id)
   try {
     const asked = { refund, request: { ...request, method } }
-    const done = await signThenWrite(till, REFUND, { id, asked }, () => sign(till, asked))
+    const done = await signThenWrite(till, REFUND, { subject: id, asked }, (errand) =>
+      sign(till, asked, errand),
+    )
     return done.ok ? answerOf(till, { ...done, asked }) : done
   } finally {
     running.delete(id)
   }
 }
 
-/** The same refund, asked again because it was signed but could not be written. */
-function lateRefund(till: Till, request: RefundRequest) {
+/** The record of the same refund, when it was made without the cashier: its answer got lost. */
+async function madeBefore(till: Till, request: RefundRequest) {
   const source = findSale(till.db, request, till.clock.now())
-  const late = source && lateChange(till, REFUND, source.id)
-  return late && JSON.stringify(late.asked.request) === JSON.stringify(request) ? late : null
+  if (!source || errandsOf(till.db, REFUND.kind, source.id).length === 0) return null
+  const isSame = (asked: AskedRefund) => JSON.stringify(asked.request) === JSON.stringify(request)
+  await finishEarlier(till, REFUND, source.id, isSame)
+  return madeUnattended(till, REFUND, source.id, isSame)
 }
 
-async function sign({ fiscal }: Till, { refund: { source, lines, total }, request }: AskedRefund) {
+async function sign(
+  { fiscal }: Till,
+  { refund: { source, lines, total }, request }: AskedRefund,
+  errand: Errand,
+): Promise<FiscalAnswer | RtRefusal | FiscalFailure> {
   const { staffId = null, method } = request
   const soldAt = readStamp(source.created_at)
-  const printed = await fiscal.italian.refund({
-    receiptId: source.id,
-    rtRef: source.rt_ref,
-    createdAt: soldAt === null ? '' : localDateISO(soldAt),
-    rtZ: request.rtZ ?? null,
-    rtDoc: request.rtDoc ?? null,
-    items: lines.map(({ src, qty, unitEff }) => ({
-      name: src.product_name,
-      qty,
-      unitPrice: unitEff,
-      vatRate: src.vat_rate,
-    })),
-    method,
-    refundTotal: total,
-  })
-  if (!printed.ok) return printed
-
-  try {
-    const signed = await fiscal.belgian.signRefund({
-      originalReceiptId: source.id,
-      lines: lines.map(({ src, qty, unitEff }) => ({
-        productId: src.product_id,
+  const printed = await fiscal.italian.refund(
+    {
+      receiptId: source.id,
+      rtRef: source.rt_ref,
+      createdAt: soldAt === null ? '' : localDateISO(soldAt),
+      rtZ: request.rtZ ?? null,
+      rtDoc: request.rtDoc ?? null,
+      items: lines.map(({ src, qty, unitEff }) => ({
         name: src.product_name,
         qty,
-        unitPrice: r2(unitEff),
+        unitPrice: unitEff,
         vatRate: src.vat_rate,
       })),
-      payments: [{ media: method, amount: total }],
-      full: Math.abs(total - source.total) <= 0.005,
-      staffId,
-    })
-    return { ok: true, signed } as const
-  } catch (error) {
-    return fdmFailure(error)
+      method,
+      refundTotal: total,
+    },
+    errand,
+  )
+  if (!printed.ok) return printed
+
+  const refund = {
+    originalReceiptId: source.id,
+    lines: lines.map(({ src, qty, unitEff }) => ({
+      productId: src.product_id,
+      name: src.product_name,
+      qty,
+      unitPrice: r2(unitEff),
+      vatRate: src.vat_rate,
+    })),
+    payments: [{ media: method, amount: total }],
+    full: Math.abs(total - source.total) <= 0.005,
+    staffId,
   }
+  return signedBy(fiscal.belgian.signRefund(refund, errand))
 }
 
 interface WrittenRefund {
   asked: AskedRefund
-  signed: FdmOutcome | null
+  answer: FiscalAnswer
   written: WrittenReceipt
 }
 
 /** What follows a refund that stands, and what the cashier is told. */
-function answerOf(till: Till, { asked: { refund, request }, signed, written }: WrittenRefund) {
+function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, written }: WrittenRefund) {
   till.cloud.flush('loyalty')
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
-  const footer = signed?.footer ?? []
+  const footer = fdm?.footer ?? []
   comandaPrinter(till, refundSlip(refund, written, request.method, footer), 'receipt')
   return {
     ok: true,
     ...written,
     total: -refund.total,
-    fdm: signed && { footer, qr: signed.qr, messages: signed.messages },
+    fdm: fdm && { footer, qr: fdm.qr, messages: fdm.messages },
   } as const
 }

@@ -1,6 +1,7 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
 import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
+import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -12,7 +13,7 @@ import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import { perTill } from '@zoltpos/runtime/memory'
-import type { RtReference } from '@zoltpos/till/fiscal'
+import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
 import { applyVoidEffects } from './void-effects'
@@ -103,30 +104,49 @@ async function voidSale(
   staffId: string | null,
   reference: RtReference | null,
 ) {
-  const printed = await till.fiscal.italian.voidReceipt(receiptId, reference)
-  if (!printed.ok) return printed
-  if (printed.already_voided) {
-    logActivity(till, {
-      staff_id: staffId,
-      action: 'receipt.rt_void_recovered',
-      entity: 'receipt',
-      entity_id: receiptId,
-      details: { order_id: orderId },
-    })
-  }
-  till.db.write((tx) => {
+  const asked = { receiptId, orderId, staffId }
+  const done = await signThenWrite(till, VOID, { subject: receiptId, asked }, (errand) =>
+    till.fiscal.italian.voidReceipt(receiptId, reference, errand),
+  )
+  return done.ok ? done.answer : done
+}
+
+interface AskedVoid {
+  receiptId: string
+  orderId: string
+  staffId: string | null
+}
+
+/** A receipt whose own document was voided on the fiscal printer. */
+export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
+  kind: 'void',
+  keyOf: ({ receiptId }) => receiptId,
+  write(till, tx, asked, printed) {
+    const { receiptId, orderId, staffId } = asked
+    if (printed.already_voided) logActivity(till, voidTrace(asked, 'receipt.rt_void_recovered'))
     tx.prepare(
       `UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ?
        WHERE id = ? AND COALESCE(voided, 0) = 0`,
     ).run(isoStamp(till.clock.now()), staffId, REASON, receiptId)
     recomputePaidAmount(tx, orderId)
     applyVoidEffects(tx, orderId)
-  })
-  propagateVoid(till, receiptId, REASON)
-  till.cloud.flush('loyalty')
-  scheduleCustomersPush(till)
-  return printed
+    return null
+  },
+  trace: (asked) => voidTrace(asked, 'receipt.write_failed'),
+  announce(till, _written, { receiptId }) {
+    propagateVoid(till, receiptId, REASON)
+    till.cloud.flush('loyalty')
+    scheduleCustomersPush(till)
+  },
 }
+
+const voidTrace = ({ receiptId, orderId, staffId }: AskedVoid, action: string) => ({
+  staff_id: staffId,
+  action,
+  entity: 'receipt',
+  entity_id: receiptId,
+  details: { order_id: orderId },
+})
 
 const putBackIntoService = ({ db, clock }: Till, orderId: string) =>
   db.write((tx) => {

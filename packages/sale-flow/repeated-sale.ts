@@ -26,7 +26,7 @@ export function answerOfRepeat(db: Db, sale: CheckedSale, now: number): CreatedR
   const same = receipts.find((receipt) => isSamePayment(db, receipt, sale))
   if (same) return answerOf(db, same)
   if (sale.total <= 0) return null
-  return { ok: false, reason: 'already_paid', message: alreadyPaid(db, last.receipt_number) }
+  return refusedAsPaid(db, last.receipt_number)
 }
 
 function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): boolean {
@@ -78,12 +78,12 @@ function answerOf(db: Db, receipt: ReceiptRow): CreatedReceipt {
   }
 }
 
-function alreadyPaid(db: Db, number: number): string {
+export function refusedAsPaid(db: Db, number: number): SaleRefusal {
   const texts = {
     fr: `déjà encaissé, ticket ${number}`,
     it: `già incassato, scontrino ${number}`,
     en: `already paid, receipt ${number}`,
     nl: `al betaald, ticket ${number}`,
   }
-  return texts[languageOf(readSetting(db, 'app_language'))]
+  return { ok: false, reason: 'already_paid', message: texts[languageOf(readSetting(db, 'app_language'))] }
 }

@@ -1,16 +1,16 @@
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import type { FdmOutcome } from '@zoltpos/till/fiscal'
+import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
 import type { PreparedRefund, RefundRequest } from './prepare-refund'
 import { putBack, type RefundedLine } from './refund-stock'
-import type { SignedChange } from './signed-changes'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -19,19 +19,20 @@ export interface AskedRefund {
 }
 
 /** A refund as the till's books keep it: a receipt of its own, with its stock and loyalty. */
-export const REFUND: SignedChange<AskedRefund, FdmOutcome | null, WrittenReceipt> = {
+export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   kind: 'refund',
+  keyOf: ({ request }) => request,
   write: writeRefund,
   trace: ({ refund, request }, signed) => ({
     staff_id: request.staffId,
     action: 'receipt.write_failed',
     entity: 'order',
     entity_id: refund.source.order_id,
-    details: { total: -refund.total, fiscal_footer: signed?.footer ?? [], rt_ref: null },
+    details: { total: -refund.total, fiscal_footer: signed?.fdm?.footer ?? [], rt_ref: null },
   }),
 }
 
-function writeRefund(till: Till, tx: Tx, { refund, request }: AskedRefund, fdm: FdmOutcome | null) {
+function writeRefund(till: Till, tx: Tx, { refund, request }: AskedRefund, { fdm }: FiscalAnswer) {
   const { source, total } = refund
   const { method, reason, staffId } = request
   const written = writeReceipt(

@@ -1,4 +1,5 @@
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
+import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
@@ -6,30 +7,55 @@ import {
   queueGiftHoldReleases,
   takeOrderGiftHolds,
 } from '@zoltpos/cloud-sync/tenders/gift-holds'
-import { salesAreSigned } from '@zoltpos/fiscal-engine/devices'
+import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { fiscalize, persistFiscalResult } from '@zoltpos/fiscal-engine/documents'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { fiscalFooterLines, rtRefJson, type SaleSignature } from '@zoltpos/fiscal-engine/outcome'
+import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
+import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
-import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
 import { closeWhenPaid } from '@zoltpos/pos-services/orders/due'
+import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { spendPayments } from '@zoltpos/pos-services/orders/money-taken'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
+import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { linkFdmEvent } from './fiscal-links'
-import { forgetSignedSale, type SaleAtDevice } from './signed-sales'
 import { type NewReceipt, writeReceipt } from './write-receipt'
 
-type WritingTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'cloud'>
+export interface AskedSale {
+  sale: CheckedSale
+  verdict: GateVerdict | null
+  /** The order's lines, where a printer puts them on paper. */
+  printed: unknown[] | null
+}
+
+export const askedSale = (db: Db, sale: CheckedSale, verdict: GateVerdict | null): AskedSale => ({
+  sale,
+  verdict,
+  printed: rtIsEnabled(db)
+    ? db
+        .prepare('SELECT id, qty, unit_price FROM order_items WHERE order_id = ? ORDER BY rowid')
+        .all(sale.order_id)
+    : null,
+})
+
+/** Guests may change how they pay what is on paper already; the module signs that too. */
+function keyOf({ sale: { total, split_lines, request }, printed }: AskedSale) {
+  return printed
+    ? [total, split_lines, request.split_paid_slices, printed]
+    : { ...request, integrity_grant: undefined }
+}
 
 export interface WrittenSale {
   answer: CreatedReceipt
@@ -41,28 +67,35 @@ export interface WrittenSale {
 }
 
 /**
- * Everything that a sale leaves behind, in one transaction. After this the receipt stands: what follows it (the
- * upload, pushes to the back office) can be done by a later start of the till.
+ * Everything that a sale leaves behind. After this the receipt stands: what follows it (the upload, pushes to the back
+ * office) can be done by a later start of the till.
  */
-export function writeSale(till: WritingTill, kept: SaleAtDevice): WrittenSale {
-  const signed = kept.signed ?? { fdm: null, rt: null }
-  const receipt = receiptOf(till, kept.sale, signed)
-  try {
-    return till.db.write((tx) => write(tx, till, kept, signed, receipt))
-  } catch (error) {
-    const { total, fiscal_footer, rt_ref } = receipt
-    logActivity(till, {
+export const SALE: SignedRecord<AskedSale, FiscalAnswer, WrittenSale> = {
+  kind: 'sale',
+  keyOf,
+  write,
+  trace({ sale: { order_id, total } }, signed, askedAt) {
+    const fiscal_footer = signed ? fiscalFooterLines(signed) : []
+    const rt_ref = signed && rtRefJson(signed.rt, askedAt)
+    return {
       action: 'receipt.write_failed',
       entity: 'order',
-      entity_id: receipt.order_id,
-      details: { total, fiscal_footer, rt_ref, error: messageOf(error) },
-    })
-    throw error
-  }
+      entity_id: order_id,
+      details: { total, fiscal_footer, rt_ref },
+    }
+  },
+  /** The other tills hear of every payment: the one that takes the rest of a bill must know what is paid already. */
+  announce(till, { hasGiftHolds, earnedPoints, paid }, { sale }) {
+    if (hasGiftHolds) till.cloud.flush('giftHolds')
+    if (earnedPoints) scheduleCustomersPush(till)
+    if (paid) reportPaid(till, paid)
+    else bcastTableForOrder(till, sale.order_id)
+  },
+  isAskedAgain: true,
 }
 
 function receiptOf(
-  till: WritingTill,
+  till: Till,
   { order_id, total, split_lines, request }: CheckedSale,
   signed: SaleSignature,
 ): NewReceipt {
@@ -87,14 +120,9 @@ function receiptOf(
   }
 }
 
-function write(
-  tx: Tx,
-  till: WritingTill,
-  { sale, verdict }: SaleAtDevice,
-  signed: SaleSignature,
-  receipt: NewReceipt,
-): WrittenSale {
+function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSignature): WrittenSale {
   const now = till.clock.now()
+  const receipt = receiptOf(till, sale, signed)
   const { order_id, total, payment_method, training } = receipt
   const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
   recomputePaidAmount(tx, order_id)
@@ -122,7 +150,6 @@ function write(
     entity_id: id,
     details: { total, payment_method, receipt_number, order_id },
   })
-  if (salesAreSigned(tx)) forgetSignedSale(tx, order_id)
   settleCharges(tx, order_id, sale.payments)
   const { fdm, rt } = signed
   return {
@@ -157,7 +184,7 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
 // Neither undoes a receipt: the device has signed, and the activity log keeps what it said.
 function recordFiscalDocument(
   tx: Tx,
-  { clock, log }: WritingTill,
+  { clock, log }: Till,
   receiptId: string,
   signed: SaleSignature,
 ): Pick<CreatedReceipt, 'fiscal_status' | 'fiscal_document_id'> {
@@ -172,12 +199,7 @@ function recordFiscalDocument(
   return { fiscal_status: 'failed' }
 }
 
-function earnLoyalty(
-  tx: Tx,
-  till: WritingTill,
-  receiptId: string,
-  { order_id, total }: CheckedSale,
-): boolean {
+function earnLoyalty(tx: Tx, till: Till, receiptId: string, { order_id, total }: CheckedSale): boolean {
   const loyaltyOn =
     tx.prepare("SELECT 1 FROM feature_flags WHERE key = 'module.loyalty' AND enabled = 1").get() !== undefined
   const rate = till.settings.number('loyalty_points_per_euro', 1) || 1

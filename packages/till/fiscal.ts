@@ -1,3 +1,4 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import { FdmError, fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { TicketLine } from './ticket-line'
@@ -5,10 +6,28 @@ import type { TicketLine } from './ticket-line'
 /**
  * The fiscal devices of the shop's country. Every operation answers null when its device is off,
  * the signed outcome when it signed, and throws when the device refused or could not be reached.
+ *
+ * What gets an errand leaves its trail there before the device can have acted. Asked again with that trail, a door
+ * finds out before it asks the device once more.
  */
 export interface FiscalDoor {
   belgian: BelgianModule
   italian: ItalianPrinter
+}
+
+interface Device {
+  /**
+   * Finds out about every errand that left a trail, and answers them with a `FiscalAnswer`. What can't be found out now
+   * stays as it is.
+   */
+  settle(): Promise<unknown>
+}
+
+/** What the devices answered for an errand, as its row keeps it; null for a device that is off. */
+export interface FiscalAnswer<Fdm = FdmOutcome> {
+  ok: true
+  fdm: Fdm | null
+  rt: RtOutcome | null
 }
 
 export interface FdmOutcome {
@@ -45,6 +64,13 @@ export interface FdmPaymentCorrection {
   staffId: string | null
 }
 
+export interface FdmCashMovement {
+  type: 'opening' | 'in' | 'out'
+  amount: number
+  reason: string | null
+  staffId: string | null
+}
+
 export interface FdmTableMove {
   srcOrderIds: string[]
   targetTableId: string
@@ -63,20 +89,15 @@ export interface FdmWorkEvent {
 
 type Signed<T = FdmOutcome> = Promise<T | null>
 
-export interface BelgianModule {
+export interface BelgianModule extends Device {
   /**
    * `total` and the amounts are checked; the lines are those of the order, or of a part of a split bill. A till that
    * died while the module was signing asks again: what was signed is answered, not signed twice.
    */
-  signSale(sale: SaleRequest): Signed
-  signRefund(refund: FdmRefund): Signed
-  signPaymentCorrection(correction: FdmPaymentCorrection): Signed
-  signCashMovement(movement: {
-    type: 'opening' | 'in' | 'out'
-    amount: number
-    reason: string | null
-    staffId: string | null
-  }): Signed
+  signSale(sale: SaleRequest, errand: Errand): Signed
+  signRefund(refund: FdmRefund, errand: Errand): Signed
+  signPaymentCorrection(correction: FdmPaymentCorrection, errand: Errand): Signed
+  signCashMovement(movement: FdmCashMovement, errand: Errand): Signed
   signDrawerOpen(staffId: string | null): Signed
   /** Signs what changed on a table's order since it was last signed. */
   syncOrder(orderId: string, staffId: string | null): Signed
@@ -134,17 +155,20 @@ export interface RtRefund {
   refundTotal: number
 }
 
-export interface ItalianPrinter {
-  signSale(sale: SaleRequest): Signed<RtOutcome>
+export interface ItalianPrinter extends Device {
+  signSale(sale: SaleRequest, errand: Errand): Signed<RtOutcome>
   /** `ok` true also when no fiscal printer is in use. */
-  refund(refund: RtRefund): Promise<{ ok: true } | RtRefusal>
-  voidReceipt(
-    receiptId: string,
-    fallback: RtReference | null,
-  ): Promise<
-    { ok: true; skipped?: true; already_voided?: true; fiscalReceiptNumber?: string | number } | RtRefusal
-  >
+  refund(refund: RtRefund, errand: Errand): Promise<{ ok: true } | RtRefusal>
+  voidReceipt(receiptId: string, fallback: RtReference | null, errand: Errand): Promise<RtVoided | RtRefusal>
   zReport(): Promise<unknown>
+}
+
+/** Also what the errand of a void is answered with. */
+export interface RtVoided {
+  ok: true
+  skipped?: true
+  already_voided?: true
+  fiscalReceiptNumber?: string | number
 }
 
 export interface RtRefusal {
@@ -161,6 +185,7 @@ const off = async () => null
 
 export const noFiscalDevices: FiscalDoor = {
   belgian: {
+    settle: off,
     signSale: off,
     signRefund: off,
     signPaymentCorrection: off,
@@ -182,6 +207,7 @@ export const noFiscalDevices: FiscalDoor = {
     notValidMention: () => [],
   },
   italian: {
+    settle: off,
     signSale: off,
     refund: async () => ({ ok: true }),
     voidReceipt: async () => ({ ok: true, skipped: true }),
@@ -211,3 +237,7 @@ export function fdmFailure(error: unknown): FiscalFailure {
     message: fdmErrorDetail(error),
   }
 }
+
+/** The same for what only the Belgian module signs. */
+export const signedBy = <Fdm>(signed: Signed<Fdm>): Promise<FiscalAnswer<Fdm> | FiscalFailure> =>
+  signed.then((fdm) => ({ ok: true, fdm, rt: null }), fdmFailure)

@@ -1,3 +1,4 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import { createSettings, type Sealing } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
 import { createVault, noSecureStorage } from '@zoltpos/local-db/vault'
@@ -33,4 +34,17 @@ export function testTill(db: Store, doors: Partial<Till> = {}): TestTill {
     events: (doors.events as EventMemory) ?? memoryEvents(),
     log: (doors.log as LogMemory) ?? memoryLog(),
   }
+}
+
+/** For tests that ask a fiscal device directly. */
+export const noErrand: Errand = {
+  id: 0,
+  kind: 'test',
+  subject: '',
+  asked: null,
+  trail: null,
+  told: false,
+  answer: null,
+  record: null,
+  at: 0,
 }

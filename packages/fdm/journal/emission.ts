@@ -1,8 +1,9 @@
+import { answerErrand, errandById, errandsOf, noteTrail } from '@zoltpos/local-db/errands'
+import type { Db } from '@zoltpos/local-db/store'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
-import { refundWaits } from '@zoltpos/sale-flow/signed-changes'
-import { keptSales } from '@zoltpos/sale-flow/signed-sales'
+import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import { clientFor, employeeIdFor, type FdmConfig } from '../device/config'
 import { publishMessages } from '../device/screen-messages'
 import type { EventBody, EventInput, Header, SignResult, TicketMedium } from '../event'
@@ -11,6 +12,7 @@ import { openPeriod, type Period, periodFor, posDateTimeOf, storePeriod } from '
 import { fdmText } from '../text'
 import type { FdmTill } from '../till'
 import { type EventRow, eventRow, type Journalled, journal } from './journal'
+import { answerOf } from './outcome'
 import {
   type Belongings,
   type Consequences,
@@ -47,14 +49,8 @@ interface FdmEvent extends Belongings, Consequences {
   period?: Period
 }
 
-interface Memory {
-  /** Signed, but the journal couldn't be written. */
-  unwritten: { input: string; result: SignResult } | null
-  /** Sales whose receipts are being written. */
-  inHand: Set<string>
-}
-
-const memoryOf = perTill<Memory>(() => ({ unwritten: null, inHand: new Set() }))
+/** Signed, but the journal couldn't be written. */
+const unwrittenOf = perTill<{ last: { input: string; result: SignResult } | null }>(() => ({ last: null }))
 
 /** Signs one event and files it. Everything before it must be settled. */
 export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
@@ -63,18 +59,13 @@ export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
     if (!event.period && !openPeriod(tx)) storePeriod(tx, periodOf(pending.input))
     storePending(tx, turn.till, pending)
   })
-  return handOver(turn.till, await send(turn, pending), pending)
+  return send(turn, pending)
 }
 
 const periodOf = ({ bookingPeriodId: id, bookingDate }: EventInput): Period => ({ id, bookingDate })
 
-function handOver(till: FdmTill, signed: Journalled, { opts }: Pending): Journalled {
-  if (signed.operation === 'SALE' && !opts.reverses) memoryOf(till).inHand.add(signed.eventId)
-  return signed
-}
-
 function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
-  const { operation, staffId, orderId, receiptId, refEventId, snapshots, reverses, report } = event
+  const { operation, errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report } = event
   const employeeId = event.employeeId ?? employeeIdFor(till, config, staffId)
   const now = till.clock.now()
   const period = event.period ?? periodFor(till, config, now)
@@ -102,18 +93,18 @@ function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
     prev,
     training: event.training ?? config.training,
     simulated: config.mode === 'simulator',
-    opts: { staffId, orderId, receiptId, refEventId, snapshots, reverses, report },
+    opts: { errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report },
   }
 }
 
 async function send({ till, config }: Turn, pending: Pending, isReplay = false): Promise<Journalled> {
-  const memory = memoryOf(till)
+  const unwritten = unwrittenOf(till)
   const input = JSON.stringify(pending.input)
   let result: SignResult
   try {
     result =
-      memory.unwritten?.input === input
-        ? memory.unwritten.result
+      unwritten.last?.input === input
+        ? unwritten.last.result
         : await clientFor(till, config, pending.simulated).sign(pending.op, pending.input, pending.training)
   } catch (error) {
     if (isReplay ? isAboutTheEvent(error) : !mayHaveSigned(error)) {
@@ -121,13 +112,19 @@ async function send({ till, config }: Turn, pending: Pending, isReplay = false):
     } else if (isReplay && isDuplicate(error)) {
       // Signed, but the module won't say it again: its number must not go to another event.
       deviceLog('fdm', till).error('réponse perdue', { operation: pending.op, no: pending.no })
-      till.db.write(clearPending)
+      till.db.write((tx) => {
+        clearPending(tx)
+        const { errand } = pending.opts
+        // A ticket can't do without what the module said of it; for everything else it is enough to know.
+        if (errand && pending.op !== 'SALE') answerErrand(tx, errand, { ok: true, fdm: null, rt: null })
+        else if (errand) noteTrail(tx, errand, null)
+      })
     }
     throw error
   }
-  memory.unwritten = { input, result }
+  unwritten.last = { input, result }
   const signed = till.db.write((tx) => journal(tx, till, pending, result))
-  memory.unwritten = null
+  unwritten.last = null
   deviceLog('fdm', till).info('journal', {
     operation: pending.op,
     no: pending.no,
@@ -194,16 +191,20 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   const key = asked && contentKey(asked.op, asked.input)
   if (!pending) return { answer: await settleSales(turn, asked, key), replayed: null }
 
-  if (asked && key === contentKey(pending.op, pending.input)) {
-    const { staffId, orderId, receiptId, refEventId } = asked.opts
-    const opts = { ...pending.opts, staffId, orderId, receiptId, refEventId }
-    const answer = handOver(till, await send(turn, { ...pending, opts }, true), pending)
+  if (asked && key === contentKey(pending.op, pending.input) && isSameErrand(till.db, pending, asked)) {
+    const { errand, staffId, orderId, receiptId, refEventId } = asked.opts
+    const opts = { ...pending.opts, errand, staffId, orderId, receiptId, refEventId }
+    const answer = await send(turn, { ...pending, opts }, true)
     return { answer, replayed: answer }
   }
   const replayed = await send(turn, pending, true)
   deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
   return { answer: await settleSales(turn, asked, key), replayed }
 }
+
+/** Two guests may drink the same coffee: somebody else's event stays his as long as he waits for it. */
+const isSameErrand = (db: Db, { opts: { errand } }: Pending, asked: Pending) =>
+  !errand || errand === asked.opts.errand || errandById(db, errand) === null
 
 function forgetSalesWithReceipt(till: FdmTill) {
   const { db } = till
@@ -213,8 +214,12 @@ function forgetSalesWithReceipt(till: FdmTill) {
   )
   if (waiting.length === open.length) return
   db.write((tx) => noteOpenSales(tx, waiting))
-  const { inHand } = memoryOf(till)
-  for (const id of open) if (!waiting.includes(id)) inHand.delete(id)
+}
+
+/** Learns what became of the event whose answer is missing. Nothing new is signed. */
+export async function replay(turn: Turn) {
+  const pending = readPending(turn.till)
+  if (pending) await send(turn, pending, true)
 }
 
 export interface Settled {
@@ -225,15 +230,16 @@ export interface Settled {
 
 async function settleSales(turn: Turn, asked: Pending | null | undefined, key: string | null | undefined) {
   const { till } = turn
-  const { inHand } = memoryOf(till)
   let answer: Journalled | null = null
   for (const id of openSales(till.db)) {
     const sale = eventRow(till, id)
     if (!sale) continue
     if (asked && isAskedAgain(sale, asked, key)) {
-      inHand.add(id)
-      answer = { ...sale, eventId: id }
-    } else if (!inHand.has(id) && !waitsForItsReceipt(till, sale, asked?.opts.orderId)) {
+      const signed = { ...sale, eventId: id }
+      const { errand } = asked.opts
+      if (errand) till.db.write((tx) => answerErrand(tx, errand, answerOf(signed)))
+      answer = signed
+    } else if (!waitsForItsReceipt(till.db, id)) {
       await reverse(turn, sale)
     }
   }
@@ -247,11 +253,10 @@ const isAskedAgain = (sale: EventRow, { opts }: Pending, key: string | null | un
   sale.ref_event_id === (opts.refEventId ?? null) &&
   contentKey(sale.operation, sale.input) === key
 
-/** The till knows of it and will write it, or is about to ask for it again. */
-const waitsForItsReceipt = ({ db }: FdmTill, { id, order_id }: EventRow, askedFor?: string | null) =>
-  refundWaits(db, id) ||
-  keptSales(db).some(({ sale, signed }) =>
-    signed ? signed.fdm?.eventId === id : sale.order_id === order_id && order_id !== askedFor,
+/** Whoever asked for it, or the next start of the till, is about to write it. */
+const waitsForItsReceipt = (db: Db, eventId: string) =>
+  ['sale', 'refund'].some((kind) =>
+    errandsOf<unknown, FiscalAnswer>(db, kind).some(({ answer }) => answer?.fdm?.eventId === eventId),
   )
 
 /** Takes back a sale that was signed for nobody. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { answerErrand } from '@zoltpos/local-db/errands'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -8,6 +9,7 @@ import { writeSnapshot } from '../lines/order-snapshot'
 import { type Operation, rulesOf } from '../operations'
 import { closeReport, type ReportClosing } from '../report-notes'
 import type { FdmTill } from '../till'
+import { answerOf } from './outcome'
 import { clearPending, noteOpenSales, openSales, type Pending } from './pending'
 
 /** A signed event as it stands in the journal. */
@@ -80,7 +82,9 @@ export function journal(
     )
   else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
   if (report) closeReport(tx, report)
-  return { eventId, operation: op, result, simulated, training, report }
+  const signed = { eventId, operation: op, result, simulated, training, report }
+  if (opts.errand) answerErrand(tx, opts.errand, answerOf(signed))
+  return signed
 }
 
 export interface EventRow {

@@ -1,6 +1,7 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { ownName } from '@zoltpos/pos-core/payments'
-import type { BelgianModule, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
+import type { FdmCashMovement, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
 import { sumOf } from '../amounts'
 import { beSimulates } from '../device/config'
 import type { Drawer, FdmRef } from '../event'
@@ -13,7 +14,11 @@ import { signEvent } from '../turn'
 import { eventRow, type Journalled, saleEventOf } from './journal'
 
 /** A sale with a minus. It names the sale that it takes back when it takes back all of it. */
-export const fdmSignRefund = (till: FdmTill, refund: FdmRefund): Promise<Journalled | null> =>
+export const fdmSignRefund = (
+  till: FdmTill,
+  refund: FdmRefund,
+  { id: errand }: Errand,
+): Promise<Journalled | null> =>
   signEvent(till, ({ config }) => () => {
     const { originalReceiptId, full, staffId, payments } = refund
     const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
@@ -39,6 +44,7 @@ export const fdmSignRefund = (till: FdmTill, refund: FdmRefund): Promise<Journal
     )
     return {
       operation: 'SALE',
+      errand,
       staffId,
       ticketMedium: 'PAPER',
       refEventId: sale?.id,
@@ -59,7 +65,11 @@ const refOf = ({ fdmId, fdmDateTime, eventLabel, eventCounter, totalCounter }: F
   totalCounter,
 })
 
-export const fdmSignPaymentCorrection = (till: FdmTill, correction: FdmPaymentCorrection) =>
+export const fdmSignPaymentCorrection = (
+  till: FdmTill,
+  correction: FdmPaymentCorrection,
+  { id: errand }: Errand,
+) =>
   signEvent(till, ({ config }) => () => {
     const { receiptId, before, after, staffId } = correction
     const sale = eventRow(till, saleEventOf(till.db, receiptId))
@@ -78,6 +88,7 @@ export const fdmSignPaymentCorrection = (till: FdmTill, correction: FdmPaymentCo
       )
     return {
       operation: 'PAYMENT_CORRECTION',
+      errand,
       staffId,
       receiptId,
       refEventId: sale.id,
@@ -85,11 +96,14 @@ export const fdmSignPaymentCorrection = (till: FdmTill, correction: FdmPaymentCo
     }
   })
 
-type Movement = Parameters<BelgianModule['signCashMovement']>[0]
-
-export const fdmSignCashMovement = (till: FdmTill, { type, amount, reason, staffId }: Movement) =>
+export const fdmSignCashMovement = (
+  till: FdmTill,
+  { type, amount, reason, staffId }: FdmCashMovement,
+  { id: errand }: Errand,
+) =>
   signEvent(till, ({ config }) => () => ({
     operation: 'MONEY_IN_OUT',
+    errand,
     staffId,
     body: {
       financials: [

@@ -1,3 +1,4 @@
+import { noteTrail } from '@zoltpos/local-db/errands'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
@@ -10,6 +11,8 @@ import type { FdmTill } from '../till'
 
 /** What the journal notes beside an event. */
 export interface Belongings {
+  /** The errand that it is signed for, which the answer goes to. */
+  errand?: number | null
   staffId?: string | null
   orderId?: string | null
   receiptId?: string | null
@@ -61,17 +64,20 @@ export const lastTicketNo = (db: Db): number => {
 
 export const ticketNoAfter = (last: number): number => (last >= LAST_NUMBER ? 1 : last + 1)
 
-/** Takes the event's number and notes the event, before it is sent. */
+/** Takes the event's number and notes the event, before it is sent. From now on its errand may have been done. */
 export function storePending(tx: Tx, { vault }: Pick<FdmTill, 'vault'>, pending: Pending) {
-  writeSetting(tx, COUNTER, String(pending.no))
+  const { no, opts } = pending
+  writeSetting(tx, COUNTER, String(no))
   writeSetting(tx, KEY, vault.sealInszIn(pending))
+  if (opts.errand) noteTrail(tx, opts.errand, { ticketNo: no })
 }
 
 export const clearPending = (tx: Tx) => tx.prepare('DELETE FROM settings WHERE key = ?').run(KEY)
 
 /** The module refused: the number goes to the next event. */
-export function withdrawPending(tx: Tx, { no, prev }: Pending) {
+export function withdrawPending(tx: Tx, { no, prev, opts }: Pending) {
   clearPending(tx)
+  if (opts.errand) noteTrail(tx, opts.errand, null)
   if (lastTicketNo(tx) === no) writeSetting(tx, COUNTER, String(prev))
 }
 

@@ -1,11 +1,10 @@
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import type { Errand } from '@zoltpos/local-db/errands'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { keptPayments, ownName } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import type { FdmOutcome } from '@zoltpos/till/fiscal'
 import { round2 } from '../amounts'
 import type { FdmConfig } from '../device/config'
-import { mandatoryMessages } from '../device/screen-messages'
 import type { TicketMedium } from '../event'
 import { balancePayments, financialLine, type Payment, payName } from '../lines/financials'
 import { fdmSaleLines } from '../lines/sale-lines'
@@ -13,14 +12,13 @@ import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { inModuleTurn, sign } from '../turn'
 import { settle } from './emission'
-import type { Journalled } from './journal'
 import { orderCostCenter, orderRow, saleContext, signChanges } from './order-signing'
 
 /** Signs a sale, and before it what changed on its table since the kitchen was told. */
-export async function fdmSignSale(till: FdmTill, sale: SaleRequest): Promise<FdmOutcome | null> {
+export function fdmSignSale(till: FdmTill, sale: SaleRequest, { id: errand }: Errand) {
   const { db } = till
   const { order_id: orderId } = sale
-  const signed = await inModuleTurn(till, async (turn) => {
+  return inModuleTurn(till, async (turn) => {
     const order = orderRow(db, orderId)
     const staffId = sale.staff_id || sale.clock_staff_id || order?.staff_id || null
     const draft = () => {
@@ -29,6 +27,7 @@ export async function fdmSignSale(till: FdmTill, sale: SaleRequest): Promise<Fdm
       const financials = salePayments(sale, turn.config).map(financialLine)
       return {
         operation: 'SALE' as const,
+        errand,
         staffId,
         orderId,
         ticketMedium: mediumOf(sale.ticket_medium),
@@ -47,24 +46,10 @@ export async function fdmSignSale(till: FdmTill, sale: SaleRequest): Promise<Fdm
     await signChanges(turn, orderId, staffId)
     return sign(turn, draft)
   })
-  return signed && saleOutcome(signed)
 }
 
 const mediumOf = (asked: string | null | undefined): TicketMedium =>
   asked === 'DIGITAL' || asked === 'PAPER_DIGITAL' ? asked : 'PAPER'
-
-export function saleOutcome(signed: Journalled): FdmOutcome {
-  const { result, eventId, simulated, training } = signed
-  return {
-    footer: [...(result.footer ?? [])],
-    qr: result.verificationUrl || null,
-    ...(result.shortSignature && { shortSignature: result.shortSignature }),
-    eventId,
-    messages: mandatoryMessages(result),
-    ...(simulated && { simulated }),
-    ...(training && { training }),
-  }
-}
 
 /** Cash lines hold what the shop kept; the change was never in them. */
 function salePayments(sale: SaleRequest, { language, drawer }: FdmConfig): Payment[] {

@@ -1,4 +1,5 @@
 import type { Tx } from '../store'
+import { carryOverSigned } from './signed-tables'
 import { addMissingColumns } from './version'
 
 /**
@@ -15,6 +16,7 @@ export function ensureTables(tx: Tx) {
   // Tables of older tills lack them.
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
+  carryOverSigned(tx)
 }
 
 const TABLES = [
@@ -66,23 +68,6 @@ const TABLES = [
     answer TEXT,
     record TEXT,
     at INTEGER NOT NULL
-  )`,
-  // What a fiscal device was asked for
-  `CREATE TABLE IF NOT EXISTS signed_sales (
-    order_id TEXT PRIMARY KEY,
-    sale TEXT NOT NULL,
-    verdict TEXT,
-    signed TEXT,
-    created_at TEXT NOT NULL DEFAULT (datetime('now'))
-  )`,
-  `CREATE TABLE IF NOT EXISTS signed_changes (
-    kind TEXT NOT NULL,
-    id TEXT NOT NULL,
-    asked TEXT NOT NULL,
-    signed TEXT,
-    written TEXT,
-    at INTEGER NOT NULL,
-    PRIMARY KEY (kind, id)
   )`,
 
   // The signed price list and the chain of sales

@@ -1,0 +1,81 @@
+import { errandsOf } from '@zoltpos/local-db/errands'
+import { carryOverSigned } from '@zoltpos/local-db/schema/signed-tables'
+import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { expect, test } from 'vitest'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+const by = { staff_id: CASHIER.id }
+
+/** A shop with a paid receipt, where the module's next answer gets lost. */
+async function openUnluckyShop() {
+  const shop = await openBelgianShop()
+  const { order, pay, receipts, fdm } = shop
+  const { id: receiptId } = written(await pay(order('o1'), 10, by))
+  fdm.fault({ reply: 'hang up', times: 1 })
+  const acts = {
+    correction: () =>
+      receipts['db:receipts:correct-payment']({
+        receiptId,
+        payments: [{ media: 'card', amount: 10 }],
+        staffId: CASHIER.id,
+      }),
+    movement: () => receipts['db:cash:add']({ type: 'in', amount: 50, staffId: CASHIER.id }),
+  }
+  return { ...shop, acts }
+}
+
+const BOOKS = `SELECT (SELECT COUNT(*) FROM receipt_payment_corrections) AS corrections,
+  (SELECT COUNT(*) FROM cash_movements) AS movements, (SELECT COUNT(*) FROM receipts) AS receipts`
+
+test.each([
+  ['correction', 'PAYMENT_CORRECTION 0', { corrections: 1, movements: 0 }],
+  ['movement', 'MONEY_IN_OUT', { corrections: 0, movements: 1 }],
+] as const)(
+  'a %s whose answer is lost is in the books once, whoever comes in between and whether it is asked again or not',
+  async (act, event, once) => {
+    for (const again of [0, 1, 2]) {
+      const { acts, order, pay, row, signed, till } = await openUnluckyShop()
+      expect(await acts[act]()).toMatchObject({ ok: false })
+      written(await pay(order('o2', [{ qty: 2 }]), 20, by))
+      if (again === 2) await finishLateAnswers(till)
+      if (again > 0) expect(await acts[act]()).toMatchObject({ ok: true })
+      else await finishLateAnswers(till)
+      expect(row(BOOKS)).toEqual({ ...once, receipts: 2 })
+      expect(signed()).toEqual(['1 SALE 10', `2 ${event.split(' ')[0]}`, '3 SALE 20'])
+      expect(errandsOf(till.db, act).filter(({ record }) => !record)).toEqual([])
+    }
+  },
+)
+
+test('what an earlier version was having signed gets its record after the update', async () => {
+  const { till, order, pay, run, row } = await openBelgianShop()
+  run("CREATE TRIGGER full BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'disk full'); END")
+  await expect(pay(order('o1'), 10, by)).rejects.toThrow('disk full')
+  run('DROP TRIGGER full')
+  const { asked, answer } = errandsOf<{ sale: object }, { fdm: object }>(till.db, 'sale')[0]!
+  run('DELETE FROM errands')
+
+  run(
+    'CREATE TABLE signed_sales (order_id TEXT PRIMARY KEY, sale TEXT, verdict TEXT, signed TEXT, created_at TEXT)',
+  )
+  run(
+    "INSERT INTO signed_sales VALUES ('o1', ?, NULL, ?, '2027-01-04 08:00:00')",
+    JSON.stringify(asked.sale),
+    JSON.stringify({ fdm: answer?.fdm, rt: null }),
+  )
+  run(
+    'CREATE TABLE signed_changes (kind TEXT, id TEXT, asked TEXT, signed TEXT, written TEXT, at INTEGER, PRIMARY KEY (kind, id))',
+  )
+  const movement = { id: 'm1', type: 'in', amount: 5, reason: null, staffId: null }
+  run(
+    "INSERT INTO signed_changes VALUES ('cash movement', 'm1', ?, 'null', NULL, 5)",
+    JSON.stringify(movement),
+  )
+
+  till.db.write(carryOverSigned)
+  await finishWhatWasSigned(till)
+  expect(row(BOOKS)).toEqual({ corrections: 0, movements: 1, receipts: 1 })
+  expect(row('SELECT receipt_id IS NOT NULL AS has_receipt FROM fdm_events')).toEqual({ has_receipt: 1 })
+  expect(row("SELECT COUNT(*) AS n FROM sqlite_master WHERE name LIKE 'signed_%'")).toEqual({ n: 0 })
+})
