@@ -183,9 +183,9 @@ test.each<[keyof ReturnType<typeof customerChannels>, CloudAnswer, object]>([
     accepted({ ok: true, found: 1, balance: 20, kind: 'credit' }),
     { available: 20, kind: 'credit' },
   ],
-  ['gift_cards:cloud-lookup', accepted('<html>'), { reason: 'http_200' }],
+  ['gift_cards:cloud-lookup', accepted('<html>'), { reason: 'net' }],
   ['gift_cards:cloud-hold', accepted({ ok: true, available: 5 }), { ok: true, available: 5 }],
-  ['gift_cards:cloud-hold', refused(404), { reason: 'holds_unavailable' }],
+  ['gift_cards:cloud-hold', refused(404, 'x', null), { reason: 'holds_unavailable' }],
   [
     'gift_cards:cloud-hold',
     refused(404, 'x', { message: 'Route not found: POST' }),

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { Store, Tx } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { ClosureTotals } from './totals'
 
 /** What the back office keeps of a closure. */
@@ -27,8 +26,6 @@ export interface ZArchive {
   window_to: string
 }
 
-export type SendAnswer = { ok: true } | { ok: false; retryLater: boolean; reason: string }
-
 export const enqueueClosure = (tx: Tx, archive: ClosureArchive) => enqueue(tx, randomUUID(), archive)
 
 /** Under the Z's own id, so that one Z never waits twice. */
@@ -41,30 +38,18 @@ function enqueue(tx: Tx, id: string, archive: ClosureArchive) {
   )
 }
 
-const BATCH = 50
-
-/** Sends what waits. A row that keeps being refused moves behind the others; none is ever dropped. */
-export async function flushClosureOutbox(
-  db: Store,
-  send: (archive: Record<string, unknown>) => Promise<SendAnswer>,
-) {
-  const rows = db
+/** What waits, first what was refused least. None is ever dropped unsent. */
+export const waitingClosures = (db: Db) =>
+  db
     .prepare<{ id: string; payload: string }>(
-      'SELECT id, payload FROM closure_outbox ORDER BY attempts, created_at, rowid LIMIT ?',
+      'SELECT id, payload FROM closure_outbox ORDER BY attempts, created_at, rowid',
     )
-    .all(BATCH)
-  for (const { id, payload } of rows) {
-    const answer = await send({ ...storedRecord(payload), id })
-    if (answer.ok) {
-      db.write((tx) => tx.prepare('DELETE FROM closure_outbox WHERE id = ?').run(id))
-    } else if (answer.retryLater) {
-      return
-    } else {
-      db.write((tx) =>
-        tx
-          .prepare('UPDATE closure_outbox SET attempts = attempts + 1, last_error = ? WHERE id = ?')
-          .run(answer.reason.slice(0, 200), id),
-      )
-    }
-  }
-}
+    .all()
+
+export const dropClosure = (tx: Tx, id: string) =>
+  void tx.prepare('DELETE FROM closure_outbox WHERE id = ?').run(id)
+
+export const noteClosureFailure = (tx: Tx, id: string, reason: string) =>
+  void tx
+    .prepare('UPDATE closure_outbox SET attempts = attempts + 1, last_error = ? WHERE id = ?')
+    .run(reason.slice(0, 200), id)

@@ -2,7 +2,6 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
 import { expect, test } from 'vitest'
 import { paymentMediaReport } from './media-report'
-import { enqueueClosure, enqueueZ, flushClosureOutbox, type SendAnswer, type ZArchive } from './outbox'
 import { closureReportLines } from './report-lines'
 import type { ClosureTotals } from './totals'
 
@@ -104,31 +103,4 @@ test('the media of a period, whatever they are called, with receipts from before
     ],
     total: { sales: 59, funds: 59, change: 12.5, qty: 5 },
   })
-})
-
-test('an archive that is refused moves behind the others; without a connection nothing changes', async () => {
-  const db = openTestStore()
-  const z = { type: 'z' } as ZArchive
-  db.write((tx) => {
-    for (const id of ['a', 'b', 'b']) enqueueZ(tx, id, z)
-    enqueueClosure(tx, { type: 'x', business_date: '2027-01-06', totals: quiet })
-  })
-  const pass = async (answer: (id: string) => SendAnswer) => {
-    const sent: string[] = []
-    await flushClosureOutbox(db, async ({ id, type }) => {
-      sent.push(type === 'x' ? 'x' : String(id))
-      return answer(String(id))
-    })
-    return sent
-  }
-  const offline: SendAnswer = { ok: false, retryLater: true, reason: 'network_error' }
-  const refused: SendAnswer = { ok: false, retryLater: false, reason: 'no' }
-  expect(await pass(() => offline)).toEqual(['a'])
-  expect(await pass((id) => (id === 'a' ? refused : id === 'b' ? { ok: true } : offline))).toEqual([
-    'a',
-    'b',
-    'x',
-  ])
-  expect(await pass(() => ({ ok: true }))).toEqual(['x', 'a'])
-  expect(await pass(() => offline)).toEqual([])
 })

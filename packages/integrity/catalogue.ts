@@ -142,7 +142,7 @@ export async function refreshIntegrityCatalog(
   // An unsigned list held after a signed one must be replaced, whatever the back office has.
   const have = current?.signed || !hadTrusted ? current?.digest : null
   const path = `/api/pos/integrity/catalog${have ? `?have=${encodeURIComponent(have)}` : ''}`
-  const answer = membersOf(await cloud.request({ path, timeoutMs }))
+  const answer = membersOf(await cloud.request({ path, timeoutMs, background: true }))
   if (answer.ok !== true) return 'offline'
   if (answer.unchanged === true) return 'unchanged'
   const { payload, sig, key_id, digest } = answer

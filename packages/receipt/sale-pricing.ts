@@ -1,17 +1,25 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { r2 } from '@zoltpos/pos-core/money'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { PromotableLine } from '@zoltpos/pos-core/promotions'
 import type { Instant } from '@zoltpos/pos-core/time'
 import type { Deductions } from './basket'
 import { promoLabels } from './promo-labels'
 
-/** How the price of a sale came about, as far as its ticket tells it. */
+/** What the register said of a sale; the back office counts its coupon as used by it. */
+interface PricedAs {
+  promo_total?: number
+  discount_total?: number
+  coupon_code?: string | null
+}
+
+/** How the price of a sale came about, as far as its ticket and its upload tell it. */
 interface SalePricing {
   /** Order-line id → what promotions took off it. */
   labels: Record<string, string>
   deductions: Omit<Deductions, 'gross' | 'total'>
+  told?: PricedAs
 }
 
 /**
@@ -23,10 +31,15 @@ export function keepSalePricing(
   receiptId: string,
   orderId: string,
   at: Instant,
-  hasPromotions = true,
+  { promo_total, discount_total, coupon_code }: PricedAs = {},
 ) {
   const pricing = pricingAt(tx, orderId, at)
-  if (!hasPromotions) {
+  pricing.told = {
+    promo_total: numberOf(promo_total),
+    discount_total: numberOf(discount_total),
+    coupon_code: coupon_code ?? null,
+  }
+  if (promo_total === 0) {
     pricing.labels = {}
     delete pricing.deductions.promo
   }
@@ -39,6 +52,9 @@ export function keepSalePricing(
 /** What was kept, else the pricing as today's promotions would have made it then. */
 export const salePricing = (db: Db, receiptId: string, orderId: string, at: Instant): SalePricing =>
   keptPricing(db, receiptId) ?? pricingAt(db, orderId, at)
+
+/** What the register said when the receipt was written; nothing for a credit receipt. */
+export const saleAsTold = (db: Db, receiptId: string): PricedAs => keptPricing(db, receiptId)?.told ?? {}
 
 function keptPricing(db: Db, receiptId: string): SalePricing | null {
   const row = db

@@ -1,6 +1,5 @@
 import { orderLinesOf } from '@zoltpos/cloud-sync/receipts/receipt-record'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
-import { numberOf } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
@@ -12,13 +11,8 @@ import { receiptPdf } from './receipt-pdf'
  */
 export async function uploadSale(till: Till, receiptId: string, sale: SaleRequest, patienceMs: number) {
   const upload = uploadReceiptAsync(till, receiptId, {
-    extra: {
-      // Also for a part of a split bill: only the order's own lines name the gift cards that were sold.
-      items: orderLinesOf(till.db, sale.order_id),
-      promo_total: numberOf(sale.promo_total),
-      discount_total: numberOf(sale.discount_total),
-      coupon_code: sale.coupon_code ?? null,
-    },
+    // Also for a part of a split bill: only the order's own lines name the gift cards that were sold.
+    items: orderLinesOf(till.db, sale.order_id),
     renderPdf: (ticket) => receiptPdf(till, receiptId, ticket),
   })
   if (till.cloud.online()) await within(till.clock, patienceMs, upload)

@@ -126,7 +126,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   const { order_id, total, payment_method, training } = receipt
   const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
   recomputePaidAmount(tx, order_id)
-  tx.attempt(() => keepSalePricing(tx, id, order_id, now, sale.request.promo_total !== 0))
+  tx.attempt(() => keepSalePricing(tx, id, order_id, now, sale.request))
   noteSplitProgress(tx, sale)
   const hasGiftHolds = settleGiftHolds(tx, sale, training)
   const document = recordFiscalDocument(tx, till, id, signed)

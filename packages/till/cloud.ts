@@ -1,3 +1,4 @@
+import type { Fields } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
 
 /** The tenant's back office, reached with the till's token. */
@@ -37,11 +38,15 @@ export interface CloudRequest {
   bytes?: string
   headers?: Record<string, string>
   timeoutMs?: number
+  /** Nobody waits for the answer: it has all its time, also on a line that seems dead. */
+  background?: boolean
+  /** The answer is only measured, and need not be a record. */
+  measured?: boolean
 }
 
 export type CloudAnswer =
-  | { ok: true; status: number; json: unknown; headers?: Record<string, string> }
-  /** `status` 0: nothing was answered (`no_pos_token`, `network_error`). */
+  | { ok: true; status: number; json: Fields; headers?: Record<string, string> }
+  /** `status` 0: nothing was answered (`no_pos_token`, `network_error`, `no_answer`). */
   | { ok: false; status: number; reason: string; json?: unknown; headers?: Record<string, string> }
 
 export type Outbox =

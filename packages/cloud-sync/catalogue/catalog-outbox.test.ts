@@ -94,7 +94,7 @@ test('a replay stops where nobody answers, and leaves alone what failed five tim
 
   cloud.asked.length = 0
   cloud.reply = () => (cloud.asked.length === 1 ? accepted() : unreachable)
-  expect(await retryCatalogOutbox(till, { immediate: true })).toEqual({ tried: 3, ok: 1 })
+  expect(await retryCatalogOutbox(till, { immediate: true })).toEqual({ tried: 2, ok: 1 })
   expect(cloud.asked).toHaveLength(2)
 
   cloud.reply = () => accepted()

@@ -7,6 +7,7 @@ import { inTurn } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -129,12 +130,12 @@ function enqueue(till: Till, { kind, id, payload }: Change): boolean {
 
 const entityOf = (kind: Kind) => kind.replace('_delete', '') as Entity
 
-async function send({ cloud }: Till, { kind, id, payload }: Change): Promise<CloudAnswer> {
+async function send(till: Till, { kind, id, payload }: Change): Promise<CloudAnswer> {
   // An older release may have queued what nobody takes any more.
-  if (!KINDS.has(kind)) return { ok: true, status: 200, json: null }
+  if (!KINDS.has(kind)) return { ok: true, status: 200, json: {} }
   const collection = entityOf(kind) === 'category' ? '/api/pos/categories' : '/api/pos/products'
   const path = kind.endsWith('_delete') ? `${collection}/${encodeURIComponent(id)}/delete` : collection
-  return cloud.request({ method: 'POST', path, body: bodyOf(payload), timeoutMs: 10_000 })
+  return deliver(till, { path, body: bodyOf(payload), timeoutMs: 10_000 })
 }
 
 function bodyOf(payload: string | null): unknown {
@@ -198,23 +199,15 @@ export function pendingCatalogIds(db: Db): Record<'products' | 'categories', Set
 
 /** Sends what waits, oldest first. What failed too often is tried hourly, or now when `immediate`. */
 export async function retryCatalogOutbox(till: Till, { immediate = false } = {}) {
-  const done = { tried: 0, ok: 0 }
-  if (!till.cloud.token()) return done
+  if (!till.cloud.token()) return { tried: 0, ok: 0 }
   const waiting = till.db
     .prepare<Change>(
       `SELECT kind, entity_id AS id, payload FROM catalog_outbox
        WHERE ? OR attempts < ? OR updated_at < ?
-       ORDER BY updated_at LIMIT 100`,
+       ORDER BY updated_at`,
     )
     .all(Number(immediate), MOST_ATTEMPTS, utcStamp(till.clock.now() - HOUR_MS))
-  done.tried = waiting.length
-  for (const change of waiting) {
-    const answer = await sendInTurn(till, change)
-    if (!answer) continue
-    if (answer.ok) done.ok++
-    else if (isOutOfReach(answer)) break
-  }
-  return done
+  return deliverEach(till, waiting, (change) => sendInTurn(till, change))
 }
 
 /**

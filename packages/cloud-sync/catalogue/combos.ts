@@ -15,6 +15,7 @@ import {
 } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 import type { Queue } from '../line/queue'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
@@ -79,17 +80,16 @@ export function localComboChanges(db: Db) {
   return { known: true, all, upserts, deleted, total: upserts.length + deleted.length }
 }
 
-export async function pushLocalCombos({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<{ ok: boolean }> {
+export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud'>): Promise<{ ok: boolean }> {
+  const { db, cloud } = till
   if (!cloud.token()) return { ok: false }
   const { known, all, upserts, deleted, total } = localComboChanges(db)
   // A till without combos that was never asked about any has nothing to say.
   if (total === 0 && (known || all.length === 0)) return { ok: true }
   const changed = known ? upserts : all
-  const answer = await cloud.request({
-    method: 'POST',
+  const answer = await deliver(till, {
     path: '/api/pos/combos',
     body: { mode: 'merge', combos: all, changed: changed.map(({ id }) => id), deleted },
-    timeoutMs: 15_000,
   })
   if (!answer.ok) return { ok: false }
   db.write((tx) => {
@@ -126,7 +126,7 @@ export async function combosSync(till: Pick<Till, 'db' | 'cloud'>): Promise<Comb
 }
 
 async function fetchCombos({ cloud }: Pick<Till, 'cloud'>) {
-  const answer = await cloud.request({ path: '/api/pos/combos', timeoutMs: 15_000 })
+  const answer = await cloud.request({ path: '/api/pos/combos', timeoutMs: 15_000, background: true })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' } as const
   return { ok: true, combos: recordsOf(fieldsOf(answer.json).combos) ?? [] } as const
 }

@@ -1,4 +1,3 @@
-import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer, CloudDoor, CloudRequest, Outbox } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { createBusyGate } from './busy-gate'
@@ -13,6 +12,7 @@ import {
 } from './http'
 import { parseLongJson } from './long-json'
 import { createOnlineFlag } from './online-flag'
+import { answerOf } from './refusals'
 import { createRouting } from './routing'
 import { createThrottle } from './throttle'
 
@@ -109,13 +109,13 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
   }
 
   async function request(ask: CloudRequest): Promise<CloudAnswer> {
-    const { method = 'GET', path, body, bytes, timeoutMs = 10_000 } = ask
+    const { method = 'GET', path, body, bytes, timeoutMs = 10_000, background } = ask
     const key = token()
     if (!key) return { ok: false, status: 0, reason: 'no_pos_token' }
     try {
       const answer = await send(routing.base(), path, {
         method,
-        timeoutMs: line.now() ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
+        timeoutMs: line.now() || background ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
         body: body === undefined ? bytes : JSON.stringify(body),
         headers: {
           Accept: 'application/json',
@@ -127,11 +127,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       })
       // Whoever gets an answer first brings the till back, not only the next look at the network.
       if (!line.now()) void line.check()
-      const { ok, status, headers } = answer
-      const json = await readJson(answer)
-      if (ok) return { ok, status, json, headers }
-      const reason = textOf(fieldsOf(json).reason) || `http_${status}`
-      return { ok: false, status, reason, json, headers }
+      return answerOf(answer, ask.measured ? {} : await readJson(answer))
     } catch (error) {
       if (error instanceof PayloadIntegrityError) log.warn(`[cloud] ${path.split('?')[0]}:`, error.message)
       return { ok: false, status: 0, reason: 'network_error' }

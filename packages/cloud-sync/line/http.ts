@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { sharedLookup } from './lookup'
 
 export interface HttpAsk {
@@ -73,6 +74,9 @@ export function retryAfterSeconds(headers: Record<string, string>): number {
   const seconds = Number(headers['retry-after'])
   return seconds > 0 && Number.isFinite(seconds) ? Math.min(120, Math.max(1, Math.round(seconds))) : 5
 }
+
+/** Any device may answer at that address; only the back office says that it is well. */
+export const isHealthy = (answer: HttpAnswer): boolean => answer.ok && fieldsOf(jsonOf(answer)).ok === true
 
 /** The body as JSON; undefined when it is none. */
 export function jsonOf({ bytes }: HttpAnswer): unknown {

@@ -15,11 +15,3 @@ export interface Queue {
 }
 
 export const countOf = (sql: string) => (db: Db) => db.prepare<{ n: number }>(sql).get()?.n ?? 0
-
-/** Batch after batch, until one finds nothing or gets nothing through. */
-export async function whileMoving(batch: () => Promise<{ tried: number; ok: number }>) {
-  for (;;) {
-    const { tried, ok } = await batch()
-    if (tried === 0 || ok === 0) return
-  }
-}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { isClusterRetry, isPermanentRejection } from './refusals'
+import { answerOf, isClusterRetry, isPermanentRejection } from './refusals'
+import { refused } from './testing'
 
 test.each([
   [400, 'bad_request', 'drop'],
@@ -15,7 +16,22 @@ test.each([
   [409, 'company_moving', 'elsewhere'],
   [409, 'duplicate', 'drop'],
 ])('an answer %i "%s" means: %s', (status, reason, fate) => {
-  const answer = { ok: false, status, reason } as const
+  const answer = { ok: false, status, reason, json: { ok: false } } as const
   const found = isClusterRetry(answer) ? 'elsewhere' : isPermanentRejection(answer) ? 'drop' : 'keep'
   expect(found).toBe(fate)
+})
+
+test('a page without a record refuses nothing: it comes from another device', () => {
+  expect(isPermanentRejection(refused(404, 'http_404', '<html>'))).toBe(false)
+})
+
+test.each([
+  ['a record', { events: [] }, [true, 200]],
+  ['a refusal', { ok: false, reason: 'closed' }, [false, 200]],
+  ['a page', undefined, [false, 0]],
+  ['a list', [], [false, 0]],
+  ['nothing', null, [false, 0]],
+])('what %s with the status 200 is worth', (_, json, expected) => {
+  const { ok, status } = answerOf({ ok: true, status: 200 }, json)
+  expect([ok, status]).toEqual(expected)
 })

@@ -1,4 +1,23 @@
+import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
+import type { HttpAnswer } from './http'
+
+/**
+ * What an answer is worth. Another device may have got the back office's address, or a page stands in its place: only a
+ * record is a success, and only one that doesn't say otherwise.
+ */
+export function answerOf(
+  { ok, status, headers }: Pick<HttpAnswer, 'ok' | 'status'> & Partial<HttpAnswer>,
+  json: unknown,
+): CloudAnswer {
+  if (ok && !isRecord(json)) return { ok: false, status: 0, reason: 'network_error' }
+  const told = fieldsOf(json)
+  if (ok && told.ok !== false) return { ok, status, json: told, headers }
+  return { ok: false, status, reason: textOf(told.reason) || `http_${status}`, json, headers }
+}
+
+/** As much of an answer as a queue goes by. */
+export type Outcome = { ok: true } | Extract<CloudAnswer, { ok: false }>
 
 const ELSEWHERE = new Set([
   'home_fenced',
@@ -10,19 +29,20 @@ const ELSEWHERE = new Set([
 ])
 
 /** Another server of the back office, or the same one a little later, would take it. */
-export function isClusterRetry(answer: CloudAnswer): boolean {
+export function isClusterRetry(answer: Outcome): boolean {
   if (answer.ok) return false
   if (answer.status === 421) return true
   const [reason = ''] = answer.reason.split(':')
   return (answer.status === 503 || answer.status === 409) && ELSEWHERE.has(reason.trim())
 }
 
-/** Nobody has taken or refused it: a batch ends here, and it counts as no try. */
-export const isOutOfReach = (answer: CloudAnswer): boolean => answer.status === 0 || isClusterRetry(answer)
+/** Nobody has taken or refused it: a pass ends here, and it counts as no try. */
+export const isOutOfReach = (answer: Outcome): boolean =>
+  !answer.ok && ((answer.status === 0 && answer.reason !== 'no_answer') || isClusterRetry(answer))
 
-/** Sending it again never helps. */
-export function isPermanentRejection(answer: CloudAnswer): boolean {
-  if (answer.ok || isClusterRetry(answer)) return false
+/** Sending it again never helps. A page without a record comes from somebody else. */
+export function isPermanentRejection(answer: Outcome): boolean {
+  if (answer.ok || isClusterRetry(answer) || !isRecord(answer.json)) return false
   const { status, reason } = answer
   return (
     status >= 400 &&

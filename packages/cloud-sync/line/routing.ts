@@ -10,7 +10,7 @@ import {
   pickReplica,
   storeServerOf,
 } from './cluster'
-import { type HttpAnswer, jsonOf } from './http'
+import { type HttpAnswer, isHealthy, jsonOf } from './http'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -46,10 +46,7 @@ export function createRouting(
 
   const probe = (base: string) =>
     base
-      ? ask(base, '/api/health', { timeoutMs: 4 * SECOND }).then(
-          ({ ok }) => ok,
-          () => false,
-        )
+      ? ask(base, '/api/health', { timeoutMs: 4 * SECOND }).then(isHealthy, () => false)
       : Promise.resolve(false)
 
   async function findAnswering() {

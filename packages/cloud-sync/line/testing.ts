@@ -1,8 +1,13 @@
 import { type CloudAnswer, type CloudDoor, type CloudRequest, noCloud } from '@zoltpos/till/cloud'
+import { answerOf } from './refusals'
 
-export const accepted = (json: unknown = {}): CloudAnswer => ({ ok: true, status: 200, json })
+export const accepted = (json: unknown = {}): CloudAnswer => answerOf({ ok: true, status: 200 }, json)
 
-export const refused = (status: number, reason = `http_${status}`, json?: unknown): CloudAnswer => ({
+export const refused = (
+  status: number,
+  reason = `http_${status}`,
+  json: unknown = { ok: false, reason },
+): CloudAnswer => ({
   ok: false,
   status,
   reason,

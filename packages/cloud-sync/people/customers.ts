@@ -3,8 +3,8 @@ import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
-import { isOutOfReach } from '../line/refusals'
 import { upsertCloudCustomers } from './snapshot-people'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
@@ -48,14 +48,10 @@ const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | 
   })
 
 /** Forgets the mark unless the customer was changed again meanwhile. */
-async function push({ db, cloud }: CustomerTill, customer: Row): Promise<CloudAnswer> {
+async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
+  const { db } = till
   const body = customerBody(customer)
-  const answer = await cloud.request({
-    method: 'POST',
-    path: '/api/pos/customers',
-    body,
-    timeoutMs: 15_000,
-  })
+  const answer = await deliver(till, { path: '/api/pos/customers', body })
   if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
   // A sale changes points without touching the time of the last edit, so the fields themselves are compared.
@@ -70,16 +66,8 @@ const customerById = (db: Db, id: string) => db.prepare('SELECT * FROM customers
 /** One push at a time: a call while one runs gets that one's answer. */
 export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   if (!till.cloud.token()) return { ok: false, pushed: 0 }
-  const waiting = till.db
-    .prepare<{ id: string }>('SELECT id FROM customers WHERE pending_push = 1 LIMIT 200')
-    .all()
-  let pushed = 0
-  for (const { id } of waiting) {
-    const answer = await pushOneCustomer(till, id)
-    if (!answer) continue
-    if (answer.ok) pushed++
-    else if (isOutOfReach(answer)) break
-  }
+  const waiting = till.db.prepare<{ id: string }>('SELECT id FROM customers WHERE pending_push = 1').all()
+  const { ok: pushed } = await deliverEach(till, waiting, ({ id }) => pushOneCustomer(till, id))
   return { ok: true, pushed }
 })
 

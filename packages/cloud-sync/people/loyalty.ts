@@ -3,6 +3,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { ensureCustomerOnCloud } from './customers'
@@ -38,19 +39,18 @@ const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'c
   if (!till.cloud.token()) return
   const waiting = till.db
     .prepare<Adjustment>(
-      'SELECT id, customer_id, delta, reason FROM loyalty_outbox ORDER BY attempts, created_at, rowid LIMIT 100',
+      'SELECT id, customer_id, delta, reason FROM loyalty_outbox ORDER BY attempts, created_at, rowid',
     )
     .all()
-  for (const { id, customer_id, delta, reason } of waiting) {
+  await deliverEach(till, waiting, async ({ id, customer_id, delta, reason }) => {
     await ensureCustomerOnCloud(till, customer_id)
-    const answer = await till.cloud.request({
-      method: 'POST',
+    const answer = await deliver(till, {
       path: '/api/pos/loyalty/adjust',
       // The same id makes a repeated send count once.
       body: { op_id: id, customer_id, delta, reason },
       timeoutMs: 10_000,
     })
-    if (isOutOfReach(answer)) return
+    if (isOutOfReach(answer)) return answer
     till.db.write((tx) => {
       if (answer.ok) tx.prepare('DELETE FROM loyalty_outbox WHERE id = ?').run(id)
       else {
@@ -60,7 +60,8 @@ const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'c
         )
       }
     })
-  }
+    return answer
+  })
 })
 
 export const loyaltyQueue: Queue = {

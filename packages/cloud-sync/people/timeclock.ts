@@ -6,6 +6,7 @@ import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 // Work periods on their way to the back office, and the staff-shift service behind it, which keeps the clock of the
@@ -162,12 +163,7 @@ export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: num
       clock_out_at: clock_out,
     }),
   )
-  const answer = await till.cloud.request({
-    method: 'POST',
-    path: '/api/pos/timeclock',
-    body: { entries },
-    timeoutMs: 15_000,
-  })
+  const answer = await deliver(till, { path: '/api/pos/timeclock', body: { entries } })
   if (!answer.ok) return { pushed: 0 }
   till.db.write((tx) => {
     const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')

@@ -105,7 +105,7 @@ async function fetchMasterPage(
 ): Promise<Fields | 'rev_changed'> {
   const path = `/api/pos/sync/master?${new URLSearchParams(query)}`
   for (let attempt = 1; ; attempt++) {
-    const answer = await cloud.request({ path, timeoutMs })
+    const answer = await cloud.request({ path, timeoutMs, background: true })
     if (answer.status === 409) return 'rev_changed'
     if (answer.ok) return fieldsOf(answer.json)
     log.warn('[cloud] master page failed:', answer.reason)

@@ -18,6 +18,7 @@ export async function pullCloudSnapshot(
   const answer = await cloud.request({
     path: `/api/sync/pull?stock_untracked=1${since ? `&since=${encodeURIComponent(since)}` : ''}`,
     timeoutMs: since ? 45_000 : 180_000,
+    background: true,
   })
   if (answer.ok) return fieldsOf(answer.json)
   log.warn('[cloud] pull sync failed:', answer.reason)

@@ -2,6 +2,7 @@ import { sanitizeActivityDetails } from '@zoltpos/local-db/activity'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 interface ActivityRow {
@@ -19,7 +20,8 @@ const BATCH = 100
 /** Sends the oldest unsent actions; a call while one runs gets that run's answer. */
 export const pushActivityBatch = singleFlight(pushActivityBatchOnce)
 
-async function pushActivityBatchOnce({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<{ pushed: number }> {
+async function pushActivityBatchOnce(till: Pick<Till, 'db' | 'cloud'>): Promise<{ pushed: number }> {
+  const { db, cloud } = till
   if (!cloud.token()) return { pushed: 0 }
   const rows = db
     .prepare<ActivityRow>(
@@ -28,12 +30,7 @@ async function pushActivityBatchOnce({ db, cloud }: Pick<Till, 'db' | 'cloud'>):
     )
     .all()
   if (rows.length === 0) return { pushed: 0 }
-  const answer = await cloud.request({
-    method: 'POST',
-    path: '/api/pos/activity',
-    body: { events: rows.map(eventOf) },
-    timeoutMs: 15_000,
-  })
+  const answer = await deliver(till, { path: '/api/pos/activity', body: { events: rows.map(eventOf) } })
   if (!answer.ok) return { pushed: 0 }
   db.write((tx) => {
     const mark = tx.prepare("UPDATE activity_log SET cloud_pushed_at = datetime('now') WHERE id = ?")

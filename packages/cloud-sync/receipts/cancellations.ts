@@ -5,8 +5,9 @@ import { localStamp } from '@zoltpos/pos-core/time'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
-import { isOutOfReach, isPermanentRejection } from '../line/refusals'
+import { isPermanentRejection } from '../line/refusals'
 
 // What was taken off a bill and what went in or out of the drawer: the back office gets a record of each.
 
@@ -71,35 +72,30 @@ function queueAndSend(till: Till, event: CancelledEvent) {
 
 export const flushCancellations = singleFlight(flushCancellationsOnce)
 
-/** One batch, oldest first. It ends where the back office can't be reached. */
+/** One pass, oldest first. */
 async function flushCancellationsOnce(till: Till) {
   if (!till.cloud.token()) return
   const rows = till.db
     .prepare<{ id: string; payload: string }>(
-      'SELECT id, payload FROM cancellation_outbox WHERE sent = 0 ORDER BY created_at, rowid LIMIT 500',
+      'SELECT id, payload FROM cancellation_outbox WHERE sent = 0 ORDER BY created_at, rowid',
     )
     .all()
-  for (const { id, payload } of rows) {
+  await deliverEach(till, rows, async ({ id, payload }) => {
     const event = storedRecord(payload)
     if (!event) {
       mark(till, id, -1)
-      continue
+      return null
     }
     const { kind, ...body } = event
     const path = PATHS.get(kind) ?? LINE_PATH
-    const answer = await till.cloud.request({
-      method: 'POST',
-      path,
-      body: { ...body, id },
-      timeoutMs: 10_000,
-    })
+    const answer = await deliver(till, { path, body: { ...body, id }, timeoutMs: 10_000 })
     if (answer.ok) mark(till, id, 1)
-    else if (isOutOfReach(answer)) return
     else if (isPermanentRejection(answer) && !(PATHS.has(kind) && isUnknownPath(answer))) {
       till.log.warn(`[cloud] annulation ${id} refusée par le serveur (${answer.reason}) — écartée de la file`)
       mark(till, id, -1)
     }
-  }
+    return answer
+  })
 }
 
 // An older back office doesn't know these two records yet; it will after its next release.

@@ -1,6 +1,7 @@
 import { enqueueZ, type ZArchive } from '@zoltpos/closure/outbox'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { storeSale } from '@zoltpos/receipt/testing'
+import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import { accepted, refused, testCloud, unreachable } from '../line/testing'
@@ -27,6 +28,24 @@ test('a Z made without a connection is sent later, once', async () => {
   expect(cloud.asked.map(({ path, body }) => ({ path, body }))).toEqual(
     [1, 2].map(() => ({ path: '/api/pos/closure', body: { type: 'z', id: 'z1' } })),
   )
+})
+
+test('an archive that is refused moves behind the others', async () => {
+  const cloud = testCloud()
+  const till = testTill(openTestStore(), { cloud })
+  till.db.write((tx) => {
+    for (const id of ['a', 'b', 'b', 'c']) enqueueZ(tx, id, { type: 'z' } as ZArchive)
+  })
+  const pass = async (answers: Record<string, CloudAnswer>) => {
+    cloud.asked.length = 0
+    const idOf = ({ body }: CloudRequest) => (body as { id: string }).id
+    cloud.reply = (ask) => answers[idOf(ask)] ?? accepted()
+    await flushClosures(till)
+    return cloud.asked.map(idOf)
+  }
+  expect(await pass({ a: refused(400), c: unreachable })).toEqual(['a', 'b', 'c'])
+  expect(await pass({})).toEqual(['c', 'a'])
+  expect(await pass({})).toEqual([])
 })
 
 test.each([

@@ -1,11 +1,13 @@
 import type { AutoZConfig } from '@zoltpos/closure/auto-day'
-import { enqueueClosure, flushClosureOutbox } from '@zoltpos/closure/outbox'
+import { dropClosure, enqueueClosure, noteClosureFailure, waitingClosures } from '@zoltpos/closure/outbox'
 import type { ClosureTotals } from '@zoltpos/closure/totals'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 
@@ -16,17 +18,16 @@ type CloudTill = Pick<Till, 'db' | 'cloud'>
 /** Sends what waits in the closure outbox; a call while one runs joins it. */
 export const flushClosures = singleFlight(flushClosuresOnce)
 
-async function flushClosuresOnce({ db, cloud }: CloudTill) {
-  if (!cloud.token()) return
-  await flushClosureOutbox(db, async (archive) => {
-    const answer = await cloud.request({
-      method: 'POST',
+async function flushClosuresOnce(till: CloudTill) {
+  if (!till.cloud.token()) return
+  await deliverEach(till, waitingClosures(till.db), async ({ id, payload }) => {
+    const answer = await deliver(till, {
       path: '/api/pos/closure',
-      body: archive,
-      timeoutMs: 15_000,
+      body: { ...storedRecord(payload), id },
     })
-    if (answer.ok) return { ok: true }
-    return { ok: false, retryLater: isOutOfReach(answer), reason: answer.reason }
+    if (answer.ok) till.db.write((tx) => dropClosure(tx, id))
+    else if (!isOutOfReach(answer)) till.db.write((tx) => noteClosureFailure(tx, id, answer.reason))
+    return answer
   })
 }
 

@@ -6,13 +6,13 @@ import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { countOf, type Queue, whileMoving } from '../line/queue'
+import { deliver, deliverEach } from '../line/delivery'
+import { countOf, type Queue } from '../line/queue'
 import { isClusterRetry, isOutOfReach } from '../line/refusals'
 
 // Receipts by e-mail. The back office sends them; what it can't take now waits here with its attachment.
 
 const MOST_ATTEMPTS = 12
-const BATCH = 20
 const HOUR_MS = 3_600_000
 
 export interface ReceiptEmail extends Fields {
@@ -24,25 +24,17 @@ export type EmailAnswer =
 
 type EmailTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
-/**
- * One try. An answer that can't be read counts as none: nobody knows whether the message went out. It goes again under
- * the same key, so that a customer gets it once.
- */
-async function emailReceipt({ cloud }: Pick<Till, 'cloud'>, id: string, email: object): Promise<CloudAnswer> {
-  const answer = await cloud.request({
-    method: 'POST',
-    path: '/api/pos/receipts/email',
-    body: email,
-    headers: { 'Idempotency-Key': id },
-    timeoutMs: 20_000,
-  })
-  const { ok, reason, message } = fieldsOf(answer.json)
-  if (answer.ok && ok === true) return answer
-  const { status } = answer
-  if (answer.ok && !answer.json) return { ok: false, status: 0, reason: 'network_error' }
-  const why = answer.ok ? textOf(reason) : answer.reason
-  const told = textOf(message)
-  return { ok: false, status, reason: told ? `${why}: ${told}` : why }
+/** Without an answer nobody knows whether it went out: it goes again under the same key, and a customer gets it once. */
+const emailRequest = (id: string, email: object) => ({
+  path: '/api/pos/receipts/email',
+  body: email,
+  headers: { 'Idempotency-Key': id },
+  timeoutMs: 20_000,
+})
+
+function reasonOf({ reason, json }: CloudAnswer & { ok: false }): string {
+  const message = textOf(fieldsOf(json).message)
+  return message ? `${reason}: ${message}` : reason
 }
 
 /** A refused address is reported at once; whatever else goes wrong, the message waits here. */
@@ -53,12 +45,12 @@ export async function sendOrQueueReceiptEmail(
 ): Promise<EmailAnswer> {
   if (!till.cloud.token()) return { ok: false, reason: 'not_activated' }
   const id = randomUUID()
-  const answer = await emailReceipt(till, id, email)
+  const answer = await till.cloud.request({ method: 'POST', ...emailRequest(id, email) })
   if (answer.ok) {
-    const delivered = fieldsOf(answer.json).delivered !== false
+    const delivered = answer.json.delivered !== false
     return { ok: true, delivered, queued: !delivered }
   }
-  const { reason } = answer
+  const reason = reasonOf(answer)
   if (isRefused(answer)) return { ok: false, reason }
   try {
     till.db.write((tx) => enqueueEmail(tx, { id, receiptId, email }, till.clock.now()))
@@ -91,18 +83,16 @@ function enqueueEmail(
   })
 }
 
-/** One batch, oldest first. What failed too often is tried hourly, or now when `immediate`. */
+/** One pass, oldest first. What failed too often is tried hourly, or now when `immediate`. */
 async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
-  const done = { tried: 0, ok: 0 }
-  if (!till.cloud.token()) return done
+  if (!till.cloud.token()) return
   const { db, clock } = till
   const waiting = db
     .prepare<{ id: string; payload: string }>(
       `SELECT id, payload FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
-       ORDER BY created_at, rowid LIMIT ?`,
+       ORDER BY created_at, rowid`,
     )
-    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS), BATCH)
-  done.tried = waiting.length
+    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS))
   const drop = (id: string) => db.write((tx) => tx.prepare('DELETE FROM email_outbox WHERE id = ?').run(id))
   const note = (id: string, error: string, counted: 0 | 1) =>
     db.write((tx) =>
@@ -115,29 +105,25 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
         .run(error.slice(0, 200), counted, counted, utcStamp(clock.now()), id),
     )
 
-  for (const { id, payload } of waiting) {
+  await deliverEach(till, waiting, async ({ id, payload }) => {
     const email = storedRecord(payload)
     if (!email) {
       drop(id)
-      continue
+      return null
     }
-    const answer = await emailReceipt(till, id, email)
-    if (answer.ok) {
-      drop(id)
-      done.ok++
-    } else if (isOutOfReach(answer)) {
-      note(id, isClusterRetry(answer) ? 'cluster_retry' : 'network_error', 0)
-      break
-    } else if (answer.reason.includes('invalid_email')) {
+    const answer = await deliver(till, emailRequest(id, email))
+    if (answer.ok) drop(id)
+    else if (isOutOfReach(answer)) note(id, isClusterRetry(answer) ? 'cluster_retry' : 'network_error', 0)
+    else if (answer.reason.includes('invalid_email')) {
       till.log.warn('[cloud] email refused, its address is no good:', id)
       drop(id)
-    } else if (!answer.reason.includes('rate_limited')) note(id, answer.reason, 1)
-  }
-  return done
+    } else if (!answer.reason.includes('rate_limited')) note(id, reasonOf(answer), 1)
+    return answer
+  })
 }
 
 export const emailQueue: Queue = {
   name: 'emails',
-  send: (till, immediate) => whileMoving(() => flushEmailOutbox(till, immediate)),
+  send: flushEmailOutbox,
   waiting: countOf('SELECT COUNT(*) AS n FROM email_outbox'),
 }

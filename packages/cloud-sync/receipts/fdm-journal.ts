@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
 import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 const BATCH = 200
@@ -43,12 +44,7 @@ export async function flushFdmJournal(till: JournalTill): Promise<{ sent: number
     last = waiting.at(-1)!
     const events = waiting.map((event) => openedEvent(till, event)).filter((event) => event !== null)
     if (events.length === 0) continue
-    const answer = await cloud.request({
-      method: 'POST',
-      path: '/api/pos/fdm-journal',
-      body: { events },
-      timeoutMs: 30_000,
-    })
+    const answer = await deliver(till, { path: '/api/pos/fdm-journal', body: { events }, timeoutMs: 30_000 })
     if (!answer.ok) {
       if (answer.status > 0) log.error('[cloud] FDM journal refused:', answer.status, answer.reason)
       break

@@ -3,6 +3,7 @@ import type { IntegrityKind, LogRow } from '@zoltpos/integrity/log'
 import { integrityValue, setIntegrityValue } from '@zoltpos/integrity/values'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 
 const REPORTED = new Set<IntegrityKind>([
   'sale_blocked',
@@ -15,7 +16,8 @@ const REPORTED = new Set<IntegrityKind>([
 ])
 
 /** Sends what the back office must know of the integrity log; answers how many events it took. */
-export async function flushIntegrityEvents({ db, cloud }: Pick<Till, 'db' | 'cloud'>): Promise<number> {
+export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud'>): Promise<number> {
+  const { db, cloud } = till
   if (!cloud.token()) return 0
   const rows = db
     .prepare<LogRow>('SELECT * FROM integrity_log WHERE id > ? ORDER BY id LIMIT 100')
@@ -25,12 +27,7 @@ export async function flushIntegrityEvents({ db, cloud }: Pick<Till, 'db' | 'clo
 
   const events = rows.filter(({ kind }) => REPORTED.has(kind)).map(eventOf)
   if (events.length > 0) {
-    const answer = await cloud.request({
-      method: 'POST',
-      path: '/api/pos/integrity/events',
-      body: { events },
-      timeoutMs: 15_000,
-    })
+    const answer = await deliver(till, { path: '/api/pos/integrity/events', body: { events } })
     if (!answer.ok) return 0
   }
   db.write((tx) => setIntegrityValue(tx, 'log_sent_id', String(last.id)))

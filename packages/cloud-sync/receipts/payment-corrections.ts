@@ -1,7 +1,8 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
-import { isOutOfReach, isPermanentRejection } from '../line/refusals'
+import { isPermanentRejection } from '../line/refusals'
 
 interface Correction {
   id: string
@@ -10,30 +11,25 @@ interface Correction {
   staff_name: string | null
 }
 
-const BATCH = 50
-
 /** Tells the back office how receipts were really paid, where that was corrected afterwards. */
-export async function flushPaymentCorrections({
-  db,
-  cloud,
-  log,
-}: Pick<Till, 'db' | 'cloud' | 'log'>): Promise<{ sent: number }> {
-  let sent = 0
-  if (!cloud.token()) return { sent }
+export async function flushPaymentCorrections(
+  till: Pick<Till, 'db' | 'cloud' | 'log'>,
+): Promise<{ sent: number }> {
+  const { db, cloud, log } = till
+  if (!cloud.token()) return { sent: 0 }
   const waiting = db
     .prepare<Correction>(
       `SELECT c.id, c.receipt_id, c.after_json, s.name AS staff_name
        FROM receipt_payment_corrections c LEFT JOIN staff s ON s.id = c.staff_id
-       WHERE c.cloud_status = 'pending' ORDER BY c.created_at, c.rowid LIMIT ?`,
+       WHERE c.cloud_status = 'pending' ORDER BY c.created_at, c.rowid`,
     )
-    .all(BATCH)
+    .all()
   const mark = (id: string, status: 'sent' | 'refused') =>
     db.write((tx) =>
       tx.prepare('UPDATE receipt_payment_corrections SET cloud_status = ? WHERE id = ?').run(status, id),
     )
-  for (const { id, receipt_id, after_json, staff_name } of waiting) {
-    const answer = await cloud.request({
-      method: 'POST',
+  const { ok } = await deliverEach(till, waiting, async ({ id, receipt_id, after_json, staff_name }) => {
+    const answer = await deliver(till, {
       path: '/api/pos/receipts/payment-correction',
       body: {
         local_receipt_id: receipt_id,
@@ -41,20 +37,16 @@ export async function flushPaymentCorrections({
         payments: storedList(after_json),
         ...(staff_name && { staff_name }),
       },
-      timeoutMs: 15_000,
     })
-    if (answer.ok) {
-      mark(id, 'sent')
-      sent++
-    } else if (isOutOfReach(answer)) {
-      break
-    } else if (isPermanentRejection(answer) && answer.status !== 404) {
-      // 404 only means that the receipt itself is still on its way.
+    if (answer.ok) mark(id, 'sent')
+    // 404 only means that the receipt itself is still on its way.
+    else if (isPermanentRejection(answer) && answer.status !== 404) {
       log.error('[cloud] payment correction refused:', answer.reason)
       mark(id, 'refused')
     }
-  }
-  return { sent }
+    return answer
+  })
+  return { sent: ok }
 }
 
 export const correctionQueue: Queue = {

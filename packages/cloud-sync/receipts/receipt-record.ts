@@ -6,6 +6,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
+import { saleAsTold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
 interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
@@ -65,15 +66,11 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
     integrity: integrityUploadBlock(db, receiptId) ?? undefined,
     loyalty_redeem: redeemed > 0 ? redeemed : undefined,
+    ...saleAsTold(db, receiptId),
   }
 }
 
-export type UploadRecord = ReturnType<typeof receiptUploadRecord> & {
-  promo_total?: number
-  discount_total?: number
-  coupon_code?: string | null
-  pdf_base64?: string
-}
+export type UploadRecord = ReturnType<typeof receiptUploadRecord>
 
 /** A ticket that can't be laid out doesn't keep its receipt from the back office. */
 export function ticketFor(till: RecordTill, receiptId: string): ReceiptTicket | null {

@@ -56,7 +56,7 @@ test('a batch ends where the network does', async () => {
   const { till, cloud, sell, state } = open()
   for (const id of ['r1', 'r2', 'r3', 'r4']) sell(id)
   cloud.reply = () => (cloud.asked.length < 3 ? uploaded : unreachable)
-  expect(await retryPendingReceipts(till, false)).toEqual({ tried: 4, ok: 2 })
+  expect(await retryPendingReceipts(till, false)).toEqual({ tried: 3, ok: 2 })
   expect(state('r3')).toEqual({ status: 'pending', tries: 0 })
   expect(cloud.asked).toHaveLength(3)
 })

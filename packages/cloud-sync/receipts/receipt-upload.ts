@@ -1,11 +1,12 @@
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, textOf, webAddressOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
-import { perTill } from '@zoltpos/runtime/memory'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { countOf, type Queue, whileMoving } from '../line/queue'
+import { deliver, deliverEach } from '../line/delivery'
+import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
 import { ensureCustomerOnCloud } from '../people/customers'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
@@ -20,33 +21,25 @@ type UploadAnswer = { ok: true; token: string; url: string } | Refusal
 type Refusal = Extract<CloudAnswer, { ok: false }>
 
 export async function uploadReceipt(
-  { cloud, log }: Pick<Till, 'cloud' | 'log'>,
+  till: Pick<Till, 'db' | 'cloud' | 'log'>,
   record: object,
 ): Promise<UploadAnswer> {
-  const answer = await cloud.request({
-    method: 'POST',
-    path: '/api/pos/receipts/upload',
-    body: record,
-    timeoutMs: 15_000,
-  })
+  const answer = await deliver(till, { path: '/api/pos/receipts/upload', body: record })
   const { status, json } = answer
-  if (answer.ok && !json) return { ok: false, status: 0, reason: 'network_error' }
-  const { ok, reason, ...published } = fieldsOf(json)
+  const published = fieldsOf(json)
   const token = textOf(published.token)
   const url = webAddressOf(published.url)
-  if (answer.ok && ok === true && token && url) return { ok: true, token, url }
+  if (answer.ok && token && url) return { ok: true, token, url }
   if (status > 0 && status < 500) {
-    log.warn(
-      `[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${(JSON.stringify(json) ?? '').slice(0, 300)}`,
-    )
+    const told = (JSON.stringify(json) ?? '').slice(0, 300)
+    till.log.warn(`[cloud] upload scontrino RIFIUTATO (HTTP ${status}): ${told}`)
   }
-  return answer.ok ? { ok: false, status, reason: textOf(reason) || 'no_url' } : answer
+  return answer.ok ? { ok: false, status, reason: 'no_url' } : answer
 }
 
 interface Sending {
-  /** What only the sale itself knows. */
-  extra?: Pick<UploadRecord, 'promo_total' | 'discount_total' | 'coupon_code'> &
-    Partial<Pick<UploadRecord, 'items'>>
+  /** In place of the receipt's own lines. */
+  items?: UploadRecord['items']
   /** The paper as a PDF: sent afterwards, so that nobody waits for it. */
   renderPdf?: (ticket: ReceiptTicket | null) => Promise<Buffer>
 }
@@ -55,32 +48,33 @@ interface Sending {
 export async function uploadReceiptAsync(
   till: UploadTill,
   receiptId: string,
-  { extra, renderPdf }: Sending = {},
-): Promise<{ ok: true; url: string } | { ok: false }> {
+  { items, renderPdf }: Sending = {},
+): Promise<void> {
   try {
-    const { answer, record, ticket } = await send(till, receiptId, extra)
-    if (!answer.ok) return { ok: false }
-    if (renderPdf) void sendPdf(till, record, () => renderPdf(ticket))
-    return { ok: true, url: answer.url }
+    const sent = await sendInTurn(till, receiptId, items)
+    if (sent?.answer.ok && renderPdf) void sendPdf(till, sent.record, () => renderPdf(sent.ticket))
   } catch (error) {
     till.log.error('[cloud] receipt upload failed:', error)
-    return { ok: false }
   }
 }
 
-async function send(till: UploadTill, receiptId: string, extra: Sending['extra']) {
-  const order = till.db
-    .prepare<{ customer_id: string | null }>(
-      'SELECT o.customer_id FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?',
-    )
-    .get(receiptId)
-  await ensureCustomerOnCloud(till, order?.customer_id)
-  const ticket = ticketFor(till, receiptId)
-  const record = { ...receiptUploadRecord(till, receiptId, ticket), ...extra }
-  const answer = await uploadReceipt(till, record)
-  till.db.write((tx) => noteUpload(tx, receiptId, answer))
-  return { answer, record, ticket }
-}
+/** Null when it no longer waits: a pass may meet a receipt whose first way takes long. */
+const sendInTurn = (till: UploadTill, receiptId: string, items?: UploadRecord['items']) =>
+  inTurn(till, `upload of ${receiptId}`, async () => {
+    const receipt = till.db
+      .prepare<{ customer_id: string | null }>(
+        `SELECT o.customer_id FROM receipts r JOIN orders o ON o.id = r.order_id
+         WHERE r.id = ? AND r.cloud_status = 'pending'`,
+      )
+      .get(receiptId)
+    if (!receipt) return null
+    await ensureCustomerOnCloud(till, receipt.customer_id)
+    const ticket = ticketFor(till, receiptId)
+    const record = { ...receiptUploadRecord(till, receiptId, ticket), ...(items && { items }) }
+    const answer = await uploadReceipt(till, record)
+    till.db.write((tx) => noteUpload(tx, receiptId, answer))
+    return { answer, record, ticket }
+  })
 
 async function sendPdf(till: UploadTill, record: UploadRecord, renderPdf: () => Promise<Buffer>) {
   try {
@@ -116,11 +110,10 @@ function noteReceiptFailure(tx: Tx, receiptId: string, answer: Refusal) {
 
 const requeued = perTill<{ at: number | null }>(() => ({ at: null }))
 
-/** One batch of what could not be uploaded at the sale, oldest first. */
+/** One pass over what could not be uploaded at the sale, oldest first. */
 export async function retryPendingReceipts(
   till: UploadTill,
   immediate: boolean,
-  limit = 20,
 ): Promise<{ tried: number; ok: number }> {
   const { db, cloud, clock } = till
   if (!cloud.token()) return { tried: 0, ok: 0 }
@@ -137,30 +130,22 @@ export async function retryPendingReceipts(
         .run(),
     )
   }
-  // A receipt of the last seconds is still on its first way.
-  const waiting = pendingReceipts(db, utcStamp(immediate ? now : now - 10_000), limit)
-  let ok = 0
-  for (const { id } of waiting) {
-    const { answer } = await send(till, id, undefined)
-    if (answer.ok) ok++
-    else if (isOutOfReach(answer)) break
-  }
-  return { tried: waiting.length, ok }
-}
-
-const pendingReceipts = (db: Db, before: string, limit: number) =>
-  db
+  // A receipt of the last seconds is still on its first way. One that is dated ahead was written by a wrong clock.
+  const waiting = db
     .prepare<{ id: string }>(
       `SELECT id FROM receipts
-       WHERE cloud_status = 'pending' AND cloud_attempts < ${MAX_ATTEMPTS} AND created_at <= ?
-       ORDER BY created_at, rowid LIMIT ?`,
+       WHERE cloud_status = 'pending' AND cloud_attempts < ${MAX_ATTEMPTS}
+         AND (? OR created_at NOT BETWEEN ? AND ?)
+       ORDER BY created_at, rowid`,
     )
-    .all(before, limit)
+    .all(Number(immediate), utcStamp(now - 10_000), utcStamp(now))
+  return deliverEach(till, waiting, async ({ id }) => (await sendInTurn(till, id))?.answer ?? null)
+}
 
 export const receiptQueue: Queue = {
   name: 'receipts',
   outbox: 'receipts',
-  send: (till, immediate) => whileMoving(() => retryPendingReceipts(till, immediate)),
+  send: retryPendingReceipts,
   // Each half has an index of its own; asked for together, every receipt ever made would be read.
   waiting: (db) =>
     countOf("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'pending'")(db) +

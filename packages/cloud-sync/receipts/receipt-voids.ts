@@ -1,7 +1,7 @@
-import { fieldsOf } from '@zoltpos/pos-core/fields'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { countOf, type Queue, whileMoving } from '../line/queue'
-import { isOutOfReach } from '../line/refusals'
+import { deliver, deliverEach } from '../line/delivery'
+import { countOf, type Queue } from '../line/queue'
 
 type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>
 
@@ -17,39 +17,35 @@ export async function pushReceiptVoid(
   receiptId: string,
   reason: string | null,
 ): Promise<{ ok: boolean }> {
-  return { ok: (await tellVoid(till, receiptId, reason)).ok }
+  return { ok: Boolean(till.cloud.token()) && (await tellVoid(till, receiptId, reason)).ok }
 }
 
-async function tellVoid({ db, cloud, log }: VoidTill, receiptId: string, reason: string | null) {
-  if (!cloud.token()) return { ok: false, answered: false }
-  const answer = await cloud.request({
-    method: 'POST',
+async function tellVoid(till: VoidTill, receiptId: string, reason: string | null): Promise<CloudAnswer> {
+  const { db, log } = till
+  const answer = await deliver(till, {
     path: '/api/pos/receipts/void',
     body: { local_receipt_id: receiptId, reason },
-    timeoutMs: 15_000,
   })
-  const { ok: accepted, found } = fieldsOf(answer.json)
-  const taken = answer.ok && accepted === true
-  const ok = taken && found !== false
+  const isKnown = answer.ok && answer.json.found !== false
   if (!answer.ok && answer.status === 0) log.warn('[cloud] annullo non inviato:', answer.reason)
-  else if (!taken) {
+  else if (!answer.ok) {
     const told = (JSON.stringify(answer.json) ?? '').slice(0, 200)
     log.warn(`[cloud] annullo RIFIUTATO (HTTP ${answer.status}): ${told}`)
   }
   db.write((tx) => {
     tx.prepare('UPDATE receipts SET cloud_void_status = ? WHERE id = ?').run(
-      ok ? 'done' : 'pending',
+      isKnown ? 'done' : 'pending',
       receiptId,
     )
     // Never arrived, whatever this till believed: it is sent again, as a voided one.
-    if (taken && !ok) {
+    if (answer.ok && !isKnown) {
       tx.prepare(
         `UPDATE receipts SET cloud_status = 'pending', cloud_attempts = 0
          WHERE id = ? AND cloud_status = 'uploaded'`,
       ).run(receiptId)
     }
   })
-  return { ok, answered: !isOutOfReach(answer) }
+  return answer.ok && !isKnown ? { ...answer, ok: false, reason: 'not_found' } : answer
 }
 
 /** The back office has the receipt and doesn't know that it was voided. */
@@ -61,20 +57,14 @@ export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number
     .prepare<{ id: string }>(
       `SELECT id FROM receipts
        WHERE ${UNTOLD_VOID}
-       ORDER BY created_at, rowid LIMIT 50`,
+       ORDER BY created_at, rowid`,
     )
     .all()
-  let ok = 0
-  for (const { id } of waiting) {
-    const told = await tellVoid(till, id, 'retry')
-    if (told.ok) ok++
-    if (!told.answered) break
-  }
-  return { tried: waiting.length, ok }
+  return deliverEach(till, waiting, ({ id }) => tellVoid(till, id, 'retry'))
 }
 
 export const voidQueue: Queue = {
   name: 'voids',
-  send: (till) => whileMoving(() => retryPendingVoids(till)),
+  send: retryPendingVoids,
   waiting: countOf(`SELECT COUNT(*) AS n FROM receipts WHERE ${UNTOLD_VOID}`),
 }

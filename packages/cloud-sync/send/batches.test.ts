@@ -4,11 +4,13 @@ import { storeSale } from '@zoltpos/receipt/testing'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
 import { expect, test } from 'vitest'
-import { refused, testCloud, unreachable } from '../line/testing'
+import { accepted, refused, testCloud, unreachable } from '../line/testing'
 import { pushLocalCustomers } from '../people/customers'
+import { retryPendingReceipts } from '../receipts/receipt-upload'
 import { retryPendingVoids } from '../receipts/receipt-voids'
 import { flushGiftHoldOutbox, queueGiftHoldCommits } from '../tenders/gift-holds'
 import { flushGiftCardRefunds, giftCardRefundQueue } from '../tenders/gift-refunds'
+import { flushOutbound } from './outbound'
 import { getOutboundPending } from './pending'
 
 const elsewhere = refused(421, 'wrong_group')
@@ -57,6 +59,58 @@ test.each(queues)(
     expect(getOutboundPending(till.db)).toMatchObject({ [name]: 2 })
   },
 )
+
+const notes = [
+  'INSERT INTO cancellation_outbox (id, payload, sent) VALUES (\'m\', \'{"kind":"cash"}\', 0)',
+  "INSERT INTO closure_outbox (id, payload) VALUES ('z', '{}')",
+  "INSERT INTO loyalty_outbox (id, customer_id, delta) VALUES ('l', 'a', 5)",
+  "INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, updated_at) VALUES ('product:p', 'product', 'p', '{}', '')",
+  "INSERT INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount) VALUES ('g', 'commit', 'hold', 'A', 5)",
+  "INSERT INTO activity_log (id, action) VALUES ('n', 'drawer.open')",
+  "INSERT INTO staff (id, name, pin_hash, role) VALUES ('s', 'S', '', 'waiter')",
+  "INSERT INTO time_clock (id, staff_id, clock_in) VALUES ('t', 's', '2027-01-04 08:00:00')",
+  "INSERT INTO email_outbox (id, to_email, payload) VALUES ('e', 'ana@shop.example', '{}')",
+  "INSERT INTO customers (id, name, pending_push) VALUES ('c', 'C', 1)",
+  `INSERT INTO receipt_payment_corrections (id, receipt_id, before_json, after_json) VALUES ('r', 'sale', '[]', '[]')`,
+]
+
+test.each([
+  ['a page', '<html>We are back soon</html>'],
+  ['a list', []],
+  ['a refusal', { ok: false }],
+])('%s with the status 200 empties no queue', async (_, json) => {
+  const cloud = testCloud(() => accepted(json))
+  const till = testTill(openTestStore(), { cloud })
+  storeSale(till.db, { at: till.clock.now(), receipt: { id: 'sale' } })
+  for (const sql of notes) write(till, sql)
+  const before = getOutboundPending(till.db)
+  expect(before.total).toBe(notes.length)
+  for (const isWell of [false, true]) {
+    cloud.reachable = async () => isWell
+    await flushOutbound(till, true)
+  }
+  expect(getOutboundPending(till.db)).toEqual(before)
+})
+
+test('neither a request that always breaks the line nor many refusals hold up what waits behind them', async () => {
+  const cloud = testCloud(({ body }) => {
+    const { local_receipt_id: id } = body as { local_receipt_id: string }
+    if (id === 'broken') return unreachable
+    return id === 'good' ? accepted({ token: 't', url: 'https://r' }) : refused(422)
+  })
+  cloud.reachable = async () => true
+  const till = testTill(openTestStore(), { cloud })
+  for (const id of ['broken', ...Array(60).keys(), 'good']) {
+    storeSale(till.db, { at: till.clock.now() - 60_000, receipt: { id: String(id) } })
+  }
+  await retryPendingReceipts(till, false)
+  const rows =
+    "SELECT id, cloud_status, cloud_attempts FROM receipts WHERE id IN ('broken', 'good') ORDER BY id"
+  expect(till.db.prepare(rows).all()).toEqual([
+    { id: 'broken', cloud_status: 'pending', cloud_attempts: 1 },
+    { id: 'good', cloud_status: 'uploaded', cloud_attempts: 1 },
+  ])
+})
 
 test('an event of the fiscal module counts as waiting until the back office has it', () => {
   const { db } = testTill(openTestStore())

@@ -5,6 +5,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
 import { startConnected } from '../../../tools/back-office/testing'
 import { type CashMovement, queueCashMovement } from '../receipts/cancellations'
+import { uploadReceiptAsync } from '../receipts/receipt-upload'
 import { drainAllOutboxes, flushOutbound, startOutbound } from './outbound'
 import { getOutboundPending } from './pending'
 
@@ -61,6 +62,18 @@ test('a receipt whose answer got lost is the same one when it is sent again, and
     cloud_void_status: 'done',
   })
   expect(office.shop.receipts[receiptId]).toMatchObject({ total: 11, items: [line], voided: true })
+})
+
+test('a back office too slow for its health check still gets everything, and once', async () => {
+  office.fault({ path: '/api/health', line: 'drop' })
+  await till.cloud.checkNetwork()
+  office.fault({ delayMs: 1_600, path: '/api/pos' })
+  const { receiptId } = storeSale(till.db, { at: till.clock.now(), receipt: { total: 11 } })
+  const onItsWay = uploadReceiptAsync(till, receiptId)
+  await flushOutbound(till, true)
+  await onItsWay
+  expect(getOutboundPending(till.db).total).toBe(0)
+  expect(posted('/api/pos/receipts/upload')).toHaveLength(1)
 })
 
 test('a long offline day goes out in batches within one pass', async () => {

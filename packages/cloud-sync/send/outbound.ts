@@ -2,6 +2,7 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Outbox } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { beginPass, isLineCut } from '../line/delivery'
 import { getFloorDirty } from '../shop/floor'
 import { floorSync } from '../shop/floor-sync'
 import { getOutboundPending, type OutboundPending } from './pending'
@@ -22,7 +23,12 @@ async function sendQueue(till: Till, { name, send }: (typeof ON_REQUEST)[number]
 
 async function flushOnce(till: Till, immediate: boolean) {
   if (!till.cloud.token()) return
-  for (const queue of PASS) await sendQueue(till, queue, immediate)
+  beginPass(till)
+  for (const queue of PASS) {
+    await sendQueue(till, queue, immediate)
+    // Each of the others would wait as long to find nobody.
+    if (isLineCut(till)) return
+  }
 }
 
 interface Passes {

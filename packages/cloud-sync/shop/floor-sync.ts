@@ -18,7 +18,7 @@ type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; r
 export async function floorSync(till: Till): Promise<FloorSync> {
   const { db, cloud, log } = till
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
-  const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000 })
+  const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000, background: true })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
   const plan = fieldsOf(answer.json)
   const rooms = recordsOf(plan.rooms) ?? []

@@ -4,6 +4,7 @@ import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { deliver } from '../line/delivery'
 import type { Queue } from '../line/queue'
 
 // The floor plan is edited here and in the back office. The newer edit wins, and the plan always travels whole.
@@ -64,12 +65,7 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
   if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const dirtySince = getFloorDirty(till.db)
   const plan = localPlan(till.db)
-  const answer = await till.cloud.request({
-    method: 'POST',
-    path: '/api/pos/floor',
-    body: plan,
-    timeoutMs: 15_000,
-  })
+  const answer = await deliver(till, { path: '/api/pos/floor', body: plan })
   const base = till.cloud.base()
   const told = answer.json === undefined ? '' : JSON.stringify(answer.json).slice(0, 300)
   if (!answer.ok) {

@@ -13,7 +13,11 @@ export interface PrintJob {
 export async function fetchPrintJobs(till: Pick<Till, 'db' | 'clock' | 'cloud'>): Promise<PrintJob[]> {
   if (!till.cloud.token() || !changesGate(till, 'print_jobs')) return []
   const fetched = changesBegin(till, 'print_jobs')
-  const answer = await till.cloud.request({ path: '/api/pos/print-jobs/pending', timeoutMs: LIMIT_MS })
+  const answer = await till.cloud.request({
+    path: '/api/pos/print-jobs/pending',
+    timeoutMs: LIMIT_MS,
+    background: true,
+  })
   const { ok, jobs } = fieldsOf(answer.json)
   if (!answer.ok) return []
   if (ok !== false) fetched()

@@ -29,6 +29,7 @@ export async function syncPosSettings(till: Till): Promise<string[]> {
     path: '/api/pos/settings/sync',
     body: sharedSettings(db),
     timeoutMs: LIMIT_MS,
+    background: true,
   })
   if (!answer.ok || !isRecord(answer.json) || answer.json.ok === false) return []
   const received = answer.json

@@ -38,7 +38,7 @@ export async function runSpeedTest({ cloud, clock }: Measured): Promise<SpeedTes
   /** Milliseconds; undefined without an answer that was meant, as a refusal is quick and short. */
   const timed = async (ask: CloudRequest) => {
     const begun = performance.now()
-    const { ok } = await cloud.request(ask)
+    const { ok } = await cloud.request({ ...ask, measured: true })
     return ok ? performance.now() - begun : undefined
   }
   const pings: number[] = []

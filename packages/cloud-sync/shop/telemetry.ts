@@ -41,6 +41,7 @@ export async function sendTelemetry(
     path: '/api/pos/telemetry',
     body,
     timeoutMs: 15_000,
+    background: true,
   })
   if (!answer.ok && answer.status === 0) till.log.warn('[telemetry] send failed:', answer.reason)
 }

@@ -2,6 +2,7 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import { type CloudAnswer, type CloudRequest, noCloud } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
+import { accepted, refused } from '../line/testing'
 import {
   addOrderGiftHold,
   flushGiftHoldOutbox,
@@ -43,7 +44,7 @@ function till(answers: Record<string, CloudAnswer['status']> = {}) {
     request: async (ask: CloudRequest): Promise<CloudAnswer> => {
       sent.push(ask)
       const status = answers[(ask.body as { hold_id: string }).hold_id] ?? 200
-      return status === 200 ? { ok: true, status, json: {} } : { ok: false, status, reason: `http_${status}` }
+      return status === 200 ? accepted() : refused(status)
     },
   }
   return { ...testTill(db, { cloud }), sent }
@@ -81,7 +82,7 @@ test('the outbox keeps what may still succeed and drops what never will', async 
       queueGiftHoldCommits(tx, [{ hold_id: id, code: 'A', amount: 5 }])
     }
   })
-  expect(await flushGiftHoldOutbox(shop)).toEqual({ tried: 9, ok: 1 })
+  expect(await flushGiftHoldOutbox(shop)).toEqual({ tried: 8, ok: 1 })
   const left = shop.db
     .prepare('SELECT hold_id, attempts, last_error FROM giftcard_hold_outbox ORDER BY rowid')
     .all()

@@ -5,6 +5,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -153,7 +154,8 @@ export async function releaseOrderGiftHolds(
 }
 
 interface QueuedHold {
-  request_id: string
+  /** Tells the back office a repeated debit from a new one. */
+  id: string
   op: 'commit' | 'release'
   hold_id: string
   code: string | null
@@ -161,48 +163,40 @@ interface QueuedHold {
 }
 
 /**
- * Sends what is queued until the network is gone, first what failed least. The goods are sold: a debit ends only when
- * the back office took it or can never take it. A till without a valid token, or a balance that another sale holds, is
- * no such case.
+ * Sends what is queued, first what failed least. The goods are sold: a debit ends only when the back office took it or
+ * can never take it. A till without a valid token, or a balance that another sale holds, is no such case.
  */
 export async function flushGiftHoldOutbox(till: HoldTill): Promise<{ tried: number; ok: number }> {
   if (!till.cloud.token()) return { tried: 0, ok: 0 }
-  let ok = 0
-  const rows = queuedHolds(till)
-  for (const row of rows) {
-    const { request_id, op, hold_id, code, amount } = row
-    const answer = await till.cloud.request(
+  return deliverEach(till, queuedHolds(till), async (row) => {
+    const { id, op, hold_id, code, amount } = row
+    const answer = await deliver(
+      till,
       op === 'commit'
-        ? {
-            method: 'POST',
-            path: '/api/pos/gift-cards/redeem',
-            body: { code, amount, request_id, hold_id },
-            timeoutMs: 15_000,
-          }
-        : { method: 'POST', path: '/api/pos/gift-cards/release', body: { hold_id }, timeoutMs: 15_000 },
+        ? { path: '/api/pos/gift-cards/redeem', body: { code, amount, request_id: id, hold_id } }
+        : { path: '/api/pos/gift-cards/release', body: { hold_id } },
     )
-    if (isOutOfReach(answer)) break
+    if (isOutOfReach(answer)) return answer
     const isRefused = isPermanentRejection(answer) && answer.status !== 409
     till.db.write((tx) => {
       if (answer.ok || isRefused) {
-        tx.prepare('DELETE FROM giftcard_hold_outbox WHERE request_id = ?').run(request_id)
+        tx.prepare('DELETE FROM giftcard_hold_outbox WHERE request_id = ?').run(id)
         return
       }
       tx.prepare(
         'UPDATE giftcard_hold_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
-      ).run(`http_${answer.status}`, request_id)
+      ).run(`http_${answer.status}`, id)
     })
-    if (answer.ok) ok++
     if (isRefused) reportRefusal(till, row, answer.status, JSON.stringify(answer.json ?? ''))
-  }
-  return { tried: rows.length, ok }
+    return answer
+  })
 }
 
 const queuedHolds = ({ db }: HoldTill): QueuedHold[] =>
   db
     .prepare<QueuedHold>(
-      `SELECT request_id, op, hold_id, code, amount FROM giftcard_hold_outbox
-       ORDER BY attempts, created_at, rowid LIMIT 50`,
+      `SELECT request_id AS id, op, hold_id, code, amount FROM giftcard_hold_outbox
+       ORDER BY attempts, created_at, rowid`,
     )
     .all()
 

@@ -1,7 +1,8 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import type { Till } from '@zoltpos/till/till'
+import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
-import { isOutOfReach } from '../line/refusals'
+import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 import { dropGiftPayments } from './gift-holds'
 
 // Direct debits of gift cards to take back, because their sale was given up.
@@ -30,36 +31,28 @@ export async function giftCardRefundQueue(
   return { ok: true, queued: ids.size, refunded: ok }
 }
 
-/** Sends what waits, oldest first, until the network is gone. Only a clear answer ends a refund. */
-export async function flushGiftCardRefunds({ db, cloud }: Pick<Till, 'db' | 'cloud'>) {
+/** Sends what waits, first what failed least. Only a clear answer ends a refund. */
+export async function flushGiftCardRefunds(till: Pick<Till, 'db' | 'cloud'>) {
+  const { db, cloud } = till
   if (!cloud.token()) return { tried: 0, ok: 0 }
   const waiting = db
-    .prepare<{ request_id: string }>(
-      'SELECT request_id FROM giftcard_refund_outbox ORDER BY created_at, rowid LIMIT 50',
+    .prepare<{ id: string }>(
+      'SELECT request_id AS id FROM giftcard_refund_outbox ORDER BY attempts, created_at, rowid',
     )
     .all()
-  let ok = 0
-  for (const { request_id } of waiting) {
-    const answer = await cloud.request({
-      method: 'POST',
-      path: '/api/pos/gift-cards/refund',
-      body: { request_id },
-      timeoutMs: 15_000,
-    })
-    const { status } = answer
-    if (isOutOfReach(answer)) break
-    if (status === 200) ok++
+  return deliverEach(till, waiting, async ({ id }) => {
+    const answer = await deliver(till, { path: '/api/pos/gift-cards/refund', body: { request_id: id } })
+    if (isOutOfReach(answer)) return answer
+    const isSettled = answer.ok || (isPermanentRejection(answer) && [400, 404].includes(answer.status))
     db.write((tx) => {
-      if ([200, 400, 404].includes(status)) {
-        tx.prepare('DELETE FROM giftcard_refund_outbox WHERE request_id = ?').run(request_id)
-      } else {
+      if (isSettled) tx.prepare('DELETE FROM giftcard_refund_outbox WHERE request_id = ?').run(id)
+      else
         tx.prepare(
           'UPDATE giftcard_refund_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',
-        ).run(`http_${status}`, request_id)
-      }
+        ).run(`http_${answer.status}`, id)
     })
-  }
-  return { tried: waiting.length, ok }
+    return answer
+  })
 }
 
 export const giftRefundQueue: Queue = {

@@ -1,4 +1,10 @@
-import { type HttpAnswer, type HttpAsk, integrityFailure, netFetch } from '@zoltpos/cloud-sync/line/http'
+import {
+  type HttpAnswer,
+  type HttpAsk,
+  integrityFailure,
+  isHealthy,
+  netFetch,
+} from '@zoltpos/cloud-sync/line/http'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { isNewer } from '@zoltpos/pos-core/versions'
@@ -118,7 +124,4 @@ export type Relay = ReturnType<typeof createRelay>
 
 /** Whether an address answers, asked from one of this machine's own. */
 const probeAddr = (url: string, localAddress?: string): Promise<boolean> =>
-  netFetch(url, { localAddress, signal: AbortSignal.timeout(PROBE_MS) }).then(
-    ({ ok }) => ok,
-    () => false,
-  )
+  netFetch(url, { localAddress, signal: AbortSignal.timeout(PROBE_MS) }).then(isHealthy, () => false)
