@@ -97,27 +97,48 @@ test('what two tills add to one table at the same moment stays on both', async (
   expect(there.told.length).toBe(told)
 })
 
-test('an older copy of an order only completes it', async () => {
-  const shop = openShop()
-  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
-  const soup = await shop.add({ order_id: id, product_name: 'Soup', unit_price: 5, qty: 3 })
-  const bread = await shop.add({ order_id: id, product_name: 'Bread', unit_price: 2 })
-  const older = {
-    order_id: id,
-    at: '2026-12-31T20:00:00.000Z',
-    items: [{ ...pizza, id: soup.id, qty: 1 }, pizza],
-    deleted_ids: [bread.id],
-    discount_type: 'percent',
-    discount_value: 50,
-  }
-  await adopt(shop, older)
-  const now = () =>
+test('two tills serve one table: the later change of each line wins, whatever their clocks say', async () => {
+  const [here, there] = [openShop(), openShop()]
+  await there.till.clock.advance(-15_000)
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  const bread = await here.add({ order_id: id, product_name: 'Bread', unit_price: 2 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+
+  await here.orders['db:order-items:update'](soup.id, { qty: 3 })
+  await here.orders['db:orders:update'](id, { guests: 4 })
+  const older = announced(here)
+  await there.add({ order_id: id, product_name: 'Steak', unit_price: 30 })
+  await there.orders['db:order-items:remove'](bread.id)
+  await there.orders['db:orders:update'](id, { discount_type: 'fixed', discount_value: 1 })
+  await adopt(here, announced(there))
+  await adopt(there, announced(here))
+  // It comes in once more, and late.
+  await adopt(there, older)
+
+  const lines = (shop: Shop) =>
     shop.orders['db:order-items:list'](id).map(({ product_name, qty }) => `${qty} ${product_name}`)
-  expect(now().sort()).toEqual(['2 Pizza', '3 Soup'])
-  expect(shop.row('SELECT total FROM orders')).toEqual({ total: 35 })
-  const version = shop.version(id)
-  await adopt(shop, older)
-  expect(shop.version(id)).toBe(version)
+  for (const shop of [here, there]) {
+    expect(lines(shop).sort()).toEqual(['1 Steak', '3 Soup'])
+    expect(shop.row('SELECT total FROM orders')).toEqual({ total: 44 })
+  }
+  const version = there.version(id)
+  const told = there.told.length
+  await adopt(there, announced(here))
+  expect([there.version(id), there.told.length]).toEqual([version, told])
+})
+
+test('two guests pay their halves at two tills at the same moment, and owe nothing', async () => {
+  const [here, there] = [openCounter(), openCounter()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_name: 'Pizza', unit_price: 13, vat_rate: 12 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  const half = { split_people: 2, split_paid_slices: 1 }
+  await Promise.all([here.pay(id, 6.5, half), there.pay(id, 6.5, half)])
+  const told = announced(there)
+  await adopt(there, announced(here))
+  await adopt(here, told)
+  for (const { orders } of [here, there]) expect(orders['db:orders:get'](id).status).toBe('closed')
 })
 
 test('payments on other tills count, this till’s own ones once', async () => {

@@ -10,6 +10,7 @@ import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/answ
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peer-receipts'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import { perTill } from '@zoltpos/runtime/memory'
@@ -151,9 +152,11 @@ const voidTrace = ({ receiptId, orderId, staffId }: AskedVoid, action: string) =
 const putBackIntoService = ({ db, clock }: Till, orderId: string) =>
   db.write((tx) => {
     restoreAppliedInventory(tx, orderId)
+    // What another till took for it is still paid there.
+    sumPaidElsewhere(tx, orderId)
     tx.prepare(
-      `UPDATE orders SET status = 'in-progress', closed_at = NULL, paid_amount = 0, peer_paid_amount = 0,
-         peer_paid_qty = NULL, split_people = NULL, split_paid_slices = 0, inventory_applied = 0,
+      `UPDATE orders SET status = 'in-progress', closed_at = NULL, paid_amount = peer_paid_amount,
+         split_people = NULL, split_paid_slices = 0, inventory_applied = 0,
          inventory_applied_lines = NULL, updated_at = ?, version = version + 1
        WHERE id = ?`,
     ).run(isoStamp(clock.now()), orderId)

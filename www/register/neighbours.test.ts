@@ -68,7 +68,7 @@ describe("the customer's screen", () => {
 })
 
 describe('other tills', () => {
-  const change = (orderId: string, at: number) =>
+  const change = (orderId: string, revision: number) =>
     usePeerTablesStore.getState().applyFromPeer({
       states: [
         {
@@ -77,24 +77,24 @@ describe('other tills', () => {
           payload: {
             occupied: true,
             order_id: orderId,
-            at: new Date(at).toISOString(),
+            revision,
             items: [{ id: 'peer-line', product_name: 'Soup', qty: 2, unit_price: 5, vat_rate: 10 }],
           },
         },
       ],
     })
 
-  test('a newer change of theirs replaces the lines, an older one does not', async () => {
+  test('a change of theirs comes in once, behind what this register still had to write', async () => {
     const order = shop.openTable('t4')
     const leave = shop.enter()
     await addProduct(shop.product('pizza'))
+    change(order, 2)
     await persistAllNewItems()
-    change(order, Date.now() - 60_000)
-    await persistAllNewItems()
-    expect(shop.cart()).toEqual(['1 Pizza 10'])
-    change(order, Date.now() + 60_000)
-    await persistAllNewItems()
+    expect(shell.called('db:order-items:add')).toHaveLength(1)
     expect(shop.cart()).toEqual(['2 Soup 5'])
+    change(order, 2)
+    await persistAllNewItems()
+    expect(shell.called('db:orders:adopt-peer')).toHaveLength(1)
     leave()
   })
 

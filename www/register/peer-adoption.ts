@@ -1,20 +1,18 @@
-import { parseServerTimestamp } from '../format/time'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiAlert } from '../state/dialogs'
-import { buildAdoptPeerPayload, type PeerTable, usePeerTablesStore } from '../state/peer-tables'
+import { buildAdoptPeerPayload, usePeerTablesStore } from '../state/peer-tables'
 import { useCartStore } from './cart/cart'
+import { writeCart } from './cart/saving'
 import { closeDialog, dialogData } from './dialogs/open'
 import { finishSale } from './leaving'
 import { readOrder } from './order'
-import { sale } from './sale'
 import { usePosScreenStore } from './screen'
-
-const changedAt = ({ at }: PeerTable) => (at && parseServerTimestamp(at).getTime()) || 0
 
 /** Follows what other tills do to the order on screen, until the answered function is called. */
 export function followOtherTills(): () => void {
-  let adoptedAt = 0
+  let taken = ''
   return usePeerTablesStore.subscribe((peers, before) => {
     const { orderId, tableId } = useCartStore.getState()
     if (!orderId) return
@@ -22,14 +20,22 @@ export function followOtherTills(): () => void {
 
     const peer = tableId ? peers.tables.get(tableId) : undefined
     if (!tableId || !peer?.occupied || peer.order_id !== orderId) return
-    const at = changedAt(peer)
-    if (at <= adoptedAt || at <= sale.lastLocalEdit) return
-    adoptedAt = at
-    readOrder(async () => {
-      // The cashier may have changed the order while this waited for its turn.
-      if (at > sale.lastLocalEdit) await api.adoptPeerOrder(buildAdoptPeerPayload(peer, tableId))
-    }).catch((error) => console.error('[pos] adozione conto da altra cassa:', error))
+    // The same is told every few seconds.
+    const told = JSON.stringify(peer)
+    if (told === taken) return
+    taken = told
+    takeOver(buildAdoptPeerPayload(peer, tableId)).catch((error) =>
+      console.error('[pos] adozione conto da altra cassa:', error),
+    )
   })
+}
+
+async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
+  const order = await readOrder(async () => {
+    await writeCart()
+    await api.adoptPeerOrder(peer)
+  })
+  if (order && hasEnded(order.status)) leaveEnded()
 }
 
 function leaveEnded() {

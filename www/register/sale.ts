@@ -10,8 +10,6 @@ export const sale = {
   /** Vouchers whose money was taken at once: a cancelled sale sends them back. */
   voucherRedeemIds: new Set<string>(),
   coupon: null as { code: string; discount: number } | null,
-  /** When this register last changed the cart: an older change of another till must not undo it. */
-  lastLocalEdit: 0,
 }
 
 export function forgetSale() {

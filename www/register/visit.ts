@@ -8,7 +8,7 @@ import { dialogData } from './dialogs/open'
 import { setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
-import { forgetSale, sale } from './sale'
+import { forgetSale } from './sale'
 import { resetPosScreen, usePosScreenStore } from './screen'
 import { readRegisterSettings } from './settings'
 import { followCoupon } from './tenders/coupons'
@@ -20,7 +20,6 @@ const REMOVED_MS = 250
 export function prepareVisit() {
   resetPosScreen()
   forgetSale()
-  sale.lastLocalEdit = 0
   const { categories, products } = screen.getState()
   const activeCategory = firstCategory(categories, products)
   screen.setState({ activeCategory, sortMode: storedSortMode(activeCategory) })

@@ -13,27 +13,26 @@ beforeEach(() => {
 })
 
 test('the local network names what changed; the cloud names everything', () => {
-  const at = '2026-05-04T10:00:00Z'
   shell.emit('peer:events', { states: [table('t1', { occupied: true, order_id: 'o1' })] })
   shell.emit('peer:events', {
     complete: true,
-    states: [table('t2', { occupied: true, order_id: 'o2', at })],
+    states: [table('t2', { occupied: true, order_id: 'o2', revision: 7 })],
   })
   expect(held()).toEqual({ t1: 'o1', t2: 'o2' })
   shell.emit('peer:events', { states: [table('t2', { occupied: true, order_id: 'o2' })] })
-  expect(store.getState().tables.get('t2')?.at).toBe(at)
+  expect(store.getState().tables.get('t2')?.revision).toBe(7)
   vi.advanceTimersByTime(12_000)
   shell.emit('peer:events', { complete: true, states: [] })
   expect(held()).toEqual({})
 })
 
 test('of what two sources say about an order, the later change counts', () => {
-  const entry = (at: string, total: number) => [
-    table('t1', { occupied: true, order_id: 'o1', at: `2026-05-04T${at}:00Z`, total }),
+  const entry = (revision: number, total: number) => [
+    table('t1', { occupied: true, order_id: 'o1', revision, total }),
   ]
-  shell.emit('peer:events', { complete: true, states: entry('10:00', 12) })
-  shell.emit('peer:events', { states: entry('11:00', 30) })
-  shell.emit('peer:events', { complete: true, states: entry('10:00', 12) })
+  shell.emit('peer:events', { complete: true, states: entry(9, 12) })
+  shell.emit('peer:events', { states: entry(10, 30) })
+  shell.emit('peer:events', { complete: true, states: entry(9, 12) })
   expect(store.getState().tables.get('t1')?.total).toBe(30)
 })
 

@@ -14,9 +14,8 @@ export interface PeerTable {
   total?: number
   guests?: number
   items?: Record<string, unknown>[]
-  /** When it changed; an older till says so only through the cloud. */
-  at?: string
-  deleted_ids?: string[]
+  /** Counts the order's changes; older tills don't. */
+  revision?: number
   [field: string]: unknown
 }
 
@@ -110,7 +109,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
     if (from === 'lan') lanSeenAt.set(id, now)
     const present = tables.get(id)
     // The cloud may still tell how a table stood before the internet failed. Of one source, its latest word counts.
-    const older = present?.at && present.order_id === table.order_id && (table.at ?? '') < present.at
+    const older = present?.order_id === table.order_id && (table.revision ?? 0) < (present?.revision ?? 0)
     if (older && source.get(id) !== from) continue
     tables.set(id, table)
     source.set(id, from)
@@ -140,24 +139,9 @@ export function subscribePeerEvents() {
   }
 }
 
-const TAKEN_OVER = [
-  'paid_amount',
-  'paid_qty',
-  'prepaid_total',
-  'discount_type',
-  'discount_value',
-  'loyalty_redeemed',
-]
-
 /** What the main process needs to take another till's order over. */
-export function buildAdoptPeerPayload(peer: PeerTable, tableId: string) {
-  return {
-    order_id: String(peer.order_id ?? ''),
-    table_id: tableId,
-    guests: peer.guests,
-    items: peer.items,
-    deleted_ids: peer.deleted_ids,
-    at: peer.at,
-    ...Object.fromEntries(TAKEN_OVER.filter((field) => field in peer).map((field) => [field, peer[field]])),
-  }
-}
+export const buildAdoptPeerPayload = (peer: PeerTable, tableId: string) => ({
+  ...peer,
+  order_id: String(peer.order_id ?? ''),
+  table_id: tableId,
+})

@@ -2,7 +2,6 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent, PeerNews, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
-import { readStamp } from '@zoltpos/pos-core/time'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
@@ -60,8 +59,10 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     }
     for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
 
-    // Tills that took an order over have copies of it: of one table, the state that changed last comes last.
-    const taken = live.flatMap(({ id }) => tablesOf.get(id) ?? []).sort((a, b) => changedAt(a) - changedAt(b))
+    // Tills that took an order over have copies of it: of one table, the copy that changed last comes last.
+    const taken = live
+      .flatMap(({ id }) => tablesOf.get(id) ?? [])
+      .sort((a, b) => revisionOf(a) - revisionOf(b))
     const present = new Set(taken.map(({ entity_id }) => entity_id))
     const released = [...occupied]
       .filter((id) => !present.has(id))
@@ -86,34 +87,19 @@ export async function fetchPeerState(
   return null
 }
 
-const changedAt = ({ payload }: PeerState) => readStamp(textOf(fieldsOf(payload).at)) ?? 0
-
-const SHOWN = [
-  'order_id',
-  'at',
-  'deleted_ids',
-  'total',
-  'guests',
-  'items',
-  'paid_amount',
-  'paid_qty',
-  'prepaid_total',
-  'discount_type',
-  'discount_value',
-  'loyalty_redeemed',
-]
+const revisionOf = ({ payload }: PeerState) => numberOr(fieldsOf(payload).revision, 0)
 
 const tableStates = (state: Fields): PeerState[] =>
-  (itemsOf(state.tables) ?? []).map((table) => ({
+  (itemsOf(state.tables) ?? []).map(({ id, name, ...order }) => ({
     entity_type: 'table',
-    entity_id: textOf(table.id),
+    entity_id: textOf(id),
     payload: {
+      ...order,
       occupied: true,
       // The shop's name is the same on all of its tills.
       by: textOf(state.register_name) || textOf(state.pos_name) || 'autre caisse',
       register_number: numberOr(state.register_number, null),
-      table_name: table.name,
-      ...Object.fromEntries(SHOWN.map((field) => [field, table[field]])),
+      table_name: name,
     },
   }))
 

@@ -1,6 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import { deletedItemIds } from '@zoltpos/pos-services/orders/deletions'
 import { isClosedByPeer, recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
@@ -49,7 +48,7 @@ const takenTables = (db: Db) =>
         ...table,
         items: [],
         ...peerOrderSnapshot(db, table.order_id),
+        // Older tills go by it.
         at: at === null ? undefined : isoStamp(at),
-        deleted_ids: deletedItemIds(db, table.order_id),
       }
     })

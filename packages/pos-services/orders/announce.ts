@@ -4,7 +4,6 @@ import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import { deletedItemIds } from './deletions'
 import { activeOrderOf } from './order'
 import { peerOrderSnapshot } from './peer-snapshot'
 
@@ -95,7 +94,6 @@ function tableState({ db, settings, clock }: Till, tableId: string) {
         by,
         at: isoStamp(clock.now()),
         ...peerOrderSnapshot(db, order.id),
-        deleted_ids: deletedItemIds(db, order.id),
       }
     : null
   return { table_name, by, payload }

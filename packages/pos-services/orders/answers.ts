@@ -3,6 +3,7 @@ import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { CancelRefusal } from './cancel'
 import type { Order, OrderLine, OrderType, PrinterTarget } from './order'
+import type { PaidPart } from './peer-receipts'
 
 // What the order channels take and answer.
 
@@ -234,8 +235,10 @@ export interface PeerOrder {
   guests?: number
   items?: PeerLine[]
   deleted_ids?: string[]
-  /** When it was changed last. */
-  at?: string | null
+  /** Which of two copies is the later one; older tills don't count their changes. */
+  revision?: number
+  terms_revision?: number
+  receipts?: PaidPart[]
   paid_amount?: number | null
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null

@@ -4,7 +4,12 @@ import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderLine } from './order'
 
 type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
-  Partial<Pick<OrderLine, 'status' | 'origin_device' | 'created_at' | 'sent_at' | 'variant_stock_taken'>>
+  Partial<
+    Pick<
+      OrderLine,
+      'status' | 'origin_device' | 'created_at' | 'sent_at' | 'variant_stock_taken' | 'revision'
+    >
+  >
 
 /** The only way in which a line comes into an order. */
 export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) =>

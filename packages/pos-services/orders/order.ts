@@ -31,6 +31,10 @@ export interface Order {
   tenant_id: string
   /** Raised by every change that another till or a waiting writer must notice. */
   version: number
+  /** Counts the changes that other tills hear of. Of two tills' copies, the one with more of them is the later one. */
+  revision: number
+  /** The same for what holds for the whole order: its table, its discount, what was redeemed. */
+  terms_revision: number
   suite_mode: 0 | 1
   prepaid_total: number
   prepaid_lines: string | null
@@ -55,6 +59,8 @@ export interface OrderLine extends Required<LineFields> {
   sent_at: string | null
   origin_device: string | null
   variant_stock_taken: number
+  /** Its order's, when it was changed last. */
+  revision: number
 }
 
 /**

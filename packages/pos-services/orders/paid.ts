@@ -42,13 +42,18 @@ export function recomputePaidAmount(tx: Tx, orderId: string) {
 }
 
 /** What was paid line by line on this till. */
-export function localPaidQty(db: Db, orderId: string): LineQty {
-  const receipts = db
-    .prepare<{ split_lines: string }>(
-      `SELECT split_lines FROM receipts
-       WHERE order_id = ? AND ${VALID_SALE} AND split_mode = 'items' AND split_lines IS NOT NULL`,
-    )
-    .all(orderId)
+export const localPaidQty = (db: Db, orderId: string): LineQty =>
+  paidQtyOf(
+    db
+      .prepare<{ split_lines: string }>(
+        `SELECT split_lines FROM receipts
+         WHERE order_id = ? AND ${VALID_SALE} AND split_mode = 'items' AND split_lines IS NOT NULL`,
+      )
+      .all(orderId),
+  )
+
+/** Of receipts for chosen lines. */
+export function paidQtyOf(receipts: readonly { split_lines: string | null }[]): LineQty {
   const paid = new Map<string, number>()
   for (const { split_lines } of receipts) {
     for (const line of storedList<{ order_item_id?: unknown; qty?: unknown } | null>(split_lines)) {

@@ -4,24 +4,26 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
+import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
 import type { PeerLine, PeerOrder } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
+import { closeWhenPaid } from './due'
+import { reportPaid } from './ended'
 import { insertOrderLine } from './insert-line'
 import { endMergedOrder } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
+import { knowsMorePaid, learnPaidParts, paidPartsOf } from './peer-receipts'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
 
 /**
- * Takes over another till's copy of an order. Of what both know, the later change wins; an order that ended here stays
- * as it is.
+ * Takes over another till's copy of an order. Of each line that both know the later one wins, and what only one of them
+ * knows stays; an order that ended here stays as it is.
  */
 export async function adoptPeerOrder(
   till: Till,
@@ -29,83 +31,101 @@ export async function adoptPeerOrder(
 ): Promise<{ ok: true; order_id: string } | { ok: false }> {
   const orderId = peer?.order_id
   if (!orderId) return { ok: false }
-  const hasMore = await inTurnOfOrders(till, [orderId], async () => adopt(till, orderId, peer))
-  if (hasMore) bcastTableForOrder(till, orderId)
+  await inTurnOfOrders(till, [orderId], async () => mergePeerOrder(till, peer))
   return { ok: true, order_id: orderId }
 }
 
-/** Answers whether this till knows more of the order now than the other one. */
-function adopt({ db, clock }: Till, orderId: string, peer: PeerOrder): boolean {
-  return db.write((tx) => {
-    let hasMore = false
+/** For whoever has the order's turn already. */
+export function mergePeerOrder(till: Till, peer: PeerOrder) {
+  const { order_id: orderId } = peer
+  const { hasMore, paid } = till.db.write((tx) => {
+    let merged: Merged = { hasMore: false, paid: null }
     const local = orderById(tx, orderId)
     const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const lines = itemsToAdopt(peer.items, deleted, randomUUID)
     if (!local || !hasEnded(local.status) || (lines.length && reviveEmptyOrder(tx, local, 'in-progress'))) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
-      const at = readStamp(peer.at)
-      const isOld = local && !hasEnded(local.status) && at !== null && at < (readStamp(local.updated_at) ?? 0)
-      hasMore = isOld
-        ? completeOrder(tx, local, lines, deleted, peer, clock.now())
-        : replaceOrder(tx, orderId, lines, deleted, peer, clock.now())
-      // The time of the change itself: taken over from one another, two equal copies would else never come to rest.
-      if (!isOld && !hasMore && at !== null) {
-        tx.prepare('UPDATE orders SET updated_at = ? WHERE id = ?').run(isoStamp(at), orderId)
-      }
+      merged = merge(tx, orderId, lines, deleted, peer, till.clock.now())
     }
     purgeOldItemDeletions(tx)
-    return hasMore
+    return merged
   })
+  if (paid) reportPaid(till, paid)
+  else if (hasMore) bcastTableForOrder(till, orderId)
+}
+
+interface Merged {
+  /** This till knows more of the order than the other one. */
+  hasMore: boolean
+  /** What both tills took covers the bill. */
+  paid: Order | null
 }
 
 type Deleted = ReadonlySet<string>
 
-function replaceOrder(
+function merge(
   tx: Tx,
   orderId: string,
-  lines: AdoptedLine[],
+  theirs: AdoptedLine[],
   deleted: Deleted,
   peer: PeerOrder,
   nowMs: number,
-): boolean {
-  const unknown = unknownThere(tx, orderId, peer, deleted)
-  replaceLines(tx, orderId, lines, unknown, nowMs)
-  adoptPeerOrderFields(tx, orderId, peer)
-  recomputePaidAmount(tx, orderId)
-  recalcOrderTotal(tx, orderId)
-  return unknown.length > 0
-}
-
-/** Two waiters serve one table at the same moment: what this till took down would else be cooked and never be paid. */
-function unknownThere(db: Db, orderId: string, peer: PeerOrder, deleted: Deleted): string[] {
-  const known = new Set(peer.items?.map(({ id }) => id))
+): Merged {
+  const mine = new Map(linesOf(tx, orderId).map((line) => [line.id, line]))
+  const told = new Set(theirs.map(({ id }) => id))
   // Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
-  if (!Array.isArray(peer.deleted_ids) || known.has(undefined)) return []
-  return linesOf(db, orderId)
-    .map(({ id }) => id)
-    .filter((id) => !known.has(id) && !deleted.has(id))
+  const namesDeleted = Array.isArray(peer.deleted_ids) && (peer.items ?? []).every(({ id }) => id)
+  const news = theirs.filter(
+    ({ id, item }) => isLater(item, mine.get(id)) && !isSettled(tx, orderId, id, item),
+  )
+  const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
+  if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
+
+  const parts = paidPartsOf(peer.receipts)
+  const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
+  const terms = adoptTerms(tx, orderId, peer)
+  tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
+  if (paid) recomputePaidAmount(tx, orderId)
+  if (news.length || gone.length || terms) recalcOrderTotal(tx, orderId)
+
+  const isNewThere = ({ id, revision }: OrderLine) => {
+    const item = theirs.find((line) => line.id === id)?.item
+    return !item || revision > (item.revision ?? revision)
+  }
+  const order = orderById(tx, orderId)!
+  return {
+    hasMore:
+      namesDeleted &&
+      (linesOf(tx, orderId).some(isNewThere) ||
+        (peer.terms_revision ?? Infinity) < order.terms_revision ||
+        (parts !== null && knowsMorePaid(tx, orderId, parts))),
+    paid: paid && parts && closeWhenPaid(tx, order, nowMs) ? order : null,
+  }
 }
 
-/** From a copy that is older than this one only comes what is missing here. */
-function completeOrder(
-  tx: Tx,
-  order: Order,
-  lines: AdoptedLine[],
-  deleted: Deleted,
-  { paid_amount, paid_qty }: PeerOrder,
-  nowMs: number,
-): boolean {
-  const own = linesOf(tx, order.id).map(({ id }) => id)
-  const missing = lines.filter(({ id, item }) => item.id && !own.includes(id))
-  const paidMore = numberOf(paid_amount) > order.paid_amount
-  if (!missing.length && !paidMore && !own.some((id) => deleted.has(id))) return false
-  const kept = own.filter((id) => !deleted.has(id))
-  replaceLines(tx, order.id, missing, kept, nowMs)
-  if (paidMore) adoptPeerOrderFields(tx, order.id, { order_id: order.id, paid_amount, paid_qty })
-  recomputePaidAmount(tx, order.id)
-  recalcOrderTotal(tx, order.id)
-  return true
+/** What an older till says counts: it doesn't know how often a line changed. */
+function isLater(theirs: PeerLine, mine: OrderLine | undefined): boolean {
+  if (!mine || theirs.revision === undefined) return true
+  if (theirs.revision !== mine.revision) return theirs.revision > mine.revision
+  // Changed on both tills at the same moment: each of them has to choose the same.
+  return wordOf(theirs) > wordOf(mine)
+}
+
+const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course, notes }: PeerLine) =>
+  JSON.stringify([qty, unit_price, discount_value ?? 0, discount_type ?? null, status, course, notes ?? null])
+
+/** The line has moved to another order since, or was paid there. */
+function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
+  const elsewhere = db
+    .prepare<{ revision: number; status: OrderStatus }>(
+      `SELECT i.revision, o.status FROM order_items i JOIN orders o ON o.id = i.order_id
+       WHERE i.id = ? AND i.order_id <> ?`,
+    )
+    .get(lineId, orderId)
+  return (
+    elsewhere !== undefined && (hasEnded(elsewhere.status) || elsewhere.revision > (revision ?? Infinity))
+  )
 }
 
 function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
@@ -125,10 +145,12 @@ function replaceLines(
   tx: Tx,
   orderId: string,
   adopted: readonly AdoptedLine[],
-  kept: readonly string[],
+  gone: readonly string[],
   nowMs: number,
 ) {
-  const replaced = linesOf(tx, orderId).filter(({ id }) => !kept.includes(id))
+  const replaced = linesOf(tx, orderId).filter(
+    ({ id }) => gone.includes(id) || adopted.some((line) => line.id === id),
+  )
   const local = new Map(replaced.map((line) => [line.id, line]))
   const bereft = takeFromOtherOrders(tx, orderId, adopted, local)
   for (const { id } of replaced) tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
@@ -212,6 +234,7 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
     combo_id: text(carried('combo_id')),
     gift_card_code: text(carried('gift_card_code')),
     origin_device: fdmDeviceId(carried('origin_device')),
+    revision: number(peer.revision, 0),
     ...(local && {
       created_at: local.created_at,
       sent_at: local.sent_at,
@@ -227,31 +250,56 @@ function number(value: unknown, fallback: number): number {
   return Number.isFinite(Number(given)) ? Number(given) : fallback
 }
 
-/** Writes what the other till says about the whole order. An absent field stays, null counts as 0. */
-function adoptPeerOrderFields(tx: Tx, orderId: string, peer: PeerOrder) {
-  const paid = amount(peer.paid_amount)
+/**
+ * What the other till says about the whole order, when it said so later than this one. An absent field stays, null
+ * counts as 0.
+ */
+function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
+  const { terms_revision: known } = orderById(tx, orderId)!
+  const told = peer.terms_revision
+  if (told !== undefined && told <= known) return false
   const points = amount(peer.loyalty_redeemed)
   const discount = amount(peer.discount_value)
   const type = peer.discount_type === 'percent' || peer.discount_type === 'fixed' ? peer.discount_type : null
+  // An older till doesn't count its changes, and only adds to what stands here.
+  const counts = told !== undefined
   tx.prepare(
     `UPDATE orders SET
-       peer_paid_amount = COALESCE(?, peer_paid_amount),
-       peer_paid_qty = COALESCE(?, peer_paid_qty),
        prepaid_total = COALESCE(?, prepaid_total),
        loyalty_redeemed = COALESCE(?, loyalty_redeemed),
        discount_type = CASE WHEN ? IS NULL THEN discount_type ELSE ? END,
-       discount_value = COALESCE(?, discount_value)
+       discount_value = COALESCE(?, discount_value),
+       table_id = COALESCE(?, table_id),
+       guests = COALESCE(?, guests),
+       terms_revision = COALESCE(?, terms_revision)
      WHERE id = ?`,
   ).run(
-    paid === null ? null : peerShare(paid, ownPaidAmount(tx, orderId)),
-    isRecord(peer.paid_qty) ? JSON.stringify(peerQtyShare(peer.paid_qty, localPaidQty(tx, orderId))) : null,
     amount(peer.prepaid_total),
     points === null ? null : Math.trunc(points),
     discount,
     type,
     discount,
+    counts ? knownId(tx, 'tables', peer.table_id) : null,
+    (counts && amount(peer.guests)) || null,
+    told ?? null,
     orderId,
   )
+  return true
+}
+
+/** An older till tells how much was paid, not by which receipts. */
+function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
+  const paid = amount(peer.paid_amount)
+  if (paid === null && !isRecord(peer.paid_qty)) return false
+  tx.prepare(
+    `UPDATE orders SET peer_paid_amount = COALESCE(?, peer_paid_amount), peer_paid_qty = COALESCE(?, peer_paid_qty)
+     WHERE id = ?`,
+  ).run(
+    paid === null ? null : peerShare(paid, ownPaidAmount(tx, orderId)),
+    isRecord(peer.paid_qty) ? JSON.stringify(peerQtyShare(peer.paid_qty, localPaidQty(tx, orderId))) : null,
+    orderId,
+  )
+  return true
 }
 
 function amount(value: unknown): number | null {

@@ -2,8 +2,10 @@ import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PeerLine } from './answers'
+import { deletedItemIds } from './deletions'
 import type { OrderLine } from './order'
 import { addQty, type LineQty, localPaidQty, storedPeerQty } from './paid'
+import { type PaidPart, paidParts } from './peer-receipts'
 
 /** An order as other tills may take it over. */
 interface OrderSnapshot {
@@ -14,14 +16,22 @@ interface OrderSnapshot {
   discount_type: string | null
   discount_value: number
   loyalty_redeemed: number
+  revision: number
+  terms_revision: number
+  deleted_ids: string[]
+  receipts: PaidPart[]
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
   const order = db
-    .prepare<Omit<OrderSnapshot, 'items' | 'paid_qty'> & { peer_paid_qty: string | null }>(
+    .prepare<
+      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts'> & {
+        peer_paid_qty: string | null
+      }
+    >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty
+         peer_paid_qty, revision, terms_revision
        FROM orders WHERE id = ?`,
     )
     .get(orderId)
@@ -36,11 +46,14 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
       status: line.status,
       discount_value: line.discount_value ?? 0,
       origin_device: line.origin_device,
+      revision: line.revision,
     }))
   return {
     ...amounts,
     items,
     paid_amount: r2(amounts.paid_amount),
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
+    deleted_ids: deletedItemIds(db, orderId),
+    receipts: paidParts(db, orderId),
   }
 }

@@ -18,7 +18,6 @@ const screen = () => usePosScreenStore.getState()
 
 /** Shows at once and is written behind. Answers the line's id. */
 export function addLine(line: NewCartLine): string {
-  sale.lastLocalEdit = Date.now()
   const id = useCartStore.getState().addItem(line)
   saveSoon()
   return id

@@ -55,7 +55,6 @@ export async function weighAgain(shown: CartLine, weight: number): Promise<void>
   const { orderId } = useCartStore.getState()
   const line = lineNow(shown)
   if (!line || weight === line.qty) return
-  sale.lastLocalEdit = Date.now()
   if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
   const { weight_unit } =
     catalogueIndex(usePosScreenStore.getState().products).byId.get(line.product_id ?? '') ?? {}
@@ -69,7 +68,6 @@ export async function weighAgain(shown: CartLine, weight: number): Promise<void>
 async function raise(shown: CartLine, by: number) {
   const line = lineNow(shown)
   if (!line || by === 0 || isRefused(line, line.qty + by)) return
-  sale.lastLocalEdit = Date.now()
   moveVariantStock(line, line.qty + by)
   useCartStore.getState().updateItemQty(line.id, line.qty + by)
   saveSoon()
@@ -78,7 +76,6 @@ async function raise(shown: CartLine, by: number) {
 async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean) {
   const line = lineNow(shown) ?? (wasLeft && shown)
   if (!line || isRefused(line, line.qty - by)) return
-  sale.lastLocalEdit = Date.now()
   const removed = Math.min(by, line.qty)
   if (!(await mayTakeOff(line, removed, orderId))) return
 

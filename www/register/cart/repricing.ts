@@ -4,7 +4,6 @@ import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { tell } from '../message'
 import { writePriceList } from '../order'
-import { sale } from '../sale'
 import { type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { saveSoon } from './saving'
@@ -79,7 +78,6 @@ export function applyCatalogToCart(next: readonly Product[]) {
   const patches = repriceCartLines(items, screen.getState().products, next, priceList)
   if (!patches.length) return
   patchItems(patches)
-  sale.lastLocalEdit = Date.now()
   saveSoon()
   const count = patches.filter(({ unit_price }) => unit_price !== undefined).length
   if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
@@ -91,7 +89,6 @@ export function switchPriceList(list: number) {
   const { orderId, items, priceList, setPriceList, patchItems } = useCartStore.getState()
   if (list === priceList) return
   setPriceList(list)
-  sale.lastLocalEdit = Date.now()
   if (orderId) void writePriceList(orderId, list)
   const { byId } = catalogueIndex(screen.getState().products)
   patchItems(

@@ -41,7 +41,6 @@ export function editLine(opened: CartLine) {
     })
     // A reload gives the line another id, but not another row.
     additions.push({ id, db_id: id })
-    sale.lastLocalEdit = Date.now()
     saveSoon()
   }
 
@@ -63,7 +62,6 @@ export function editLine(opened: CartLine) {
 
     const changed = discounted || notes !== (line.notes ?? '') || course !== courseOf(line)
     if (!changed && !additions.length) return true
-    sale.lastLocalEdit = Date.now()
     if (applyTo === 'one' && hasUnits(line)) {
       const { id, db_id, stored, ...goods } = line
       // The order gives its stock back with the unit that leaves this line; the new line takes it again.

@@ -7,7 +7,7 @@ import { requireSupervisorAlways } from '../../state/supervisor'
 import { useCartStore } from '../cart/cart'
 import { cancelWhenEmpty, resetSaleState } from '../leaving'
 import { openOrder } from '../order'
-import { sale, staff } from '../sale'
+import { staff } from '../sale'
 
 export type LoadMode = 'reopen' | 'duplicate'
 
@@ -82,8 +82,6 @@ async function takeUp(orderId: string) {
   if (before && before !== orderId && !cart().items.length) await cancelWhenEmpty(before)
   const order = await api.getOrderById(orderId)
   resetSaleState()
-  // What another till still shows of it is older.
-  sale.lastLocalEdit = Date.now()
   const { setOrder, setOrderType } = cart()
   setOrder(orderId, order.table_id, order.table_name)
   setOrderType(order.type || 'counter')
