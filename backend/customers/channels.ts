@@ -6,16 +6,15 @@ import {
 } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { giftCardRefundQueue } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import {
-  avoirIssue,
   type CouponCheck,
   codeResolveCloud,
   couponValidateCloud,
   giftCardHoldCloud,
   giftCardLookupCloud,
   giftCardRedeemCloud,
-  redeemVidange,
   vidangeDepositLookup,
 } from '@zoltpos/cloud-sync/tenders/tenders'
+import { avoirIssue, redeemVidange, voucherBooked } from '@zoltpos/cloud-sync/tenders/vouchers'
 import { isLoyaltyCard, lookupLoyaltyCard } from '@zoltpos/pos-services/customers/card'
 import {
   type CustomerFilter,
@@ -60,10 +59,12 @@ export const customerChannels = (till: Till) => ({
   }),
   'gift_cards:order-holds-release': (orderId: string) => releaseOrderGiftHolds(till, String(orderId)),
 
-  'avoir:issue': (amount: number) => avoirIssue(till, amount),
+  'avoir:issue': (amount: number, orderId?: string | null) => avoirIssue(till, amount, orderId),
   'codes:resolve': (code: string) => codeResolveCloud(till, code),
   'coupons:validate-cloud': (coupon: CouponCheck) => couponValidateCloud(till, coupon),
-  'vidange:redeem': (code: string) => redeemVidange(till, code),
+  'vidange:redeem': (code: string, isBookedLater?: boolean) => redeemVidange(till, code, isBookedLater),
+  /** A deposit voucher by its code, a credit note by the order whose goods came back. */
+  'vouchers:booked': (subject: string) => voucherBooked(till, subject),
   'vidange:deposit': (ean: string) => vidangeDepositLookup(till, ean),
 })
 

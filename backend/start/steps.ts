@@ -13,6 +13,7 @@ import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
 import { syncDesigns } from '@zoltpos/cloud-sync/shop/designs'
 import { ensureIdleVideoCached } from '@zoltpos/cloud-sync/shop/idle-video'
 import { syncPosSettings } from '@zoltpos/cloud-sync/shop/shared-settings'
+import { VOUCHERS } from '@zoltpos/cloud-sync/tenders/vouchers'
 import { autoClaimPosProfile } from '@zoltpos/fdm/device/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/reports/terminal-days'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
@@ -21,6 +22,7 @@ import { bridgeRoutes } from '@zoltpos/lan/bridge/routes'
 import { startPeerSyncLoop } from '@zoltpos/lan/peers/cloud-events'
 import { startPeerKeyLoop } from '@zoltpos/lan/peers/key'
 import { startLanPeer } from '@zoltpos/lan/peers/poll'
+import { dropGivenUp } from '@zoltpos/local-db/errands'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
@@ -28,7 +30,7 @@ import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
-import { dropOldCharges } from '@zoltpos/terminals/card-charges'
+import { CARD } from '@zoltpos/terminals/card-charges'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { bringConsentOver, startAssistance } from '../assistance/start'
@@ -90,7 +92,7 @@ export const steps: Step[] = [
   { name: 'fiscal time', run: startFiscalClock },
   { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
-  { name: 'cards of orders given up', run: dropOldCharges },
+  { name: 'errands given up', run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),

@@ -1,4 +1,5 @@
 import type { Clock } from '@zoltpos/runtime/clock'
+import type { Log } from '@zoltpos/runtime/log'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { Db, Store, Tx } from './store'
 import { storedJson } from './stored-json'
@@ -174,4 +175,20 @@ export function dropUntried(till: { db: Store }): Errand[] {
     })
   }
   return untried.map((row) => read(row))
+}
+
+const GIVEN_UP_MS = 3 * 24 * 3600_000
+
+/** For the start of the till: whoever asked for these has given them up long ago, and nobody can find out any more. */
+export function dropGivenUp(
+  { db, clock, log }: { db: Store; clock: Clock; log: Log },
+  kinds: readonly string[],
+) {
+  db.write((tx) => {
+    for (const { id, kind, subject, asked, answer, at } of kinds.flatMap((each) => errandsOf(tx, each))) {
+      if (at > clock.now() - GIVEN_UP_MS) continue
+      log.warn('[errands] given up:', kind, subject, JSON.stringify({ asked, answer }))
+      dropErrand(tx, id)
+    }
+  })
 }

@@ -13,14 +13,12 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { toCents } from '@zoltpos/pos-core/money'
 import { chargeId, isCard, mediaOfCard, type PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Clock } from '@zoltpos/runtime/clock'
-import type { Log } from '@zoltpos/runtime/log'
 import { perTill } from '@zoltpos/runtime/memory'
 
 /** What a terminal was asked on a session that can be asked for again: the latest one. */
 export const PENDING_SESSION = 'viva.pending'
 
-const KIND = 'card'
-const KEPT_MS = 3 * 24 * 3600_000
+export const CARD = 'card'
 
 export interface CardAnswer {
   ok: boolean
@@ -43,7 +41,7 @@ interface OpenCharge {
   cardType?: string
 }
 
-const chargesOf = (db: Db, orderId: string): ChargeErrand[] => errandsOf(db, KIND, orderId)
+const chargesOf = (db: Db, orderId: string): ChargeErrand[] => errandsOf(db, CARD, orderId)
 
 const isApproved = ({ answer }: ChargeErrand) => answer?.ok === true
 
@@ -100,7 +98,7 @@ export function declineCharges(tx: Tx, orderId: string) {
 
 /** An order that goes into another one takes along what cards paid for it. */
 export const moveCharges = (tx: Tx, from: string, to: string) =>
-  tx.prepare('UPDATE errands SET subject = ? WHERE kind = ? AND subject = ?').run(to, KIND, from)
+  tx.prepare('UPDATE errands SET subject = ? WHERE kind = ? AND subject = ?').run(to, CARD, from)
 
 export function forgetCharge(tx: Tx, { id, subject, trail }: ChargeErrand) {
   closeErrand(tx, id)
@@ -109,17 +107,6 @@ export function forgetCharge(tx: Tx, { id, subject, trail }: ChargeErrand) {
   if (pending && (sessionId ? pending.sessionId === sessionId : pending.ref === subject)) {
     writeSetting(tx, PENDING_SESSION, 'null')
   }
-}
-
-/** Long after an order was given up, nobody can look for its card any more. */
-export function dropOldCharges({ db, clock, log }: { db: Store; clock: Clock; log: Log }) {
-  db.write((tx) => {
-    for (const charge of errandsOf(tx, KIND) as ChargeErrand[]) {
-      if (charge.at > clock.now() - KEPT_MS) continue
-      log.warn('[card] never settled:', charge.subject, charge.asked.cents, charge.answer ?? 'unknown')
-      forgetCharge(tx, charge)
-    }
-  })
 }
 
 type Till = { db: Store; clock: Clock }
@@ -142,7 +129,7 @@ export function chargeFor<A extends CardAnswer>(
   const now = running(till).get(orderId)
   if (now && orderId && now.cents === cents) return now.answer as Promise<A>
   if (now) return Promise.resolve({ ok: false, code: 'BUSY' })
-  const asking = { kind: KIND, subject: orderId, asked: { cents } }
+  const asking = { kind: CARD, subject: orderId, asked: { cents } }
   const answer = runErrand<{ cents: number }, A>(till, asking, charge)
     .then(({ errand, answer }) => {
       // Without an order nobody will ever say that it is paid.

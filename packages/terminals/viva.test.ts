@@ -1,7 +1,8 @@
+import { dropGivenUp } from '@zoltpos/local-db/errands'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import { declineCharges, dropOldCharges, openCharge, settleCharges } from './card-charges'
+import { CARD, declineCharges, openCharge, settleCharges } from './card-charges'
 import { type VivaLine, vivaTerminal } from './viva'
 
 /** A terminal as the till sees it: what it answers to each call, in order. */
@@ -197,7 +198,7 @@ test('what the cashier calls declined is looked up if it is charged again, and f
   expect(calls).not.toContain(SALE)
 
   await till.clock.advance(4 * 24 * 3600_000)
-  dropOldCharges(till)
+  dropGivenUp(till, [CARD])
   expect([open(), till.log.lines.length]).toEqual([null, 1])
 })
 

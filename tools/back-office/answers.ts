@@ -72,6 +72,17 @@ export const once = (shop: Shop, key: string, apply: () => unknown): Answer => {
   return { json: shop.received[key] }
 }
 
+/** The same for an act that the till names by an `Idempotency-Key`; a refusal isn't kept. */
+export const onceByKey =
+  (act: (ask: Ask) => Answer) =>
+  (ask: Ask): Answer => {
+    const { 'idempotency-key': name } = ask.headers
+    const key = `key:${name}`
+    if (name && Object.hasOwn(ask.shop.received, key)) return { json: ask.shop.received[key] }
+    const answer = act(ask)
+    return name && !answer.status ? once(ask.shop, key, () => answer.json) : answer
+  }
+
 /** Keeps a record under its own key, for a test or a person to look at. */
 export const keep =
   (name: string, keyOf: (body: Record<string, unknown>) => unknown) =>

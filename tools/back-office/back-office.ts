@@ -55,8 +55,8 @@ export interface Fault {
   json?: unknown
   headers?: Record<string, string>
   delayMs?: number
-  /** What becomes of an answer whose request was carried out: none at all, half of it, or a changed one. */
-  line?: 'drop' | 'cut' | 'falsify'
+  /** What becomes of an answer whose request was carried out: none, half of it, a changed one, an error, a page. */
+  line?: 'drop' | 'cut' | 'falsify' | 'fail' | 'page'
 }
 
 export interface BackOfficeOptions {
@@ -177,6 +177,8 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
 
   function send(response: ServerResponse, { status = 200, json, headers }: Answer, line: Fault['line']) {
     if (line === 'drop') return response.destroy()
+    if (line === 'fail') return response.writeHead(500).end('{"ok":false,"reason":"internal"}')
+    if (line === 'page') return response.writeHead(200).end('<h1>We are back soon</h1>')
     const body = Buffer.from(json === undefined ? '' : JSON.stringify(json))
     response.writeHead(status, {
       'Content-Type': 'application/json',

@@ -1,19 +1,22 @@
 import { randomUUID } from 'node:crypto'
-import { type Fields, isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
-import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import {
+  type Answer,
+  ask,
+  byReason,
+  byStatus,
+  cardCode,
+  cleanCode,
+  isUnclear,
+  post,
+  type TenderRefusal,
+} from './ask'
 import { queueGiftHoldReleases } from './gift-holds'
 import { queueRefunds } from './gift-refunds'
 
-// Gift cards, credit notes, coupons and deposit vouchers are worth what the back office says, at the moment of the
+// Gift cards, credit notes, coupons and deposits are worth what the back office says, at the moment of the
 // sale. The till keeps no balance.
-
-/** `reason`: "no_pos_token", "net", "http_" and a status, or what the back office answered. */
-interface TenderRefusal {
-  ok: false
-  reason: string
-}
 
 export interface GiftCard {
   ok: true
@@ -40,13 +43,6 @@ export interface CouponCheck {
   }[]
 }
 
-interface Vidange {
-  ok: boolean
-  amount?: number
-  message?: string
-  reason?: string
-}
-
 export interface Deposit {
   ok: true
   product_id: string
@@ -54,36 +50,6 @@ export interface Deposit {
   ean: string
   deposit_price: number
 }
-
-type Answer<T> = Promise<T | TenderRefusal>
-
-/** What the back office said, or null when it was no JSON record. */
-interface Told {
-  status: number
-  json: Fields | null
-}
-
-async function ask({ cloud }: Pick<Till, 'cloud'>, request: CloudRequest): Promise<Told | TenderRefusal> {
-  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
-  const answer = await cloud.request({ timeoutMs: 15_000, ...request })
-  if (answer.status === 0) return { ok: false, reason: 'net' }
-  const { status, json } = answer
-  return { status, json: isRecord(json) ? json : null }
-}
-
-const post = (till: Pick<Till, 'cloud'>, path: string, body: object) =>
-  ask(till, { method: 'POST', path, body })
-
-const byStatus = ({ status }: Told): TenderRefusal => ({ ok: false, reason: `http_${status}` })
-const byReason = (told: Told): TenderRefusal =>
-  told.json?.reason ? { ok: false, reason: String(told.json.reason) } : byStatus(told)
-
-/** The answer got lost. The cashier is told that it failed and tries again, so the first try must be undone. */
-const mayHaveHappened = (told: Told | TenderRefusal) =>
-  'ok' in told ? told.reason === 'net' : told.status >= 502 && told.json?.ok !== true
-
-const cardCode = (code: unknown) => cleanCode(code).toUpperCase()
-const cleanCode = (code: unknown) => String(code ?? '').trim()
 
 export async function giftCardLookupCloud(till: Till, code: string): Answer<GiftCard> {
   const query = new URLSearchParams({ code: cardCode(code) })
@@ -112,7 +78,8 @@ export async function giftCardHoldCloud(
 ): Answer<{ ok: true; hold_id: string; available: number } | (TenderRefusal & { available?: number })> {
   const body = { code: cardCode(code), amount: numberOf(amount), hold_id: holdId }
   const told = await post(till, '/api/pos/gift-cards/hold', body)
-  if (mayHaveHappened(told)) {
+  // The cashier is told that it failed, and tries again: the first try must be undone.
+  if (isUnclear(told)) {
     till.db.write((tx) => queueGiftHoldReleases(tx, [holdId]))
     till.cloud.flush('giftHolds')
   }
@@ -138,27 +105,10 @@ export async function giftCardRedeemCloud(
   const body = { code: cardCode(code), amount: numberOf(amount), request_id: requestId }
   const told = await post(till, '/api/pos/gift-cards/redeem', body)
   // Not sent at once: the debit may still be on its way there.
-  if (mayHaveHappened(told)) till.db.write((tx) => queueRefunds(tx, [requestId]))
+  if (isUnclear(told)) till.db.write((tx) => queueRefunds(tx, [requestId]))
   if ('ok' in told) return told
   if (told.json?.ok !== true) return byReason(told)
   return { ok: true, balance: numberOf(told.json.balance), request_id: requestId }
-}
-
-export async function avoirIssue(
-  till: Till,
-  amount: number,
-): Answer<{ ok: true; code: string; balance: number }> {
-  const told = await post(till, '/api/pos/gift-cards/issue', { amount: numberOf(amount), kind: 'credit' })
-  if ('ok' in told) return told
-  const { json } = told
-  if (json?.ok !== true || !json.code) return byStatus(told)
-  return { ok: true, code: String(json.code), balance: numberOf(json.balance) }
-}
-
-export async function redeemVidange(till: Till, code: string): Answer<Vidange> {
-  const told = await post(till, '/api/pos/vidange/redeem', { code: cleanCode(code) })
-  if ('ok' in told) return told
-  return told.json && 'ok' in told.json ? (told.json as unknown as Vidange) : byStatus(told)
 }
 
 export async function vidangeDepositLookup(till: Till, ean: string): Answer<Deposit> {

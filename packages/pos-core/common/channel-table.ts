@@ -267,6 +267,7 @@ export const CHANNELS = {
   'vidange:redeem': { outside: 'asked', generic: true, member: 'vidangeRedeem', alone: noShell },
   'vidange:deposit': { outside: 'asked', generic: true, member: 'vidangeDeposit', alone: noShell },
   'avoir:issue': { outside: 'asked', generic: true, member: 'avoirIssue', alone: noShell },
+  'vouchers:booked': { generic: true },
   'db:day:list': { generic: true },
   'db:combos:list': { generic: true, member: 'listCombos', alone: list },
   'db:promotions:list': { generic: true, member: 'listPromotions', alone: list },

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto'
 import { r2 } from '@zoltpos/pos-core/money'
-import { type Ask, done, once, type Paths, refuse } from '../answers'
+import { type Ask, done, once, onceByKey, type Paths, refuse } from '../answers'
 
 /** What a customer pays with instead of money. A credit note is a gift card of another kind. */
 export interface GiftCard {
@@ -65,24 +65,24 @@ export const tenderPaths: Paths = {
     delete card.debits[request]
     return { json: done }
   },
-  'POST /api/pos/gift-cards/issue': ({ shop, body }) => {
+  'POST /api/pos/gift-cards/issue': onceByKey(({ shop, body }) => {
     const code = `29${randomInt(10 ** 11, 10 ** 12)}`
     const balance = Number(body.amount)
     shop.giftCards.push({ code, kind: 'credit', balance, held: {}, debits: {} })
     return { json: { ok: true, code, balance } }
-  },
+  }),
   'GET /api/pos/vidange/deposit': ({ shop, query }) => {
     const article = shop.products.find(({ barcode, deposit_price }) => deposit_price && barcode === query.ean)
     if (!article) return refuse(404, 'not_found')
     const { id, name, deposit_price } = article
     return { json: { ok: true, product_id: id, name, ean: query.ean, deposit_price } }
   },
-  'POST /api/pos/vidange/redeem': ({ shop, body }) => {
+  'POST /api/pos/vidange/redeem': onceByKey(({ shop, body }) => {
     const at = shop.depositVouchers.findIndex(({ code }) => code === body.code)
     if (at < 0) return refuse(404, 'not_found')
     const [voucher] = shop.depositVouchers.splice(at, 1)
     return { json: { ok: true, ...voucher } }
-  },
+  }),
   'GET /api/pos/codes/resolve': (ask) => {
     const card = cardOf(ask)
     if (card) return { json: { ok: true, kind: card.kind === 'credit' ? 'credit' : 'gift_card' } }

@@ -42,18 +42,19 @@ export function valueOfReturns(items: readonly CartLine[]): number {
 
 const issueCreditNote = oneAtATime(async () => {
   const { t } = translator
-  const { items } = useCartStore.getState()
+  const { items, orderId } = useCartStore.getState()
   const returned = items.filter(isAvoirLine)
   const lines = asSold(returned)
   const amount = valueOfReturns(items)
   if (amount === 0) return endReturn(returned)
 
-  const voucher = await askCloud(api.invoke('avoir:issue', amount))
+  const voucher = await askCloud(api.invoke('avoir:issue', amount, orderId))
   if (!voucher?.ok) return tell('err', t('pos.avoir.issue_failed'), 3000)
   const title = t('pos.avoir.bon_title')
   const { code } = voucher
   // The customer has the money now: while a printer hangs, the lines must not lower the next bill too.
   endReturn(returned)
+  if (orderId) void api.invoke('vouchers:booked', orderId).catch(() => {})
   const printed = await api
     .invoke('print:credit-note', {
       code,

@@ -85,19 +85,31 @@ async function take(code: string, amount: number): Promise<'taken' | string> {
 }
 
 export async function redeemDepositVoucher(code: string): Promise<boolean> {
-  const answer = await askCloud(api.invoke('vidange:redeem', code))
+  const answer = await askCloud(api.invoke('vidange:redeem', code, true))
   if (!answer?.ok) {
     const message = answer && 'message' in answer ? answer.message : undefined
-    tell('err', message || translator.t('pos.vidange_invalid'), 2500)
+    tell(
+      'err',
+      message || translator.t(isUnheard(answer) ? 'cloud_check.offline' : 'pos.vidange_invalid'),
+      2500,
+    )
     return false
   }
   // Whatever sign the back office gives it: it is the customer's money.
   const amount = Math.abs(Number(answer.amount) || 0)
   sale.voucherIds.add(creditLine('VIDANGE', -amount))
+  // Until the order has its line, the same voucher is still to be had: the page may go now.
+  void persistAllNewItems()
+    .then(() => api.invoke('vouchers:booked', code.trim()))
+    .catch((error) => console.error('[pos] deposit voucher:', error))
   playScanSound()
   tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(amount)}` }), 1500)
   return true
 }
+
+/** Nobody has judged the voucher: it may be good. */
+const isUnheard = (answer: { reason?: string } | null) =>
+  !answer || OFFLINE.includes(answer.reason ?? '') || /^http_5/.test(answer.reason ?? '')
 
 /** Bottles that come back, while deposits are taken. */
 export async function takeBottles(ean: string, qty: number): Promise<void> {

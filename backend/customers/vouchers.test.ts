@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest'
+import type { Fault } from '../../tools/back-office/back-office'
+import { startConnected } from '../../tools/back-office/testing'
+import { customerChannels } from './channels'
+
+async function open() {
+  const { office, till } = await startConnected()
+  const credits = () => office.shop.giftCards.filter(({ kind }) => kind === 'credit')
+  return { office, till, credits, restart: () => customerChannels({ ...till, db: { ...till.db } }) }
+}
+
+const LOST: Fault[] = [{ line: 'drop' }, { line: 'cut' }, { line: 'fail' }, { line: 'page' }]
+
+test.each(LOST)(
+  '%j: a deposit voucher is still worth its money, a credit note is issued once',
+  async (fault) => {
+    const { office, credits, restart } = await open()
+    office.fault({ ...fault, path: '/api/pos/', times: 2 })
+    expect(await restart()['vidange:redeem']('VD100001')).toMatchObject({ ok: false })
+    expect(await restart()['avoir:issue'](8, 'o1')).toMatchObject({ ok: false })
+    const shop = restart()
+    expect(await shop['vidange:redeem'](' VD100001 ')).toMatchObject({ ok: true, amount: 1.5 })
+    expect(await shop['avoir:issue'](8, 'o1')).toMatchObject({ ok: true, code: credits()[0]!.code })
+    expect([await shop['vidange:redeem']('VD100001'), credits().length]).toMatchObject([{ ok: false }, 1])
+  },
+)
+
+test('until a bill has it, a voucher stays the same one; afterwards the next is another', async () => {
+  const { credits, restart } = await open()
+  const note = await restart()['avoir:issue'](8, 'o1')
+  expect(await restart()['avoir:issue'](8, 'o1')).toEqual(note)
+  await restart()['vidange:redeem']('VD100001', true)
+  expect(await restart()['vidange:redeem']('VD100001', true)).toMatchObject({ ok: true })
+
+  const shop = restart()
+  for (const subject of ['o1', 'VD100001']) shop['vouchers:booked'](subject)
+  expect(await shop['vidange:redeem']('VD100001', true)).toMatchObject({ ok: false, reason: 'not_found' })
+  await shop['avoir:issue'](8, 'o1')
+  await shop['avoir:issue'](8)
+  await shop['avoir:issue'](8)
+  expect(new Set(credits().map(({ code }) => code)).size).toBe(4)
+})
+
+test.each(LOST)('%j: what a gift card paid or reserved for nothing comes back', async (fault) => {
+  const { office, till, restart } = await open()
+  const [card] = office.shop.giftCards
+  const ask = { code: card!.code, amount: 5 }
+  office.fault({ ...fault, path: '/api/pos/gift-cards/', times: 2 })
+  expect(await restart()['gift_cards:cloud-redeem'](ask)).toMatchObject({ ok: false })
+  expect(await restart()['gift_cards:cloud-hold'](ask)).toMatchObject({ ok: false })
+  await restart()['gift_cards:refund-queue'](['another-0001'])
+  await restart()['gift_cards:release-queue'](['another-0002'])
+  expect([card!.balance, card!.held]).toEqual([50, {}])
+  expect(till.db.prepare('SELECT * FROM giftcard_refund_outbox').all()).toEqual([])
+})

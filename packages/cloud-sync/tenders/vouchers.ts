@@ -1,0 +1,109 @@
+import { randomUUID } from 'node:crypto'
+import {
+  answerErrand,
+  closeErrand,
+  type Errand,
+  errandsOf,
+  noteTrail,
+  runErrand,
+} from '@zoltpos/local-db/errands'
+import { textOf } from '@zoltpos/pos-core/fields'
+import { numberOf } from '@zoltpos/pos-core/money'
+import type { Till } from '@zoltpos/till/till'
+import { type Answer, byStatus, cleanCode, isUnclear, post, type TenderRefusal, type Told } from './ask'
+
+// Credit notes that the back office issues and deposit vouchers that it pays out, once each: asked again, also after a
+// restart, such an act goes there under the key that it had.
+
+const CREDIT_NOTE = 'credit note'
+const DEPOSIT_VOUCHER = 'deposit voucher'
+export const VOUCHERS = [CREDIT_NOTE, DEPOSIT_VOUCHER] as const
+
+interface Act<A> {
+  kind: (typeof VOUCHERS)[number]
+  subject: string
+  asked: object
+  path: string
+  body: object
+  read(told: Told): A | TenderRefusal
+  /** The screen says when its bill has it: until then, asked again, it is the same act. */
+  isBookedLater: boolean
+}
+
+/** A first try may still be at work there. */
+const LATER = [408, 409, 425, 429]
+
+const isOpen = (told: Told | TenderRefusal) =>
+  isUnclear(told) || ('status' in told && LATER.includes(told.status))
+
+type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud'>
+
+async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>): Answer<A> {
+  const { kind, subject, asked, path, body, read, isBookedLater } = act
+  const ask = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
+    if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' } as const
+    const key = textOf(trail) || randomUUID()
+    till.db.write((tx) => noteTrail(tx, id, key))
+    const told = await post(till, path, body, { 'Idempotency-Key': key })
+    const answer = 'ok' in told ? told : read(told)
+    till.db.write((tx) => {
+      if (answer.ok) answerErrand(tx, id, answer)
+      else if (!isOpen(told)) noteTrail(tx, id, null)
+    })
+    return answer
+  }
+  const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, { kind, subject, asked }, ask)
+  if (answer.ok && !isBookedLater) till.db.write((tx) => closeErrand(tx, errand.id))
+  return answer
+}
+
+/** The bill has the voucher, or the customer the credit note: the next one is another. */
+export function voucherBooked({ db }: Pick<Till, 'db'>, subject: string) {
+  db.write((tx) => {
+    for (const kind of VOUCHERS) {
+      for (const { id, answer } of errandsOf(tx, kind, subject)) if (answer) closeErrand(tx, id)
+    }
+  })
+}
+
+/** `orderId`: whose goods came back. */
+export const avoirIssue = (
+  till: VoucherTill,
+  given: number,
+  orderId?: string | null,
+): Answer<{ ok: true; code: string; balance: number }> => {
+  const amount = numberOf(given)
+  return actOnce(till, {
+    kind: CREDIT_NOTE,
+    subject: orderId || '',
+    asked: { amount },
+    path: '/api/pos/gift-cards/issue',
+    body: { amount, kind: 'credit' },
+    isBookedLater: Boolean(orderId),
+    read(told) {
+      const { json } = told
+      if (json?.ok !== true || !json.code) return byStatus(told)
+      return { ok: true, code: String(json.code), balance: numberOf(json.balance) }
+    },
+  })
+}
+
+interface Vidange {
+  ok: boolean
+  amount?: number
+  message?: string
+  reason?: string
+}
+
+export const redeemVidange = (till: VoucherTill, given: string, isBookedLater = false): Answer<Vidange> => {
+  const code = cleanCode(given)
+  return actOnce<Vidange>(till, {
+    kind: DEPOSIT_VOUCHER,
+    subject: code,
+    asked: {},
+    path: '/api/pos/vidange/redeem',
+    body: { code },
+    isBookedLater,
+    read: (told) => (told.json && 'ok' in told.json ? (told.json as unknown as Vidange) : byStatus(told)),
+  })
+}
