@@ -113,3 +113,33 @@ test('what a card paid for an order that nobody takes up again is handed back, n
   expect(await orders['db:orders:add-payment']('o2', line)).toEqual({ ok: true, payments: [line] })
   expect([terminals['payterm:open']('o2'), row('SELECT * FROM errands')]).toEqual([null, undefined])
 })
+
+test('no order ends with money on it: not by hand, and not by whoever takes the whole bill at another window', async () => {
+  const { orders, add, pay, row, released, out } = open()
+  await add(card)
+  await add(gift)
+  expect(await pay('o1', 25)).toEqual({ ok: false, reason: 'paid_in_part', asked: 25, due: 10 })
+  await orders['db:order-items:remove']('o1-1')
+  expect(await orders['db:orders:update']('o1', { status: 'closed', give_up_rest: true })).toEqual({
+    ok: false,
+    reason: 'has_payments',
+    amount: 15,
+  })
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 10 })
+  written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
+  expect([row('SELECT status, prepaid_lines FROM orders'), released(), out()]).toMatchObject([
+    { status: 'closed', prepaid_lines: null },
+    [{ hold_id: 'hold-0001' }],
+    [{ amount: 10 }],
+  ])
+})
+
+test('a gift card that waited on a bill which others paid gets its money back', async () => {
+  const { add, pay, row, released } = open()
+  await add(gift)
+  written(await pay('o1', 25))
+  expect([row('SELECT status, prepaid_lines FROM orders'), released()]).toEqual([
+    { status: 'closed', prepaid_lines: null },
+    [{ hold_id: 'hold-0001' }],
+  ])
+})

@@ -182,3 +182,48 @@ test('a dish that the kitchen list could not take is sent again, also by the nex
   await restarted.clock.advance(60_000)
   expect(next.asked).toHaveLength(1)
 })
+
+test('guests who owe nothing for a moment stay at their table, and order on', async () => {
+  const { orders, seat, pay, add, row, status } = open()
+  const id = await seat()
+  const soup = await add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  written(await pay(id, 10))
+  await orders['db:order-items:remove'](soup.id)
+  await add({ order_id: id, product_name: 'Salad', unit_price: 6 })
+  expect([status(id), row('SELECT total, paid_amount FROM orders')]).toEqual([
+    'open',
+    { total: 16, paid_amount: 10 },
+  ])
+})
+
+test('an order that has ended keeps what it was sold as', async () => {
+  const { orders, seat, pay, row } = open()
+  const id = await seat()
+  written(await pay(id, 10))
+  const change = (patch: object) => orders['db:orders:update'](id, patch)
+  for (const patch of [{ type: 'takeaway' }, { table_id: 't5' }, { prepaid_total: 3 }, { price_list: 2 }]) {
+    expect(await change(patch)).toEqual({ ok: false, reason: 'order_ended' })
+  }
+  expect(await change({ status: 'closed', notes: 'kind guests', customer_id: 'cem' })).toEqual({ ok: true })
+  expect(
+    row('SELECT o.type, o.notes, i.vat_rate FROM orders o JOIN order_items i ON i.order_id = o.id'),
+  ).toEqual({
+    type: 'dine-in',
+    notes: 'kind guests',
+    vat_rate: 12,
+  })
+  const other = await seat()
+  await orders['db:orders:delete'](other)
+  expect(await orders['db:orders:update'](other, { status: 'closed' })).toEqual({
+    ok: false,
+    reason: 'order_ended',
+  })
+})
+
+test('a bill below the smallest coin is paid with nothing, once', async () => {
+  const { pay, order, status, till } = open()
+  till.settings.set('cash_rounding', '0.05')
+  const nothing = { payments: [], payment_method: 'cash' }
+  const first = written(await pay(order('o1', [{ unit_price: 0.02 }]), 0, nothing))
+  expect([status('o1'), written(await pay('o1', 0, nothing)).id]).toEqual(['closed', first.id])
+})

@@ -4,9 +4,12 @@ import { finishEarlier, signThenWrite } from '@zoltpos/fiscal-engine/signed-reco
 import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
+import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { paidTwice } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -32,7 +35,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const sale = checkSale(request)
   if (!sale.ok) return sale
   const { db, clock } = till
-  const early = orderRefusal(db, sale) ?? answerOfRepeat(db, sale, clock.now()) ?? endedRefusal(db, sale)
+  const early = orderRefusal(db, sale) ?? answerOfRepeat(db, sale, clock.now()) ?? changedRefusal(till, sale)
   if (early) return early
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
@@ -50,7 +53,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   }
 
   // Another till may have closed the order while the price list was fetched.
-  const late = orderRefusal(db, sale) ?? endedRefusal(db, sale)
+  const late = orderRefusal(db, sale) ?? changedRefusal(till, sale)
   if (late) return late
   const done = await signAndWrite(till, sale, gate.verdict)
   if (!done.ok) return done
@@ -84,10 +87,20 @@ function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
   return isClosedByPeer(db, order_id) ? { ok: false, reason: 'paid_elsewhere' } : null
 }
 
-/** Nobody would ever see the goods of an order that was cancelled, nor look for its receipt. */
-function endedRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
+/**
+ * Nobody would ever see the goods of an order that was cancelled, nor look for its receipt. And what somebody paid at
+ * another window isn't taken a second time: the bill is lower than this one knows.
+ */
+function changedRefusal({ db, clock }: Till, { order_id, total, request, payments }: CheckedSale) {
   const order = orderById(db, order_id)
-  return order && hasEnded(order.status) ? { ok: false, reason: 'order_ended' } : null
+  if (!order) return null
+  if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
+  if (!order.prepaid_lines) return null
+  const due = stillDue(db, order_id, clock.now(), request.promo_total)
+  const twice = paidTwice(order, request.payments ?? payments, Math.max(0, r2(due - total)))
+  return twice > 0
+    ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)
+    : null
 }
 
 /** The order's bill, asked for in another way before and not ended yet. */

@@ -139,18 +139,18 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   }
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
+  spendPayments(tx, order, sale.request.payments ?? sale.payments)
+  settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const paid = closeWhenPaid(tx, order, now, sale.request.promo_total)
   // The module has the whole sale now; before, it would have been told of the order's lines once more.
   if (paid) tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(order_id)
-  if (!paid) spendPayments(tx, order, sale.request.payments ?? [])
   logActivity(till, {
     action: 'receipt.create',
     entity: 'receipt',
     entity_id: id,
     details: { total, payment_method, receipt_number, order_id },
   })
-  settleCharges(tx, order_id, sale.payments)
   const { fdm, rt } = signed
   return {
     answer: { id, receipt_number, ...document, fdm, rt },

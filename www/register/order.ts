@@ -71,9 +71,13 @@ async function forgetPaidCard(orderId: string) {
   if (card && (await keepCharge(card).catch(() => null)) === 'on receipt') forgetCardAuth(orderId)
 }
 
-/** Its receipts may cover it although nobody closed it: only the main process can tell. */
-const closedAsPaid = async ({ id, paid_amount }: Order): Promise<boolean> =>
+/**
+ * Its receipts may cover it although nobody closed it: only the main process can tell. At a table the guests go on with
+ * their bill.
+ */
+const closedAsPaid = async ({ id, paid_amount, table_id }: Order): Promise<boolean> =>
   paid_amount > 0 &&
+  !table_id &&
   (await api.updateOrder(id, { status: 'closed' }).then(
     ({ ok }) => ok,
     () => false,

@@ -295,7 +295,7 @@ describe('opening the register', () => {
     await vi.waitFor(() => expect(cart().orderId).not.toBe(order))
   })
 
-  test('an order that was paid, and closed by nobody, is closed now', async () => {
+  test('a paid order that nobody closed is closed now; guests at a table go on with their bill', async () => {
     const order = shop.openTable('t4')
     await tap('pizza')
     await settled()
@@ -305,6 +305,10 @@ describe('opening the register', () => {
       order,
     )
     shop.run('UPDATE orders SET paid_amount = 10')
+    await visit()
+    await settled()
+    expect([cart().orderId, currentBill().amountDue]).toEqual([order, 0])
+    shop.run('UPDATE orders SET table_id = NULL')
     await visit()
     await vi.waitFor(() => expect([cart().orderId === order, shop.cart()]).toEqual([false, []]))
     expect(shop.row('SELECT status FROM orders WHERE id = ?', order)).toEqual({ status: 'closed' })

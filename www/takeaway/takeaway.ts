@@ -86,8 +86,9 @@ export const moveOn = oneAtATime(async (go: Go, order: TakeawayOrder): Promise<v
     if (receipts === 0) return openInRegister(go, order.id, true)
   }
   const answer = await api.updateOrder(order.id, { status }).catch(() => null)
-  // A part of the bill has its receipt, the rest has none.
-  if (answer?.ok === false && answer.reason === 'still_due') return openInRegister(go, order.id, true)
+  // A part of the bill has its receipt, the rest has none; or somebody has to get money back.
+  if (answer?.ok === false && ['still_due', 'has_payments'].includes(answer.reason))
+    return openInRegister(go, order.id, true)
   if (answer?.ok)
     set(({ selected }) => (selected?.id === order.id ? { selected: { ...selected, status } } : {}))
   else {

@@ -45,6 +45,9 @@ export interface SaleRefusal {
   code?: string
   retryable?: boolean
   can_override?: true
+  /** Of a bill that somebody has paid a part of meanwhile: what was asked for, and what it comes to. */
+  asked?: number
+  due?: number
   issues?: SaleIssue[]
   catalog_state?: CatalogState
 }

@@ -6,6 +6,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { salePricing } from '@zoltpos/receipt/sale-pricing'
+import { settleHeld } from './money-taken'
 import type { Order } from './order'
 import { hasValidReceipt, lastValidReceipt } from './paid'
 
@@ -13,7 +14,9 @@ import { hasValidReceipt, lastValidReceipt } from './paid'
 export function stillDue(db: Db, orderId: string, now: number, promotion?: number): number {
   const { total, paidAmount } = computeBillTotals(db, orderId, ...promotionsOf(db, orderId, now, promotion))
   const due = Math.max(0, r2(total - paidAmount))
-  return leftToPay({ paid: paidAmount, due }, numberOf(readSetting(db, 'cash_rounding')))
+  // A receipt of nothing, for a bill below the smallest coin, pays it too.
+  const paid = paidAmount || Number(hasValidReceipt(db, orderId))
+  return leftToPay({ paid, due }, numberOf(readSetting(db, 'cash_rounding')))
 }
 
 /** A happy hour that is over since doesn't make a paid bill dearer; a delivery was sold without any promotion. */
@@ -27,14 +30,21 @@ function promotionsOf(db: Db, orderId: string, now: number, promotion?: number):
 
 /**
  * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
- * be paid. Answers whether it was closed now.
+ * be paid. One that holds other money too stays, until that has gone back. Answers whether it was closed now.
  */
 export function closeWhenPaid(tx: Tx, order: Order, now: number, promotion?: number): boolean {
   if (hasEnded(order.status) || !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))) return false
-  if (stillDue(tx, order.id, now, promotion) > 0) return false
+  if (stillDue(tx, order.id, now, promotion) > 0 || settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
   tx.prepare(
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,
   ).run(at, at, order.id)
   return true
 }
+
+/**
+ * The next customer stands at the counter, and rings up on an order that nobody has closed. At a table the same guests
+ * go on: one of them has paid, and a dish was swapped.
+ */
+export const closeBeforeNext = (tx: Tx, order: Order, now: number): boolean =>
+  !order.table_id && closeWhenPaid(tx, order, now)

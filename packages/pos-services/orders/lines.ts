@@ -22,7 +22,7 @@ import {
 } from './answers'
 import { reviveEmptyOrder } from './cancel'
 import { tombstoneItem } from './deletions'
-import { closeWhenPaid } from './due'
+import { closeBeforeNext } from './due'
 import { reportPaid } from './ended'
 import { insertOrderLine } from './insert-line'
 import { type Order, type OrderLine, orderById } from './order'
@@ -46,7 +46,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
   const refused = till.db.write((tx): Refused | null => {
     const order = orderById(tx, line.order_id)
     if (!order) return { reason: 'order_not_found' }
-    const paid = closeWhenPaid(tx, order, till.clock.now())
+    const paid = closeBeforeNext(tx, order, till.clock.now())
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }

@@ -12,7 +12,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
-import { r2, toCents } from '@zoltpos/pos-core/money'
+import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
@@ -185,14 +185,38 @@ export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLi
     .prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?')
     .run(lines.length ? JSON.stringify(lines) : null, orderId)
 
-/** What a receipt for a part of the bill took in doesn't wait for the next one. */
-export function spendPayments(tx: Tx, order: Order, spent: readonly { id?: string; amount: number }[]) {
-  const left = paymentsOn(order).flatMap((line) => {
-    const taken = spent.filter(({ id }) => id && id === line.id).reduce((sum, { amount }) => sum + amount, 0)
-    const amount = r2(line.amount - taken)
+type Spent = readonly { id?: string; media: string; amount?: number }[]
+
+/** What goes on waiting when a receipt with these payments is written. Only older ones lack an id. */
+function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
+  return paymentsOn(order).flatMap((line) => {
+    const isSame = ({ id, media }: Spent[number]) => (line.id ? id === line.id : media === line.media)
+    const amount = r2(
+      line.amount - spent.filter(isSame).reduce((sum, each) => sum + numberOf(each.amount), 0),
+    )
     return amount > 0 ? [{ ...line, amount }] : []
   })
-  if (spent.some(({ id }) => id)) writePayments(tx, order.id, left)
+}
+
+/** What a receipt took in doesn't wait for the next one. */
+export const spendPayments = (tx: Tx, order: Order, spent: Spent) =>
+  writePayments(tx, order.id, paymentsWithout(order, spent))
+
+/** What somebody else has paid already, and a sale with these payments would take once more. */
+export const paidTwice = (order: Order, spent: Spent, dueAfterwards: number): number =>
+  Math.max(
+    0,
+    r2(sumPayments(paymentsWithout(order, spent).filter((line) => !isGiftCard(line))) - dueAfterwards),
+  )
+
+/**
+ * Before an order ends. Answers what it holds that is on no receipt: as long as somebody has to hand that back, it can't
+ * end. Gift cards get theirs back by themselves.
+ */
+export function settleHeld(tx: Tx, order: Order): number {
+  const { toHandBack = 0 } = moneyTaken(tx, order.id) ?? {}
+  if (!toHandBack) giveBackGiftCards(tx, orderById(tx, order.id) ?? order)
+  return toHandBack
 }
 
 /** Sends on what was given back; nobody waits for it. */

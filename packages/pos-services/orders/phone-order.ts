@@ -4,10 +4,8 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
-import { closeWhenPaid } from './due'
-import { reportPaid } from './ended'
 import { insertOrderLine } from './insert-line'
-import { type Order, orderById } from './order'
+import type { Order } from './order'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
 
@@ -48,11 +46,9 @@ export async function writePhoneOrder(till: Till, phone: PhoneOrder): Promise<st
 }
 
 function write(till: Till, phone: PhoneOrder, openId: string | null): string | null {
-  const written = till.db.write((tx) => {
+  const orderId = till.db.write((tx) => {
     if (phone.once && !markPhoneInjected(tx, phone.once)) return null
-    const open = openId ? orderById(tx, openId) : undefined
-    const paid = open && closeWhenPaid(tx, open, till.clock.now()) ? open : null
-    const orderId = open && !paid ? open.id : newOrder(tx, phone)
+    const orderId = openId ?? newOrder(tx, phone)
     if (phone.customer_id) {
       tx.prepare(
         'UPDATE orders SET customer_id = COALESCE((SELECT id FROM customers WHERE id = ?), customer_id) WHERE id = ?',
@@ -60,12 +56,10 @@ function write(till: Till, phone: PhoneOrder, openId: string | null): string | n
     }
     for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
     recalcOrderTotal(tx, orderId)
-    return { orderId, paid }
+    return orderId
   })
-  if (!written) return null
-  if (written.paid) reportPaid(till, written.paid)
-  bcastTableForOrder(till, written.orderId)
-  return written.orderId
+  if (orderId) bcastTableForOrder(till, orderId)
+  return orderId
 }
 
 const markPhoneInjected = (tx: Tx, id: string) =>

@@ -11,7 +11,7 @@ import { cancelRefusal } from './cancel'
 import { stillDue } from './due'
 import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
-import { type GivenBack, giveBackHeld, reportGivenBack } from './money-taken'
+import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money-taken'
 import { type Order, orderById } from './order'
 import { applyServiceVat } from './totals'
 import { inTurnOfOrders } from './turn'
@@ -37,24 +37,28 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
   if (status && !ending && isClosedByPeer(till.db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
 
   const now = isoStamp(till.clock.now())
-  const stamped = { ...fields, updated_at: now, ...(ending && { closed_at: now }) }
   const outcome = till.db.write((tx): OrderUpdated | Written | null => {
     const order = orderById(tx, orderId)
     if (!order) return null
     if (typeof expected === 'number' && expected !== order.version) {
       return { ok: false, reason: 'version conflict', currentVersion: order.version }
     }
-    // The kitchen may finish a dish after its guests have paid: that must not seat them again.
-    if (status && !hasEnded(status) && hasEnded(order.status)) return { ok: false, reason: 'order_ended' }
+    // The kitchen may finish a dish after its guests have paid: that must not seat them again. And what an order was
+    // sold as stands on its receipts.
+    const isOver = hasEnded(order.status)
+    if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
     const refusal = cancelling && cancelRefusal(tx, order)
     if (refusal) return refusal
     const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
     if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
+    const amount = status === 'closed' && !isOver ? settleHeld(tx, order) : 0
+    if (amount > 0) return { ok: false, reason: 'has_payments', amount }
 
+    const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
     if (update) tx.prepare(update.sql).run(...update.params)
     tx.prepare('UPDATE orders SET version = version + 1 WHERE id = ?').run(orderId)
-    if ('type' in fields || 'price_list' in fields) {
+    if (!isOver && ('type' in fields || 'price_list' in fields)) {
       const rated = tx.attempt(() => applyServiceVat(tx, orderId))
       if (!rated.ok) till.log.error('[vat] service', rated.error)
     }
@@ -76,6 +80,23 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }
 }
+
+const SOLD_AS = [
+  'type',
+  'status',
+  'table_id',
+  'price_list',
+  'discount_type',
+  'discount_value',
+  'prepaid_total',
+  'prepaid_lines',
+  'subtotal',
+  'vat_total',
+  'total',
+] as const
+
+const changesSale = (order: Order, patch: OrderPatch) =>
+  SOLD_AS.some((field) => patch[field] !== undefined && patch[field] !== order[field])
 
 const dueOf = (tx: Tx, order: Order, now: number) =>
   hasEnded(order.status) ? 0 : stillDue(tx, order.id, now)

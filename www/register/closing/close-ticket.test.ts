@@ -176,6 +176,16 @@ test.each([12.32, 12.3])('an order whose receipts took in %d is closed, without 
   expect([written(), status(), shop.visited]).toEqual([[], 'closed', ['/']])
 })
 
+test('a bill that shrank to what its receipts took in: the rest of the money goes back, and is recorded', async () => {
+  await addPrepaidLine({ media: 'card', amount: 5 })
+  shop.run('UPDATE orders SET paid_amount = 12.32 WHERE id = ?', order)
+  await reloadCart('')
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect([written(), status()]).toEqual([[], 'closed'])
+  expect(shop.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 5 })
+  expect(shell.called('printer:open-drawer')).toHaveLength(1)
+})
+
 test('a bill that is no longer what was shown is not paid', async () => {
   shop.run('UPDATE order_items SET qty = 2 WHERE order_id = ?', order)
   expect(await closeTicket(paid({ cash: 12.3 }))).toBe(false)

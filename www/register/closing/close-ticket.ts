@@ -64,12 +64,11 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   let bill = computeBill(order.items, meta, promo)
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
-    if (shown === 0) return endWithout(orderId)
+    if (shown === 0) return endWithout(orderId, await handBack(orderId, bill))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
   }
-  const back = paidTooMuch(bill) ? await handBackSurplus(orderId, bill.promo) : 0
-  if (back > 0) void openDrawer()
+  const back = await handBack(orderId, bill)
   if (!order.items.length) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
@@ -124,20 +123,31 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
 const closeOrder = (orderId: string) =>
   api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
 
-const paidTooMuch = ({ due }: Bill) => sumPayments(screen.getState().prepaidLines) > due + 0.005
+/** Answers the cash that the customer gets. */
+async function handBack(orderId: string, { due, promo }: Bill): Promise<number> {
+  if (sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0
+  const back = await handBackSurplus(orderId, promo)
+  if (back > 0) void openDrawer()
+  return back
+}
 
 /** Everything was taken off the bill, and what had been paid for it is back with the customer. */
 async function endEmpty(orderId: string, back: number) {
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'))
-  if (back > 0) tell('ok', `${t('pos.change')}: ${formatMoney(back)}`, 8000)
+  sayChange(back)
   closeDialog('payment')
   finishSale()
   return true
 }
 
+const sayChange = (back: number) => {
+  if (back > 0) tell('ok', `${t('pos.change')}: ${formatMoney(back)}`, 8000)
+}
+
 /** The sale is over without a new receipt to hand out. */
-async function endWithout(orderId: string) {
+async function endWithout(orderId: string, back = 0) {
+  sayChange(back)
   await closeOrder(orderId)
   screen.setState({ prepaidLines: [] })
   closeDialog('payment')

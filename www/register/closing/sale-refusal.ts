@@ -21,6 +21,10 @@ export function refusalText(
   }
   if (refusal.reason === 'integrity_blocked') return t('integrity.still_blocked')
   if (refusal.reason === 'invalid_payments') return t('pos.receipt_refused_payments')
+  if (refusal.reason === 'paid_in_part') {
+    const [shown, real] = [refusal.asked, refusal.due].map((amount) => formatMoney(amount ?? 0))
+    return t('pos.total_mismatch', { shown, real })
+  }
   if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
   return t('pos.receipt_refused', { reason: refusal.message || refusal.reason || '?' })
 }
