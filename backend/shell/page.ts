@@ -75,10 +75,18 @@ function keyOf(wanted: string) {
   return { url: route ? `${address}#${route}` : address!, script }
 }
 
+interface Target {
+  type: string
+  url: string
+}
+
+/** The browser's own tools reach every file and channel. Their type depends on where they stand. */
+const isTools = ({ url }: Target) => url.startsWith('devtools:')
+
 async function firstPage(browser: Browser): Promise<{ targetId: string; sessionId: string }> {
   for (;;) {
     const { targetInfos } = await browser.call('Target.getTargets')
-    const page = targetInfos.find((target: { type: string }) => target.type === 'page')
+    const page = targetInfos.find((target: Target) => target.type === 'page' && !isTools(target))
     if (page) {
       const { targetId } = page
       const { sessionId } = await browser.call('Target.attachToTarget', { targetId, flatten: true })
@@ -98,10 +106,13 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
   await browser.call('Browser.grantPermissions', {
     permissions: wanted.films ? ['videoCapture'] : ['clipboardSanitizedWrite', 'wakeLockScreen'],
   })
+  // Whoever saves a page chooses the file that it replaces.
+  await browser.call('Browser.setDownloadBehavior', { behavior: 'deny' })
 
   browser.on('Page.windowOpen', (opened) => refused?.(opened.url))
   browser.on('Target.targetCreated', ({ targetInfo }) => {
-    if (targetInfo.type !== 'page' || targetInfo.targetId === targetId) return
+    if (targetInfo.targetId === targetId) return
+    if (isTools(targetInfo) ? wanted.tools : targetInfo.type !== 'page') return
     void browser.call('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {})
   })
   browser.on('Target.targetCrashed', (crashed) => {

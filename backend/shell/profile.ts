@@ -15,6 +15,7 @@ const PREFERENCES = {
   credentials_enable_service: false,
   autofill: { profile_enabled: false, credit_card_enabled: false },
   profile: { password_manager_enabled: false },
+  printing: { printer_type_deny_list: ['pdf'] },
 }
 
 const PATIENCE_MS = 10_000
