@@ -15,18 +15,27 @@ const printerAt = (config: EscPosConfig, programs: Partial<Programs> = {}) =>
     logo: async () => null,
   } as unknown as PrinterTools)
 
-test('a printer on a cable gets the bytes of its ticket; one that isn’t there is no printed ticket', async () => {
-  const dir = mkdtempSync(join(tmpdir(), 'zoltpos-'))
-  const device = join(dir, 'lp0')
-  writeFileSync(device, '')
-  const printer = printerAt({ interface: 'usb', address: device })
+test('a printer on a cable gets the bytes of its ticket', async () => {
+  const sent: string[] = []
+  const run: Programs['run'] = async (_program, [device], { input = '' }) => {
+    sent.push(`${device} ${Buffer.from(input).toString('hex')}`)
+    return { output: '', error: null }
+  }
+  const printer = printerAt({ interface: 'usb', address: '/dev/null' }, { run })
   expect(await printer.status()).toEqual({ ok: true, message: 'OK' })
   expect(await printer.openDrawer()).toEqual({ ok: true })
-  expect(readFileSync(device).toString('hex')).toBe('1b74121b700019fa')
+  expect(sent).toEqual(['of=/dev/null 1b74121b700019fa'])
+})
 
-  const missing = printerAt({ interface: 'serial', address: join(dir, 'lp1') })
-  expect(await missing.status()).toMatchObject({ ok: false, reason: 'offline' })
-  expect(await missing.printReceipt([])).toMatchObject({ ok: false, reason: 'print_failed' })
+test.each(['linux', 'win32'] as const)('on %s no file is taken for a printer', async (platform) => {
+  const file = join(mkdtempSync(join(tmpdir(), 'zoltpos-')), '.profile')
+  writeFileSync(file, 'kept')
+  for (const address of [file, `${file}1`]) {
+    const printer = printerAt({ interface: 'usb', address }, { platform })
+    expect(await printer.status()).toMatchObject({ ok: false, reason: 'offline' })
+    expect(await printer.printReceipt([])).toMatchObject({ ok: false, reason: 'print_failed' })
+  }
+  expect(readFileSync(file, 'utf8')).toBe('kept')
 })
 
 test.each<[Partial<ProgramEnd>, object]>([

@@ -1,5 +1,5 @@
 import { constants } from 'node:fs'
-import { access, open } from 'node:fs/promises'
+import { open, stat } from 'node:fs/promises'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import type { EscPosConfig } from '@zoltpos/till/printer'
@@ -17,28 +17,35 @@ interface Tools {
 
 const queueOf = ({ address }: Port) => address.replace(/^printer:/i, '').trim()
 
-/** Windows reaches its ports under names of its own. */
-const deviceOf = (address: string, platform: NodeJS.Platform) =>
-  platform === 'win32' && /^COM\d+$/i.test(address) ? `\\\\.\\${address}` : address
+/**
+ * The device behind an address. It may come from the back office or be mistyped: a ticket must never land in a file,
+ * where its lines may be read as commands.
+ */
+async function deviceAt(address: string, platform: NodeJS.Platform): Promise<string> {
+  if (platform === 'win32') {
+    const [, port] = /^(?:\\\\\.\\)?((?:COM|LPT|USB)\d+):?$/i.exec(address.trim()) ?? []
+    if (port) return `\\\\.\\${port}`
+  } else if ((await stat(address)).isCharacterDevice()) return address
+  throw new Error(`${address}: no printer port`)
+}
 
 /** Sends to a printer that isn't on the network; nothing tells whether it came out. */
 export async function writeToPort(port: Port, bytes: Uint8Array, { clock, programs }: Tools): Promise<void> {
   if (!port.address) throw new Error('no printer address')
   if (port.interface === 'printer') return sendToQueue(queueOf(port), bytes, programs)
+  const device = await deviceAt(port.address, programs.platform)
   if (programs.platform === 'win32') {
-    const sent = writeDevice(deviceOf(port.address, 'win32'), bytes).then(() => true)
+    const sent = writeDevice(device, bytes).then(() => true)
     if (!(await within(clock, PRINT_MS, sent))) throw new Error('print_timeout')
     return
   }
-  // Where nothing is plugged in, writing would only make a file.
-  await access(port.address)
   if (port.interface === 'serial') {
     // A line for people changes some of the bytes on their way.
     const named = programs.platform === 'darwin' ? '-f' : '-F'
-    await programs.run('stty', [named, port.address, 'raw', '-echo'], { limitMs: ASK_MS })
+    await programs.run('stty', [named, device, 'raw', '-echo'], { limitMs: ASK_MS })
   }
   // A printer without paper holds whoever writes to it: a program of its own can be ended.
-  const { error } = await programs.run('dd', [`of=${port.address}`, 'conv=notrunc', 'status=none'], {
+  const { error } = await programs.run('dd', [`of=${device}`, 'conv=notrunc', 'status=none'], {
     input: bytes,
     limitMs: PRINT_MS,
   })
@@ -68,10 +75,12 @@ async function sendToQueue(name: string, bytes: Uint8Array, programs: Programs) 
 export async function portAnswers(port: Port, { programs }: Tools): Promise<boolean> {
   if (!port.address) throw new Error('no printer address')
   if (port.interface !== 'printer') {
-    return access(deviceOf(port.address, programs.platform)).then(
-      () => true,
-      () => false,
-    )
+    return deviceAt(port.address, programs.platform)
+      .then(stat)
+      .then(
+        () => true,
+        () => false,
+      )
   }
   const name = queueOf(port)
   const { error } =
