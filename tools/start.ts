@@ -183,7 +183,10 @@ let phone: Awaited<ReturnType<typeof startPhone>> | undefined
 /** Who else is on the shop's network: other tills, a waiter's phone, guests. */
 async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke']) {
   const tillUrl = async () => ((await invoke('net:info', [])) as { serverBaseUrl: string }).serverBaseUrl
-  const connected = belgium?.connect
+  const connected = async (invoke: ReturnType<typeof createBridge>['invoke']) => {
+    await belgium?.connect(invoke)
+    await devices?.connect(invoke, false)
+  }
   if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env, connected })
   await phone?.close()
   phone = await startPhone(tillUrl)

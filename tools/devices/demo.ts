@@ -21,28 +21,27 @@ export async function startDemoDevices(fiscal?: FiscalPrinter) {
   const page = await serveDevices({ printers, terminal, fiscal })
 
   let window: ChildProcess | null = null
-  const configOf = ({ address }: { address: string }): PrinterConfig => ({
+  const configOf = ({ address }: { address: string }, dedicated: boolean): PrinterConfig => ({
     type: 'escpos',
-    escpos: { interface: 'tcp', address, model: 'EPSON', width: 42, dedicated: true },
+    escpos: { interface: 'tcp', address, model: 'EPSON', width: 42, dedicated },
   })
   return {
     url: page.url,
     authority: authority.certificate,
-    /** They stand elsewhere after every start; a printer that somebody chose stays. */
-    async connect(invoke: Invoke) {
+    /** They stand elsewhere after every start; a printer that somebody chose stays. Only one till keeps its line to them. */
+    async connect(invoke: Invoke, isFirst = true) {
       if (fiscal) await invoke('fdm:config:set', [{ it: fiscal.config }])
       for (const [key, value] of Object.entries({ enabled: '1', host: '127.0.0.1', port: terminal.port })) {
         await invoke('db:settings:set', [`viva.${key}`, String(value)])
       }
-      const config = (await invoke('printer:get-config', [])) as PrinterConfig
-      const isChosen = config.type === 'escpos' && !config.escpos?.address.startsWith('tcp://127.0.0.1:')
-      if (isChosen || (config.type !== 'escpos' && config.type !== 'none')) return
-      await invoke('printer:save-config', [configOf(till)])
+      const chosen = String((await invoke('db:settings:get', ['printer.config'])) ?? '')
+      if (chosen && !/tcp:\/\/127\.0\.0\.1:|"type":"none"/.test(chosen)) return
+      await invoke('printer:save-config', [configOf(till, isFirst)])
       const station = (target: string, name: string, device: { address: string }) => ({
         id: `demo-${target}`,
         name,
         target,
-        config: configOf(device),
+        config: configOf(device, isFirst),
       })
       await invoke('printer:stations:save', [
         [station('kitchen', 'Kitchen printer', kitchen), station('bar', 'Receipt printer', till)],

@@ -1,8 +1,15 @@
 import type { BackOffice } from '../back-office/back-office'
 import { startFdm } from './module'
 
-const RATES: Record<number, number> = { 10: 12, 22: 21 }
-const belgianRate = (rate: unknown) => RATES[Number(rate)] ?? rate
+const SOFT_DRINKS = ['caffetteria', 'bibite']
+const ALCOHOL = ['birre', 'vini', 'aperitivi']
+
+/** What is eaten in the shop has 12 %, what is drunk there 21 %; to take away only alcohol has more than 6 %. */
+function belgianRates(category: unknown) {
+  const isIn = (categories: string[]) => categories.includes(String(category))
+  const hasAlcohol = isIn(ALCOHOL)
+  return { vat_rate: hasAlcohol || isIn(SOFT_DRINKS) ? 21 : 12, vat_rate_takeaway: hasAlcohol ? 21 : 6 }
+}
 
 /** A national number that passes every check, and belongs to nobody. */
 function nationalNumber(person: number): string {
@@ -13,10 +20,7 @@ function nationalNumber(person: number): string {
 /** Moves the demo shop to Belgium: its rates, its staff's numbers, and a fiscal data module beside the till. */
 export async function startBelgium(dataDir: string, office: BackOffice) {
   office.change(({ products, combos, employees, settings }) => {
-    for (const item of [...products, ...combos]) {
-      item.vat_rate = belgianRate(item.vat_rate)
-      item.vat_rate_takeaway = belgianRate(item.vat_rate_takeaway)
-    }
+    for (const item of [...products, ...combos]) Object.assign(item, belgianRates(item.category_id))
     employees.forEach((person, index) => {
       person.insz = nationalNumber(index + 1)
     })
