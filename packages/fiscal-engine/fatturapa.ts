@@ -1,3 +1,5 @@
+import { spell, withoutControls } from '@zoltpos/pos-core/spelling'
+import { xmlText } from '@zoltpos/pos-core/xml'
 import type { InvoiceTotals } from './invoice-lines'
 import { digitsOf, type Emittente, type InvoiceCustomer } from './invoice-parties'
 
@@ -16,24 +18,34 @@ export interface InvoiceDocument {
 
 type Element = [name: string, content: string | (Element | null)[]]
 
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&apos;',
+/** The most letters that the exchange takes. */
+const LONGEST: Record<string, number> = {
+  Denominazione: 80,
+  Indirizzo: 60,
+  Comune: 60,
+  Descrizione: 1000,
+  NumeroCivico: 8,
 }
 
-const xmlEsc = (text: string | null | undefined) =>
-  (text ?? '').replace(/[&<>"']/g, (char) => ENTITIES[char]!)
+const isWestern = (letter: string) => /^[\u00a0-\u00ff]$/.test(letter)
+
+/** It refuses an invoice for a single typographic apostrophe. */
+function written(name: string, text: string): string {
+  const plain = spell(withoutControls(text), isWestern).replace(/\s+/g, ' ').trim()
+  return xmlText(plain.slice(0, LONGEST[name]).trimEnd())
+}
 
 function write([name, content]: Element, indent: string): string {
-  if (typeof content === 'string') return `${indent}<${name}>${xmlEsc(content)}</${name}>`
+  if (typeof content === 'string') return `${indent}<${name}>${written(name, content)}</${name}>`
   const inner = content.flatMap((child) => (child ? [write(child, `${indent}  `)] : []))
   return [`${indent}<${name}>`, ...inner, `${indent}</${name}>`].join('\n')
 }
 
 const when = (name: string, text: string | null | undefined): Element | null => (text ? [name, text] : null)
+/** Codes are typed with blanks, dots and dashes. */
+const codeOf = (text: string | null | undefined) => (text ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
+const twoLetters = (text: string | null | undefined) =>
+  /^[A-Z]{2}/.exec((text ?? '').trim().toUpperCase())?.[0]
 const cap5 = (text: string | null | undefined) => digitsOf(text).padStart(5, '0').slice(0, 5)
 
 /** An ordinary invoice in the Italian exchange format. */
@@ -58,7 +70,7 @@ function headerOf({ emittente, customer, progressivo }: InvoiceDocument): Elemen
     ['IdPaese', emittente.country],
     ['IdCodice', emittente.vatNumber],
   ]
-  const recipient = (customer.sdi_code?.trim() || '0000000').toUpperCase().padEnd(7, '0').slice(0, 7)
+  const recipient = (codeOf(customer.sdi_code) || '0000000').padEnd(7, '0').slice(0, 7)
   return [
     'FatturaElettronicaHeader',
     [
@@ -79,7 +91,7 @@ function headerOf({ emittente, customer, progressivo }: InvoiceDocument): Elemen
             'DatiAnagrafici',
             [
               ['IdFiscaleIVA', issuerId],
-              when('CodiceFiscale', emittente.fiscalCode),
+              when('CodiceFiscale', codeOf(emittente.fiscalCode)),
               ['Anagrafica', [['Denominazione', emittente.denominazione]]],
               ['RegimeFiscale', emittente.regime],
             ],
@@ -91,7 +103,7 @@ function headerOf({ emittente, customer, progressivo }: InvoiceDocument): Elemen
               when('NumeroCivico', emittente.streetNumber),
               ['CAP', cap5(emittente.cap)],
               ['Comune', emittente.city],
-              when('Provincia', emittente.province),
+              when('Provincia', twoLetters(emittente.province)),
               ['Nazione', emittente.country],
             ],
           ],
@@ -103,9 +115,10 @@ function headerOf({ emittente, customer, progressivo }: InvoiceDocument): Elemen
 }
 
 function buyerOf(customer: InvoiceCustomer, issuerCountry: string): Element {
-  const country = (customer.country || issuerCountry || 'IT').toUpperCase()
-  const vat = (customer.vat ?? '').replace(/\s/g, '')
-  const fiscalCode = (customer.cf ?? '').replace(/\s/g, '').toUpperCase()
+  const typed = codeOf(customer.vat)
+  const [, italian] = /^IT(\d{11})$/.exec(typed) ?? []
+  const country = (italian && 'IT') || twoLetters(customer.country) || issuerCountry || 'IT'
+  const vat = italian ?? typed
   const identity: Element | null =
     vat.length === 11
       ? [
@@ -115,7 +128,7 @@ function buyerOf(customer: InvoiceCustomer, issuerCountry: string): Element {
             ['IdCodice', vat],
           ],
         ]
-      : when('CodiceFiscale', fiscalCode || vat)
+      : when('CodiceFiscale', codeOf(customer.cf) || vat)
   return [
     'CessionarioCommittente',
     [
@@ -127,7 +140,7 @@ function buyerOf(customer: InvoiceCustomer, issuerCountry: string): Element {
           when('NumeroCivico', customer.street_number),
           ['CAP', cap5(customer.cap)],
           ['Comune', customer.city ?? ''],
-          when('Provincia', customer.province?.toUpperCase().slice(0, 2)),
+          when('Provincia', twoLetters(customer.province)),
           ['Nazione', country],
         ],
       ],
@@ -166,8 +179,9 @@ const lineOf = (line: InvoiceTotals['lines'][number], at: number): Element => [
   [
     ['NumeroLinea', String(at + 1)],
     ['Descrizione', line.notes ? `${line.product_name} · ${line.notes}` : line.product_name],
-    ['Quantita', formatQuantita(line.qty)],
-    ['PrezzoUnitario', line.netUnit.toFixed(6)],
+    // What came back has a price below zero; the exchange knows no quantity below it.
+    ['Quantita', formatQuantita(Math.abs(line.qty))],
+    ['PrezzoUnitario', (line.qty < 0 ? -line.netUnit : line.netUnit).toFixed(6)],
     ['PrezzoTotale', line.netTotal.toFixed(2)],
     ['AliquotaIVA', line.vat_rate.toFixed(2)],
     when('Natura', naturaFor(line.vat_rate)),

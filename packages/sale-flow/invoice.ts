@@ -98,7 +98,9 @@ function write(
   const year = new Date(now).getFullYear()
   const id = randomUUID()
   const totals = computeInvoiceTotals(lines)
-  const card = Math.min(totals.total, r2(Math.max(0, numberOf(receipt.amount_card))))
+  const paidByCard = r2(Math.max(0, numberOf(receipt.amount_card)))
+  // The invoice computes its VAT anew, and may differ from the receipt by a cent that nobody paid in cash.
+  const card = paidByCard >= receipt.total ? totals.total : Math.min(totals.total, paidByCard)
   const number = till.db.write((tx) => {
     const number = takeInvoiceNumber(tx, year)
     const progressivo = `Y${String(year).slice(-2)}N${number}`

@@ -1,24 +1,15 @@
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { epsonPaymentType, normalizeMedia } from '@zoltpos/pos-core/payments'
+import { xmlText } from '@zoltpos/pos-core/xml'
 import type { RtPayment, RtSale, RtSaleItem } from '../client'
 import { departmentForVatRate } from '../departments'
 
 /** The commands that the printer takes, each as the body of one request. */
 
-const ENTITIES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&apos;',
-}
-
 type Attributes = Record<string, string | number>
 
 function element(name: string, attributes: Attributes = {}, children: string[] = []): string {
-  const written = Object.entries(attributes).map(
-    ([key, value]) => ` ${key}="${String(value).replace(/[&<>"']/g, (char) => ENTITIES[char]!)}"`,
-  )
+  const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${xmlText(String(value))}"`)
   const start = `<${name}${written.join('')}`
   return children.length > 0 ? `${start}>${children.join('')}</${name}>` : `${start} />`
 }

@@ -51,8 +51,7 @@ export function spell(text: string, has: (letter: string) => boolean = () => fal
   ).join('')
 }
 
-// biome-ignore lint/suspicious/noControlCharactersInRegex: those are the ones that must go.
-const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f\ufffe\uffff]|\p{Surrogate}/gu
+const CONTROL = /(?![\t\n\r])[\p{Cc}\p{Cs}\ufffe\uffff]/gu
 
 /** What word processors leave behind in names: XML forbids it, and a printer takes it for a command. */
 export const withoutControls = (text: string): string => text.replace(CONTROL, '')
