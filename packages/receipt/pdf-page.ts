@@ -1,3 +1,6 @@
+import { createRequire } from 'node:module'
+import { spell } from '@zoltpos/pos-core/spelling'
+
 /** Receipt paper, 80 mm wide, in points. */
 const PAGE_WIDTH = 227
 export const MARGIN = 10
@@ -38,8 +41,9 @@ export function write(
   text: string,
   { font = 'Helvetica', size = 9, color, ...options }: TextStyle,
 ) {
-  doc.font(font, size).fillColor(color ?? 'black')
-  doc.text(printable(text), MARGIN, doc.y, { width: WIDTH, ...options })
+  const written = printable(text)
+  takeFont(doc, written, font, size)
+  doc.fillColor(color ?? 'black').text(written, MARGIN, doc.y, { width: WIDTH, ...options })
 }
 
 /** Two texts side by side; what follows begins below the taller one. */
@@ -49,11 +53,12 @@ export function writeColumns(
   right: { text: string; width: number },
   { font = 'Helvetica', size = 9, color = 'black' }: TextStyle,
 ) {
-  doc.font(font, size).fillColor(color)
   const columns = [
     { ...left, text: printable(left.text), x: MARGIN, align: 'left' as const },
     { ...right, text: printable(right.text), x: MARGIN + WIDTH - right.width, align: 'right' as const },
   ]
+  takeFont(doc, columns.map(({ text }) => text).join(''), font, size)
+  doc.fillColor(color)
   const height = Math.max(...columns.map(({ text, width }) => doc.heightOfString(text, { width })))
   makeRoom(doc, height)
   const top = doc.y
@@ -78,11 +83,21 @@ export function makeRoom(doc: Doc, height: number) {
 }
 
 // The standard fonts know Western European letters only; one other character garbles the rest of its line.
-const FOREIGN = /[^\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]/gu
-const printable = (text: string) =>
-  text.replace(FOREIGN, (sign) => {
-    if (/\s/.test(sign)) return ' '
-    if (/\p{M}/u.test(sign)) return ''
-    const letter = sign.normalize('NFD').charAt(0)
-    return /[a-z]/i.test(letter) ? letter : '?'
-  })
+const STANDARD = /^[\n\x20-\x7e\xa0-\xff€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ]*$/
+const EUROPEAN = /^[\p{sc=Latin}\p{sc=Greek}\p{sc=Cyrillic}]$/u
+
+const WIDER: Record<Font, string> = {
+  Helvetica: 'DejaVuSans',
+  'Helvetica-Bold': 'DejaVuSans-Bold',
+  'Helvetica-Oblique': 'DejaVuSans-Oblique',
+  Courier: 'DejaVuSansMono',
+  'Courier-Bold': 'DejaVuSansMono-Bold',
+}
+
+const packages = createRequire(import.meta.url)
+
+const printable = (text: string): string =>
+  spell(text.replace(/[^\S\n]/g, ' '), (letter) => STANDARD.test(letter) || EUROPEAN.test(letter))
+
+const takeFont = (doc: Doc, written: string, font: Font, size: number) =>
+  doc.font(STANDARD.test(written) ? font : packages.resolve(`dejavu-fonts-ttf/ttf/${WIDER[font]}.ttf`), size)

@@ -11,7 +11,7 @@ test.each([
 })
 
 test('letters that are at hand stay, each as one sign', () => {
-  expect(spell('Cafe\u0301 à Łódź', (letter) => letter === 'à' || letter === 'é')).toBe('Café à Lódz')
+  expect(spell('Cafe\u0301 à Łódź', (letter) => letter === 'à' || letter === 'é')).toBe('Café à Lodz')
 })
 
 test('signs that XML and printers can not bear are left out', () => {
