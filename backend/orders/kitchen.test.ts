@@ -100,6 +100,32 @@ test('each station prints its own lines: add-ons with their dish, menus with wha
   expect(papers).toMatchObject([{ target: 'kitchen' }])
 })
 
+test('a ticket that did not come out is told, and holds nothing up', async () => {
+  const { printer } = openPrinters('kitchen')
+  const jam: ((answer: { ok: false; reason: string }) => void)[] = []
+  const printAt = () => new Promise<{ ok: false; reason: string }>((done) => jam.push(done))
+  const shop = openShop({ printer: { ...printer, printAt } })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  await line(shop, id, {})
+  expect(await shop.orders['db:orders:fire-all'](id)).toEqual({ ok: true, fired: 1 })
+  jam[0]!({ ok: false, reason: 'paper_end' })
+  const told = { station: 'kitchen', about: expect.stringMatching(/^Table 4/), reason: 'paper_end' }
+  await expect.poll(() => shop.till.events.sent).toContainEqual({ name: 'printer:missed', args: [told] })
+  expect(shop.till.log.lines.join()).toContain('paper_end')
+})
+
+test('a name that printers can not spell is printed in a language that they can', async () => {
+  const { printer, papers } = openPrinters('kitchen')
+  const shop = openShop({ printer })
+  shop.run(
+    `UPDATE products SET name = 'Μουσακάς', name_translations = '{"el":"Μουσακάς","fr":"Moussaka"}' WHERE id = 'pizza'`,
+  )
+  const { id } = shop.orders['db:orders:create']({})
+  await line(shop, id, { product_id: 'pizza', product_name: 'Μουσακάς (maxi)' })
+  await shop.orders['db:orders:fire-all'](id)
+  expect(papers[0]?.text).toContain('1 x Moussaka (maxi)')
+})
+
 test('without a station nothing is printed, unless the shop wants it on the main printer', async () => {
   const { printer, papers } = openPrinters()
   const shop = openShop({ printer })

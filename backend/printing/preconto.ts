@@ -2,6 +2,7 @@ import { type BillFigures, computeBillTotals } from '@zoltpos/bill/totals'
 import { r2 } from '@zoltpos/pos-core/money'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
+import { printedNames } from '@zoltpos/receipt/line-names'
 import { ticketMerchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
@@ -57,7 +58,7 @@ function plainPreconto(
   const lines = renderTicket(template, {
     ...context,
     cashier_code: cashierForOrder(db, orderId),
-    basket: bill.lines.map(({ product_name, qty, unit_price }, line) => ({
+    basket: printedNames(db, bill.lines).map(({ product_name, qty, unit_price }, line) => ({
       name: product_name,
       qty,
       unit_price,

@@ -238,12 +238,13 @@ test('a receipt whose template fails still says the VAT of what was charged', as
 test('a guest gets bill and receipt as links: from the back office when it has them, else from this till', async () => {
   const published: string[] = []
   const publishPdf = (bytes: Buffer, name: string) => {
-    expect(bytes.subarray(0, 5).toString()).toBe('%PDF-')
+    expect(readPdf(bytes).flat()).toContain('Mezzaluna')
     published.push(name)
     return { token: 't', url: `http://till/pdf/${name}` }
   }
   const { order, pay, receipts, till } = openCounter()
   till.peers.publishPdf = publishPdf
+  till.settings.set('cloud.company_name', 'Mezzaluna')
   order('order-000001')
   expect(await receipts['pdf:preconto']('order-000001')).toMatchObject({
     url: 'http://till/pdf/preconto-000001.pdf',

@@ -2,9 +2,11 @@ import type { Db } from '@zoltpos/local-db/store'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { printedNames } from '@zoltpos/receipt/line-names'
 import type { RtSaleItem } from './client'
 
 export interface SoldLine {
+  product_id: string | null
   product_name: string
   qty: number
   unit_price: number
@@ -15,19 +17,24 @@ export interface SoldLine {
 
 /** What a sale is made of: the lines of its part of a split bill, else those of its order. */
 export const soldLines = (db: Db, orderId: string, split: readonly Partial<SplitLine>[]): SoldLine[] =>
-  split.length > 0
-    ? split.map((line) => ({
-        product_name: String(line.product_name ?? ''),
-        qty: numberOf(line.qty ?? 1),
-        unit_price: numberOf(line.unit_price),
-        vat_rate: numberOf(line.vat_rate),
-      }))
-    : db
-        .prepare<SoldLine>(
-          `SELECT product_name, qty, unit_price, vat_rate, discount_value, discount_type
+  printedNames(db, split.length > 0 ? linesOfPart(split) : linesOfOrder(db, orderId))
+
+const linesOfPart = (split: readonly Partial<SplitLine>[]): SoldLine[] =>
+  split.map((line) => ({
+    product_id: line.product_id ?? null,
+    product_name: String(line.product_name ?? ''),
+    qty: numberOf(line.qty ?? 1),
+    unit_price: numberOf(line.unit_price),
+    vat_rate: numberOf(line.vat_rate),
+  }))
+
+const linesOfOrder = (db: Db, orderId: string): SoldLine[] =>
+  db
+    .prepare<SoldLine>(
+      `SELECT product_id, product_name, qty, unit_price, vat_rate, discount_value, discount_type
            FROM order_items WHERE order_id = ? ORDER BY rowid`,
-        )
-        .all(orderId)
+    )
+    .all(orderId)
 
 /** The lines with what the whole bill takes off them, so that the document adds up to what was charged. */
 export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) {

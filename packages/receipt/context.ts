@@ -4,9 +4,9 @@ import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { readStamp } from '@zoltpos/pos-core/time'
-import { translateLineNames } from '@zoltpos/pos-core/translations'
 import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import type { Till } from '@zoltpos/till/till'
+import { printedNames } from './line-names'
 import { merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
 import { salePricing } from './sale-pricing'
@@ -71,7 +71,7 @@ export function buildReceiptTicketContext(
     client: clientOf(receipt),
     ticket_random_id: receipt.ticket_random_id,
     ticket_number: receipt.receipt_number,
-    basket: translated(db, lines, lang).map(({ id, product_name, qty, unit_price }) => ({
+    basket: printedNames(db, lines, lang).map(({ id, product_name, qty, unit_price }) => ({
       name: product_name.trim(),
       qty,
       unit_price,
@@ -141,16 +141,6 @@ function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
     unit_price: numberOf(line?.unit_price),
     vat_rate: line?.vat_rate ?? whole.find(({ product_id }) => product_id === line?.product_id)?.vat_rate,
   }))
-}
-
-function translated(db: Db, lines: SoldLine[], lang: string | undefined): SoldLine[] {
-  if (!lang) return lines
-  const products = db
-    .prepare<{ id: string; name: string; name_translations: string | null }>(
-      'SELECT id, name, name_translations FROM products WHERE id IN (SELECT value FROM json_each(?))',
-    )
-    .all(JSON.stringify(lines.flatMap(({ product_id }) => product_id ?? [])))
-  return translateLineNames(lines, products, lang)
 }
 
 /** How a receipt was paid; the change comes last. */

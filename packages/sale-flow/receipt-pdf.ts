@@ -4,6 +4,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { type TaxedLine, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { merchant } from '@zoltpos/receipt/merchant'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -59,13 +60,18 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
 }
 
 /** How the plain documents name the shop. */
-export const shopOf = (settings: Till['settings']) => ({
-  restaurantName: settings.text('restaurant_name'),
-  restaurantAddress: settings.text('restaurant_address'),
-  restaurantVat: settings.text('restaurant_vat'),
-  receiptFooter: settings.get('receipt_footer'),
-  lang: settings.get('app_language'),
-})
+export function shopOf(settings: Till['settings']) {
+  const shop = merchant(settings)
+  const street = [shop.address, shop.street_number].filter(Boolean).join(' ')
+  const town = [shop.postal_code, shop.city].filter(Boolean).join(' ')
+  return {
+    restaurantName: shop.business_name,
+    restaurantAddress: [street, town].filter(Boolean).join(', '),
+    restaurantVat: shop.vat_number,
+    receiptFooter: settings.get('receipt_footer'),
+    lang: settings.get('app_language'),
+  }
+}
 
 export function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
   const split = storedList<PdfLine>(receipt.split_lines)

@@ -140,7 +140,8 @@ function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, wri
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
   const footer = fdm?.footer ?? []
-  comandaPrinter(till, refundSlip(refund, written, request.method, footer), 'receipt')
+  const slip = refundSlip(refund, written, request.method, footer)
+  comandaPrinter(till, slip, 'receipt', `n° ${written.receipt_number}`)
   return {
     ok: true,
     ...written,

@@ -3,6 +3,7 @@ import { IdleWatcher } from '../idle/idle-watcher'
 import { AppDialogHost } from '../overlays/app-dialog-host'
 import { CriticalUpdateDialog } from '../overlays/critical-update-dialog'
 import { FdmMessagesHost } from '../overlays/fiscal-messages'
+import { MissedTickets } from '../overlays/missed-tickets'
 import { NewsCorner } from '../overlays/news-card'
 import { PeerUpdatePrompt } from '../overlays/peer-update-prompt'
 import { RdpOverlay } from '../overlays/rdp-overlay'
@@ -29,6 +30,7 @@ export const Overlays = () => (
     <RdpOverlay />
     <AppDialogHost />
     <NewsCorner>
+      <MissedTickets />
       <ZAutoToast />
       <UpdateOverlay />
     </NewsCorner>

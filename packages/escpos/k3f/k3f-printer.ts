@@ -5,6 +5,14 @@ import { fontSampleLines, pitchOf, renderK3fLines } from './lines'
 import { k3fLink } from './link'
 import { openDrawer, printNonFiscal, status } from './printer'
 
+/** What every printer calls it. */
+const FAULTS: Record<string, string | undefined> = {
+  PAPER_OUT: 'paper_end',
+  COVER_OPEN: 'cover_open',
+  CONNECT_FAILED: 'offline',
+  CONNECT_TIMEOUT: 'offline',
+}
+
 interface K3fPrinter extends PrinterAdapter {
   printFontSample(): Promise<PrintAnswer>
 }
@@ -16,11 +24,11 @@ export function k3fPrinter(config: K3fConfig, tools: Pick<PrinterTools, 'clock' 
   const pitch = pitchOf(config.pitch)
 
   const answer = async (
-    work: Promise<{ ok: boolean; message?: string }>,
+    work: Promise<{ ok: boolean; message?: string; code?: string }>,
     reason: string,
   ): Promise<PrintAnswer> => {
-    const { ok, message } = await work
-    return ok ? { ok, message } : { ok, reason, message }
+    const { ok, message, code = '' } = await work
+    return ok ? { ok, message } : { ok, reason: FAULTS[code] ?? reason, message }
   }
   return {
     status: () => answer(status(link), 'printer_error'),

@@ -96,7 +96,7 @@ test('a ticket that breaks off is closed all the same, over a new connection whe
   const { printer, link } = await connect()
   printer.fault({ code: '40011', refuse: '03', times: 1 })
   printer.fault({ code: '4003', reply: 'none', times: 1 })
-  expect(await printNonFiscal(link, [{ text: 'Pizza' }, { text: 'Birra' }])).toEqual({
+  expect(await printNonFiscal(link, [{ text: 'Pizza' }, { text: 'Birra' }])).toMatchObject({
     ok: false,
     message: 'K3F timeout waiting reply to 4003',
   })
@@ -137,5 +137,5 @@ test('a ticket reaches the paper in the width of its font', async () => {
   expect(await adapter.printRaw(new Uint8Array())).toEqual({ ok: false, reason: 'unsupported_on_k3f' })
   printer.device.paperOut = true
   expect(await adapter.status()).toEqual({ ok: false, reason: 'printer_error', message: 'Carta esaurita' })
-  expect(await adapter.printReceipt([])).toMatchObject({ ok: false, reason: 'k3f_print_failed' })
+  expect(await adapter.printReceipt([])).toMatchObject({ ok: false, reason: 'paper_end' })
 })

@@ -1,3 +1,4 @@
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { k3fLine, lun } from './frames'
 import { type Exec, type K3fLink, readCover } from './link'
@@ -10,12 +11,16 @@ export interface NonFiscalLine {
   pitch?: string
 }
 
-type K3fAnswer = { ok: true } | { ok: false; message: string }
+type K3fAnswer = { ok: true } | { ok: false; message: string; code?: string }
 
 const answerOf = (work: Promise<unknown>): Promise<K3fAnswer> =>
   work.then(
     () => ({ ok: true }),
-    (error) => ({ ok: false, message: messageOf(error) }),
+    (error) => ({
+      ok: false,
+      message: messageOf(error),
+      ...(error instanceof RtError && { code: error.code }),
+    }),
   )
 
 interface K3fStatus {

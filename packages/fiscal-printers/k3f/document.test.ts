@@ -302,7 +302,7 @@ test('without paper the till says so, whatever it was printing', async () => {
   await expect(client.signSale(coffee)).rejects.toMatchObject({ code: 'PAPER_OUT', retryable: true })
   await expect(client.printZReport()).rejects.toMatchObject({ code: 'PAPER_OUT' })
   const link = k3fLink({ host: printer.host, port: printer.port }, till)
-  expect(await printNonFiscal(link, [])).toEqual({ ok: false, message: 'Carta esaurita' })
+  expect(await printNonFiscal(link, [])).toMatchObject({ ok: false, message: 'Carta esaurita' })
 })
 
 test('a department that the printer has lost is programmed anew', async () => {

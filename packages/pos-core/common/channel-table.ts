@@ -1,6 +1,7 @@
 import type { CustomerDisplayState } from './customer-display'
 import type {
   FiscalMessage,
+  MissedTicket,
   OutdatedPeer,
   PeerNews,
   PhoneEvent,
@@ -372,6 +373,7 @@ export const EVENTS = {
   },
   'designs:changed': { member: 'onDesignsChanged', tells: undefined },
   'printer:health': { member: 'onPrinterHealth', tells: type<PrinterHealth[]>() },
+  'printer:missed': { member: 'onMissedTicket', tells: type<MissedTicket>() },
   'kds:state': { member: 'onKdsState', tells: type<KdsSnapshot>() },
   'z-auto:status': { member: 'onZAutoStatus', tells: type<ZAutoStatus>() },
   'update:progress': { member: 'onUpdateProgress', tells: type<UpdateProgress>() },

@@ -9,6 +9,14 @@ export interface PrinterHealth {
   nearEnd: boolean
 }
 
+/** Paper that nobody waited for, and that didn't come out. */
+export interface MissedTicket {
+  station: 'kitchen' | 'bar' | 'receipt'
+  /** Whose it is: table, customer, cashier, time. */
+  about: string
+  reason: string
+}
+
 /** What the interface is told about an automatic Z. */
 export type ZAutoStatus =
   | { status: 'done'; date: string; revenue: number; tickets: number }

@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { printedNames } from '@zoltpos/receipt/line-names'
 
 interface ComboComponent {
   product_id: string | null
@@ -11,7 +12,9 @@ interface ComboComponent {
   printer_target: string | null
 }
 
-const readComboItems = (db: Db, comboId: string): ComboComponent[] =>
+const readComboItems = (db: Db, comboId: string): ComboComponent[] => printedNames(db, comboRows(db, comboId))
+
+const comboRows = (db: Db, comboId: string): ComboComponent[] =>
   db
     .prepare<ComboComponent>(
       `SELECT ci.product_id, ci.product_name, ci.qty, ci.section,

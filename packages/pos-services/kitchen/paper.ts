@@ -1,3 +1,4 @@
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { insertBeforeCut } from '@zoltpos/receipt/template'
 import type { StationTarget } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
@@ -10,13 +11,19 @@ export function kitchenPaper({ fiscal }: Pick<Till, 'fiscal'>, lines: TicketLine
   return insertBeforeCut(lines, [{ kind: 'text', text: 'PRO FORMA', align: 'C', bold: true }, ...mention])
 }
 
-/** Prints at the station that serves the target, else on the till's own printer. Nobody waits for it. */
+/** Prints at the station that serves the target, else on the till's own printer. Nobody waits for it, but all hear if it fails. */
 export function comandaPrinter(
-  till: Pick<Till, 'fiscal' | 'printer' | 'log'>,
+  till: Pick<Till, 'fiscal' | 'printer' | 'log' | 'events'>,
   lines: TicketLine[],
-  target: StationTarget,
+  station: StationTarget,
+  about: string,
 ) {
-  till.printer
-    .printAt(target, kitchenPaper(till, lines))
-    .catch((error) => till.log.warn('[comanda] print failed:', error))
+  const missed = (reason: string) => {
+    till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)
+    till.events.emit('printer:missed', { station, about, reason })
+  }
+  till.printer.printAt(station, kitchenPaper(till, lines)).then(
+    (answer) => answer.ok || missed(answer.reason),
+    (error) => missed(messageOf(error)),
+  )
 }

@@ -1,5 +1,6 @@
 import { STATIONS } from '@zoltpos/pos-core/kitchen-display'
 import { localStamp } from '@zoltpos/pos-core/time'
+import { printedNames } from '@zoltpos/receipt/line-names'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels, courseNameFor } from './labels'
 import { linesById, stationFinder } from './lines'
@@ -17,7 +18,7 @@ export function printComandaTickets(till: Till, orderId: string, lineIds: readon
     const { db } = till
     const labels = comandaLabels(db)
     const { header, note } = headingOf(till, orderId, labels.table)
-    const lines = linesById(db, lineIds)
+    const lines = printedNames(db, linesById(db, lineIds))
     const stationOf = stationFinder(db, lines)
     for (const station of wanted) {
       const items = lines
@@ -26,7 +27,7 @@ export function printComandaTickets(till: Till, orderId: string, lineIds: readon
       if (!items.length) continue
       const courseName = (course: number) => courseNameFor(db, course, labels)
       const ticket = buildComandaLines({ station, header, items, labels, courseName })
-      comandaPrinter(till, withNote(ticket, note), station)
+      comandaPrinter(till, withNote(ticket, note), station, header)
     }
   } catch (error) {
     till.log.error('[comanda] print failed:', error)
