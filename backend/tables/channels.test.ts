@@ -268,6 +268,7 @@ test('a table goes into the trash only when no till has guests at it', async () 
 test('a burst of edits sends the plan once, and an edit made during the push is sent too', async () => {
   const cloud = testCloud(({ body }) => accepted({ ...(body as object), updated_at: '2027-01-04 09:00:02' }))
   start({ cloud })
+  till.settings.set('floor.cloud_seen_at', '2027-01-04 08:00:00')
   call['db:tables:update']('A', { shape: 'circle' })
   await till.clock.advance(1500)
   call['db:tables:update']('A', { x: 12.6 })
@@ -289,6 +290,7 @@ test('a burst of edits sends the plan once, and an edit made during the push is 
 
 test('a back office that keeps only a part of the plan leaves it marked, with what went wrong', async () => {
   start({ cloud: testCloud(() => accepted({ rooms: [{}], tables: [{}, {}] })) })
+  till.settings.set('floor.cloud_seen_at', '2027-01-04 08:00:00')
   call['db:tables:update']('A', { x: 2 })
   await till.clock.advance(2000)
   const { dirty_since, last_error } = call['db:floor:status']()

@@ -1,8 +1,8 @@
 import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
-import { startConnected } from '../../../tools/back-office/testing'
-import { markFloorDirty } from './floor'
+import { connectTill, startConnected } from '../../../tools/back-office/testing'
+import { getFloorDirty, markFloorDirty, pushLocalFloor } from './floor'
 import { floorSync } from './floor-sync'
 
 let office: BackOffice
@@ -54,4 +54,22 @@ test('a back office without a plan gets the one of the till', async () => {
   })
   expect(await floorSync(till)).toEqual({ ok: true, seeded: 20 })
   expect(office.shop.floor.tables).toHaveLength(20)
+})
+
+test('a till that is connected to a shop with a plan takes it over and adds its own tables', async () => {
+  const fresh = connectTill(office)
+  fresh.db.write((tx) => {
+    tx.prepare("INSERT INTO rooms (id, name) VALUES ('yard', 'Yard')").run()
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('own', 'yard', 'Bench')").run()
+    markFloorDirty(tx, fresh.clock.now())
+  })
+  // What follows an edit by two seconds: the till knows nothing of the shop yet.
+  expect(await pushLocalFloor(fresh)).toEqual({ ok: false, reason: 'shop_floor_unknown' })
+  expect(office.shop.floor.tables).toHaveLength(20)
+
+  await floorSync(fresh)
+  await floorSync(till)
+  const tables = "SELECT COUNT(*) AS n, SUM(id = 'own') AS own FROM tables WHERE active = 1"
+  for (const { db } of [fresh, till]) expect(db.prepare(tables).get()).toEqual({ n: 21, own: 1 })
+  expect([office.shop.floor.tables.length, getFloorDirty(fresh.db)]).toEqual([21, null])
 })

@@ -7,7 +7,10 @@ import {
   CLOUD_SHAPES,
   floorEditedSince,
   getFloorDirty,
+  knowsShopFloor,
+  markFloorDirty,
   noteAdoptedFloor,
+  noteSeenFloor,
   planSize,
   pushLocalFloor,
 } from './floor'
@@ -24,6 +27,11 @@ export async function floorSync(till: Till): Promise<FloorSync> {
   const rooms = recordsOf(plan.rooms) ?? []
   const tables = recordsOf(plan.tables) ?? []
   const cloudTime = textOf(plan.updated_at).trim()
+  const isEmpty = rooms.length === 0 && tables.length === 0
+  if (!knowsShopFloor(db)) {
+    if (!isEmpty) return joinShopFloor(till, { rooms, tables, cloudTime })
+    db.write((tx) => noteSeenFloor(tx, cloudTime))
+  }
 
   const dirtySince = getFloorDirty(db)
   if (dirtySince) {
@@ -33,7 +41,7 @@ export async function floorSync(till: Till): Promise<FloorSync> {
       `[floor] plan cloud plus récent que la retouche locale (${cloudTime} > ${dirtySince}) → on adopte le plan du magasin`,
     )
   }
-  if (rooms.length === 0 && tables.length === 0) {
+  if (isEmpty) {
     const { n = 0 } =
       db.prepare<{ n: number }>('SELECT COUNT(*) AS n FROM tables WHERE active = 1').get() ?? {}
     if (n === 0) return { ok: true, pulled: 0 }
@@ -42,9 +50,27 @@ export async function floorSync(till: Till): Promise<FloorSync> {
   }
   db.write((tx) => {
     adoptPlan(tx, rooms, tables)
+    closeOtherTables(tx, tables)
+    closeEmptyRooms(tx, rooms)
     noteAdoptedFloor(tx, cloudTime)
   })
   return { ok: true, pulled: tables.length }
+}
+
+/** The first plan that a till sees of its shop is taken over; the tables that the till had before join it. */
+async function joinShopFloor(
+  till: Till,
+  { rooms, tables, cloudTime }: { rooms: Fields[]; tables: Fields[]; cloudTime: string },
+): Promise<FloorSync> {
+  const hasOwn = till.db.write((tx) => {
+    adoptPlan(tx, rooms, tables)
+    closeEmptyRooms(tx, rooms)
+    noteAdoptedFloor(tx, cloudTime)
+    const own = otherTables(tx, tables)
+    if (own.length > 0) markFloorDirty(tx, till.clock.now())
+    return own.length > 0
+  })
+  return hasOwn ? pushed(await pushLocalFloor(till), 'push_failed') : { ok: true, pulled: tables.length }
 }
 
 const pushed = (answer: { ok: boolean; reason?: string }, otherwise: string): FloorSync =>
@@ -61,7 +87,7 @@ function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
       active: 1,
     })
   }
-  const sentRooms = new Set(rooms.map(({ id }) => textOf(id)))
+  const sentRooms = idsOf(rooms)
   for (const table of tables) {
     const room = textOf(table.room_id)
     const shape = oneOf(table.shape, CLOUD_SHAPES, 'rect')
@@ -80,11 +106,19 @@ function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
       active: 1,
     })
   }
-  const sentTables = new Set(tables.map(({ id }) => textOf(id)))
-  for (const { id } of activeIn(tx, 'SELECT id FROM tables WHERE active = 1')) {
-    if (!sentTables.has(id)) tx.prepare('UPDATE tables SET active = 0 WHERE id = ?').run(id)
+}
+
+const idsOf = (items: Fields[]) => new Set(items.map(({ id }) => textOf(id)))
+
+function otherTables(tx: Tx, tables: Fields[]) {
+  const sent = idsOf(tables)
+  return activeIn(tx, 'SELECT id FROM tables WHERE active = 1').filter(({ id }) => !sent.has(id))
+}
+
+function closeOtherTables(tx: Tx, tables: Fields[]) {
+  for (const { id } of otherTables(tx, tables)) {
+    tx.prepare('UPDATE tables SET active = 0 WHERE id = ?').run(id)
   }
-  closeEmptyRooms(tx, sentRooms)
 }
 
 const activeIn = (tx: Tx, sql: string) => tx.prepare<{ id: string }>(sql).all()
@@ -101,7 +135,8 @@ export function fallbackRoom(tx: Tx, rooms: Fields[] = []): string {
 }
 
 /** The last room always stays: the floor plan needs one to stand on. */
-function closeEmptyRooms(tx: Tx, sent: Set<string>) {
+function closeEmptyRooms(tx: Tx, rooms: Fields[]) {
+  const sent = idsOf(rooms)
   const empty = activeIn(
     tx,
     `SELECT id FROM rooms r WHERE active = 1

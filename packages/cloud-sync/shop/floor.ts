@@ -1,6 +1,6 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -25,6 +25,9 @@ export function markFloorDirty(tx: Tx, nowMs: number) {
 
 export const getFloorDirty = (db: Db): string | null => readSetting(db, DIRTY_SINCE) || null
 
+/** A till that was just connected may have tables of its own, but it doesn't know those of the shop. */
+export const knowsShopFloor = (db: Db): boolean => readSetting(db, CLOUD_SEEN) !== null
+
 /** An edit is as old as the plan that it began from: only a later plan was made without knowing of it. */
 export const floorEditedSince = (db: Db): string =>
   readSetting(db, DIRTY_BASE)?.trim() || (getFloorDirty(db) ?? '').trim()
@@ -33,8 +36,10 @@ export const floorEditedSince = (db: Db): string =>
 export function noteAdoptedFloor(tx: Tx, cloudTime: string) {
   keep(tx, DIRTY_SINCE, null)
   keep(tx, DIRTY_BASE, null)
-  keep(tx, CLOUD_SEEN, cloudTime)
+  noteSeenFloor(tx, cloudTime)
 }
+
+export const noteSeenFloor = (tx: Tx, cloudTime: string) => keep(tx, CLOUD_SEEN, cloudTime)
 
 const keep = (tx: Tx, key: string, value: string | null) =>
   value === null ? tx.prepare('DELETE FROM settings WHERE key = ?').run(key) : writeSetting(tx, key, value)
@@ -61,8 +66,10 @@ type FloorPush =
   | { ok: true; serverRooms: number; serverTables: number }
   | { ok: false; reason: string; serverRooms?: number; serverTables?: number }
 
+/** The whole plan: it replaces that of the shop, so a till that has never seen that one sends none. */
 export async function pushLocalFloor(till: Till): Promise<FloorPush> {
   if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' }
+  if (!knowsShopFloor(till.db)) return { ok: false, reason: 'shop_floor_unknown' }
   const dirtySince = getFloorDirty(till.db)
   const plan = localPlan(till.db)
   const answer = await deliver(till, { path: '/api/pos/floor', body: plan })
@@ -88,9 +95,9 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
     notePushError(till, reason)
     return { ok: false, reason, ...counts }
   }
-  const cloudTime = String(kept.updated_at ?? '').trim() || null
+  const cloudTime = textOf(kept.updated_at).trim()
   till.db.write((tx) => {
-    keep(tx, CLOUD_SEEN, cloudTime)
+    noteSeenFloor(tx, cloudTime)
     clearFloorDirtyIfUnchanged(tx, dirtySince, cloudTime)
     keep(tx, PUSH_ERROR, null)
   })
@@ -101,7 +108,7 @@ const notePushError = ({ db, clock }: Till, reason: string) =>
   db.write((tx) => keep(tx, PUSH_ERROR, `${utcStamp(clock.now())} — ${reason}`))
 
 /** An edit made during the push stays marked, now starting from the plan that the back office just took. */
-function clearFloorDirtyIfUnchanged(tx: Tx, pushed: string | null, cloudTime: string | null) {
+function clearFloorDirtyIfUnchanged(tx: Tx, pushed: string | null, cloudTime: string) {
   const dirtySince = getFloorDirty(tx)
   if (!dirtySince) return
   if (dirtySince === pushed) keep(tx, DIRTY_SINCE, null)
