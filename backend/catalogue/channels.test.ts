@@ -66,6 +66,15 @@ test('every local change is told to the back office with the whole row', async (
   ])
 })
 
+test('a known barcode never waits for the back office, and an unknown one for three seconds', async () => {
+  call['db:products:create']({ name: 'Shirt', price: 15, barcode: '111' })
+  cloud.throttled = () => new Promise(() => {})
+  expect(await call['db:products:by-barcode']('111')).toMatchObject({ name: 'Shirt' })
+  const unknown = call['db:products:by-barcode']('999')
+  await till.clock.advance(3_000)
+  expect(await unknown).toBeNull()
+})
+
 test('a barcode finds the product first, then the variant that carries it, at its own price', async () => {
   const { id } = call['db:products:create']({ name: 'Shirt', price: 15, barcode: '111' })
   const variant =

@@ -6,6 +6,7 @@ import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
+import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { pricedVariant, type Variant, variantByBarcode } from './variants'
 
@@ -85,12 +86,22 @@ const WITH_CATEGORY = `SELECT p.*, c.name AS category_name, c.color AS category_
     ${HAS_VARIANTS} AS has_variants
   FROM products p LEFT JOIN categories c ON c.id = p.category_id`
 
-/** A variant's own barcode answers its product, with the variant beside it. */
+/** How long a scan waits for an article that may be new in the back office. */
+const PATIENCE_MS = 3_000
+
+/** What is known is answered at once; whether it has changed is found out behind it, for the next scan. */
 export async function productByBarcode(till: Till, code: string): Promise<FoundProduct | null> {
   const barcode = String(code ?? '').trim()
   if (!barcode) return null
-  await ensureMasterFresh(till).catch(() => false)
-  const { db } = till
+  const fresh = ensureMasterFresh(till).catch(() => false)
+  const known = soldUnder(till.db, barcode)
+  if (known) return known
+  await within(till.clock, PATIENCE_MS, fresh)
+  return soldUnder(till.db, barcode)
+}
+
+/** A variant's own barcode answers its product, with the variant beside it. */
+function soldUnder(db: Db, barcode: string): FoundProduct | null {
   const product = db
     .prepare<ListedProduct>(`${WITH_CATEGORY} WHERE p.barcode = ? AND p.active = 1`)
     .get(barcode)
