@@ -254,6 +254,16 @@ test('the back office gets the receipt at once, and a silent one holds the till 
   for (const ms of [100, 0, 0]) await till.clock.advance(ms)
   expect(answered).toBe(true)
   expect(written(await answer).receipt_number).toBe(2)
+
+  // The next customers don't wait for it, until it answers in time again.
+  const begun = till.clock.now()
+  const next = pay(order('o3'), 10)
+  await till.clock.advance(0)
+  expect([written(await next).receipt_number, till.clock.now() - begun]).toEqual([3, 0])
+  cloud.reply = () => accepted({ ok: true, token: 't', url: 'https://r/4' })
+  await pay(order('o4'), 10)
+  await pay(order('o5'), 10)
+  expect(row("SELECT cloud_status FROM receipts WHERE order_id = 'o5'")).toEqual({ cloud_status: 'uploaded' })
 })
 
 test('an address from the back office that runs a script is neither kept nor shown', async () => {

@@ -18,7 +18,7 @@ import type { Till } from '@zoltpos/till/till'
 import { type CheckedSale, checkSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { answerOfRepeat, refusedAsPaid } from './repeated-sale'
-import { uploadSale } from './upload-sale'
+import { answersLate, uploadSale } from './upload-sale'
 import { type AskedSale, askedSale, SALE } from './write-sale'
 
 /** What a sale waits in all for a back office that it can do without. */
@@ -41,7 +41,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
   if (staffId && zolttydleClockState(db, staffId).blocked) return { ok: false, reason: 'not_clocked_in' }
   const asked = clock.now()
-  const gate = await integrityGate(till, sale.request, sale.payments, PATIENCE_MS)
+  const gate = await integrityGate(till, sale.request, sale.payments, answersLate(till) ? 0 : PATIENCE_MS)
   if (!gate.ok) return gate
   const patienceMs = Math.max(0, PATIENCE_MS - (clock.now() - asked))
   if (staffId) {
