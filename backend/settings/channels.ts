@@ -1,3 +1,4 @@
+import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { isSyncableSetting } from '@zoltpos/cloud-sync/shop/syncable-settings'
 import { type Activity, logActivity } from '@zoltpos/local-db/activity'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -42,6 +43,8 @@ function setSetting(till: Till, key: string, value: string) {
   else till.settings.set(key, value)
   if (isSyncableSetting(key)) till.cloud.flush('settings')
   if (key === 'pos_token' || key === 'cloud.company_id') till.peers.checkKey()
+  // What was refused with the old one rests for up to an hour.
+  if (key === 'pos_token') void flushOutbound(till, true)
   return { ok: true } as const
 }
 

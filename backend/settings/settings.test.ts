@@ -1,7 +1,9 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { storeSale } from '@zoltpos/receipt/testing'
 import { noCloud } from '@zoltpos/till/cloud'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { settingsChannels } from './channels'
 import type { Pending, ResetActs } from './reset-local'
 
@@ -38,6 +40,14 @@ test('only what the shop shares starts an exchange with the back office', () => 
   expect(flushed).toEqual([])
   set('restaurant_name', 'Da Ada')
   expect(flushed).toEqual(['settings'])
+})
+
+test('a new token sends at once what was refused with the old one', async () => {
+  till.cloud = testCloud(() => accepted({ token: 't', url: 'https://r' }))
+  storeSale(till.db, { at: till.clock.now(), receipt: { cloud_status: 'failed', cloud_attempts: 5 } })
+  channels()['db:settings:set']('pos_token', 'new')
+  const status = () => till.db.prepare('SELECT cloud_status FROM receipts').get()?.cloud_status
+  await vi.waitFor(() => expect(status()).toBe('uploaded'))
 })
 
 test.each([

@@ -43,6 +43,8 @@ test("a new till's factory settings overwrite nothing", async () => {
 test.each([
   ['pos_token', 'a'],
   ['cloud.company_id', 'a'],
+  ['app_language', 'nl'],
+  ['pos.cashier_code', '004'],
   ['smtp.password', 'a'],
   ['pos.idle_media_base64', 'file:///C:/Till/idle-cache/a.mp4'],
   ['floor.dirty_since', '2027-01-04 09:00:00.000'],

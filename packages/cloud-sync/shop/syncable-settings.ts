@@ -10,6 +10,8 @@ const DEVICE_KEYS = new Set([
   'autostart_asked',
   'pos.kiosk_enabled',
   'device.lang',
+  'app_language',
+  'pos.cashier_code',
   'pos.courtesy_receipt',
   'appearance.mode',
   'update.staged_sha256',

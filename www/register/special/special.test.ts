@@ -122,6 +122,16 @@ test.each([1.5, -1.5])('a deposit voucher lowers the bill, answered as %d', asyn
   expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', unit_price: -1.5 }])
 })
 
+test.each([
+  [{ ok: false, reason: 'net' }, 'Cloud unreachable — check the connection and try again.'],
+  [{ ok: false }, 'Invalid deposit voucher'],
+  [{ ok: false, message: 'Already paid out' }, 'Already paid out'],
+])('a deposit voucher that is answered with %j', async (answer, text) => {
+  shell.answers['vidange:redeem'] = () => answer
+  await enterCode('VD100001', 1)
+  expect(toast()).toBe(text)
+})
+
 test('a parked sale comes back with its customer, and with his prices', async () => {
   register = await openRegister({ modules: ['pricelists'] })
   shell.answers['db:customers:get'] = (id: string) => ({ id, name: 'Cem' })

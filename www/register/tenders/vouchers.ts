@@ -115,6 +115,9 @@ const isUnheard = (answer: { reason?: string } | null) =>
 export async function takeBottles(ean: string, qty: number): Promise<void> {
   const deposit = await askCloud(api.invoke('vidange:deposit', ean))
   const price = deposit?.ok ? Math.abs(deposit.deposit_price) : 0
+  if (!deposit?.ok && isUnheard(deposit)) {
+    return tell('err', translator.t('cloud_check.offline'), 2500)
+  }
   if (!deposit?.ok || price === 0) return tell('err', translator.t('pos.vidange.no_deposit'), 1600)
   creditLine(`VIDANGE ${deposit.name}`.trim(), -price, qty)
   playScanSound()
