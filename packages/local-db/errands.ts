@@ -64,6 +64,8 @@ interface Asking<Asked> {
   asked: Asked
   /** Equal for the same act asked again; without it, all of `asked` is compared. */
   keyOf?(asked: Asked): unknown
+  /** What it takes its turn in: the subject, unless the others must not wait for it. */
+  turn?: string
 }
 
 /**
@@ -75,7 +77,7 @@ export const runErrand = <Asked, Answer extends { ok: boolean }>(
   asking: Asking<Asked>,
   ask: (errand: Errand<Asked, Answer>) => Promise<Answer>,
 ): Promise<{ errand: Errand<Asked, Answer>; answer: Answer }> =>
-  inTurn(till, `errand of ${asking.subject}`, async () => {
+  inTurn(till, `errand of ${asking.turn ?? asking.subject}`, async () => {
     const { db, clock } = till
     const errand = db.write((tx) => openErrand<Asked, Answer>(tx, asking, clock.now()))
     if (errand.answer) return { errand, answer: errand.answer }

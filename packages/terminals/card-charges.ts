@@ -129,7 +129,8 @@ export function chargeFor<A extends CardAnswer>(
   const now = running(till).get(orderId)
   if (now && orderId && now.cents === cents) return now.answer as Promise<A>
   if (now) return Promise.resolve({ ok: false, code: 'BUSY' })
-  const asking = { kind: CARD, subject: orderId, asked: { cents } }
+  // Others pay their part of the bill while somebody looks for his card.
+  const asking = { kind: CARD, subject: orderId, asked: { cents }, turn: `card for ${orderId}` }
   const answer = runErrand<{ cents: number }, A>(till, asking, charge)
     .then(({ errand, answer }) => {
       // Without an order nobody will ever say that it is paid.

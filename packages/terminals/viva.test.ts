@@ -1,4 +1,4 @@
-import { dropGivenUp } from '@zoltpos/local-db/errands'
+import { dropGivenUp, runErrand } from '@zoltpos/local-db/errands'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
@@ -200,6 +200,13 @@ test('what the cashier calls declined is looked up if it is charged again, and f
   await till.clock.advance(4 * 24 * 3600_000)
   dropGivenUp(till, [CARD])
   expect([open(), till.log.lines.length]).toEqual([null, 1])
+})
+
+test('a sale of the same order doesn’t wait for a card that is being looked for', async () => {
+  const { till, terminal } = desk(() => [200, { state: 'PROCESSING' }])
+  void terminal.pay(1250, 'o1')
+  const sale = { kind: 'sale', subject: 'o1', asked: {} }
+  expect((await runErrand(till, sale, async () => ({ ok: true }))).answer).toEqual({ ok: true })
 })
 
 test('one card at a time', async () => {

@@ -52,7 +52,8 @@ async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>
     })
     return answer
   }
-  const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, { kind, subject, asked }, ask)
+  const asking = { kind, subject, asked, turn: `${kind} ${subject}` }
+  const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, asking, ask)
   if (answer.ok && !isBookedLater) till.db.write((tx) => closeErrand(tx, errand.id))
   return answer
 }
