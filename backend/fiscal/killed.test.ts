@@ -9,7 +9,7 @@ import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type DemoFdm, startFdm } from '../../tools/fdm/module'
 import { openCounter } from '../receipts/testing'
-import { startBelgianTill } from './mortal-till'
+import { type Act, startBelgianTill } from './mortal-till'
 import { belgianSide, CASHIER, connectToFdm } from './testing'
 
 const folder = mkdtempSync(join(tmpdir(), 'zolt-killed-'))
@@ -53,9 +53,9 @@ async function newShop(name: string, onSigned?: () => void) {
   return { file, fdm }
 }
 
-/** Pays in a process of its own that dies before the given transaction. */
-function payAndDie(file: string, diesAt: number) {
-  const child = execFile(process.execPath, [script, 'pay-and-die', file, String(diesAt)])
+/** Acts in a process of its own that dies before the given transaction. */
+function actAndDie(act: Act, file: string, diesAt: number) {
+  const child = execFile(process.execPath, [script, 'act-and-die', act, file, String(diesAt)])
   return { child, signal: new Promise((done) => child.on('exit', (_, signal) => done(signal))) }
 }
 
@@ -115,7 +115,7 @@ test.each(['o1', 'o2'] as const)(
 
     const die = async (diesAt: number) => {
       const { file, fdm } = await newShop(`${next}-${diesAt}`)
-      expect(await payAndDie(file, diesAt).signal).toBe('SIGKILL')
+      expect(await actAndDie('sale', file, diesAt).signal).toBe('SIGKILL')
       await comeBack(file, fdm, next)
     }
     const waiting = Array.from({ length: steps }, (_, at) => at + 1)
@@ -133,9 +133,55 @@ test.each([1, 2])(
       signed++
       if (signed === event) child?.kill('SIGKILL')
     })
-    const paying = payAndDie(file, 0)
+    const paying = actAndDie('sale', file, 0)
     child = paying.child
     expect(await paying.signal).toBe('SIGKILL')
     await comeBack(file, fdm, 'o2')
   },
+)
+
+const RECORDS = {
+  movement: ['MONEY_IN_OUT', 'SELECT COUNT(*) AS n FROM cash_movements'],
+  correction: ['PAYMENT_CORRECTION', 'SELECT COUNT(*) AS n FROM receipt_payment_corrections'],
+  clock: ['WORK_IN', 'SELECT COUNT(*) AS n FROM time_clock WHERE fdm_in_signed = 1'],
+} as const
+
+test.each(['movement', 'correction', 'clock'] as const)(
+  'wherever a till dies during a %s, module and till know it once or not at all',
+  async (act) => {
+    const [operation, records] = RECORDS[act]
+    const start = async (name: string) => {
+      const shop = await newShop(`${act}-${name}`)
+      const till = startBelgianTill(shop.file)
+      expect(await till.pay('o1')).toMatchObject({ fiscal_status: 'success' })
+      till.close()
+      return shop
+    }
+    const alive = await start('alive')
+    let steps = 0
+    const till = startBelgianTill(alive.file, () => void steps++)
+    expect(await till.act[act]()).toMatchObject({ ok: true })
+    till.close()
+    await alive.fdm.close()
+
+    const outcomes = new Set<number>()
+    const die = async (diesAt: number, isAskedAgain: boolean) => {
+      const { file, fdm } = await start(`${diesAt}-${isAskedAgain}`)
+      expect(await actAndDie(act, file, diesAt).signal).toBe('SIGKILL')
+      const { till, pay, act: acts, close } = startBelgianTill(file)
+      expect(await pay('o2')).toMatchObject({ fiscal_status: 'success' })
+      if (isAskedAgain) expect(await acts[act]()).toMatchObject({ ok: true })
+      await vi.waitFor(() => expect(errandsOf(till.db, act).filter(({ record }) => !record)).toEqual([]))
+      const signed = fdm.log.filter((event) => event.operation === operation).length
+      const { n } = till.db.prepare<{ n: number }>(records).get()!
+      expect({ diesAt, n }).toEqual({ diesAt, n: signed })
+      if (isAskedAgain) expect({ diesAt, n }).toEqual({ diesAt, n: 1 })
+      else outcomes.add(n)
+      close()
+      await fdm.close()
+    }
+    for (let at = 1; at <= steps; at++) await Promise.all([die(at, false), die(at, true)])
+    expect([...outcomes].sort()).toEqual([0, 1])
+  },
+  120_000,
 )

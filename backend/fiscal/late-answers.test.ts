@@ -1,5 +1,6 @@
 import { errandsOf } from '@zoltpos/local-db/errands'
 import { carryOverSigned } from '@zoltpos/local-db/schema/signed-tables'
+import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import { written } from '../receipts/testing'
@@ -10,7 +11,7 @@ const by = { staff_id: CASHIER.id }
 /** A shop with a paid receipt, where the module's next answer gets lost. */
 async function openUnluckyShop() {
   const shop = await openBelgianShop()
-  const { order, pay, receipts, fdm } = shop
+  const { order, pay, receipts, fdm, till } = shop
   const { id: receiptId } = written(await pay(order('o1'), 10, by))
   fdm.fault({ reply: 'hang up', times: 1 })
   const acts = {
@@ -20,17 +21,20 @@ async function openUnluckyShop() {
         payments: [{ media: 'card', amount: 10 }],
         staffId: CASHIER.id,
       }),
+    clock: () => clockIn(till, CASHIER.id),
     movement: () => receipts['db:cash:add']({ type: 'in', amount: 50, staffId: CASHIER.id }),
   }
   return { ...shop, acts }
 }
 
 const BOOKS = `SELECT (SELECT COUNT(*) FROM receipt_payment_corrections) AS corrections,
-  (SELECT COUNT(*) FROM cash_movements) AS movements, (SELECT COUNT(*) FROM receipts) AS receipts`
+  (SELECT COUNT(*) FROM cash_movements) AS movements,
+  (SELECT COUNT(*) FROM time_clock) AS periods, (SELECT COUNT(*) FROM receipts) AS receipts`
 
 test.each([
-  ['correction', 'PAYMENT_CORRECTION 0', { corrections: 1, movements: 0 }],
-  ['movement', 'MONEY_IN_OUT', { corrections: 0, movements: 1 }],
+  ['correction', 'PAYMENT_CORRECTION', { corrections: 1, movements: 0, periods: 0 }],
+  ['movement', 'MONEY_IN_OUT', { corrections: 0, movements: 1, periods: 0 }],
+  ['clock', 'WORK_IN', { corrections: 0, movements: 0, periods: 1 }],
 ] as const)(
   'a %s whose answer is lost is in the books once, whoever comes in between and whether it is asked again or not',
   async (act, event, once) => {
@@ -42,7 +46,7 @@ test.each([
       if (again > 0) expect(await acts[act]()).toMatchObject({ ok: true })
       else await finishLateAnswers(till)
       expect(row(BOOKS)).toEqual({ ...once, receipts: 2 })
-      expect(signed()).toEqual(['1 SALE 10', `2 ${event.split(' ')[0]}`, '3 SALE 20'])
+      expect(signed()).toEqual(['1 SALE 10', `2 ${event}`, '3 SALE 20'])
       expect(errandsOf(till.db, act).filter(({ record }) => !record)).toEqual([])
     }
   },
@@ -75,7 +79,7 @@ test('what an earlier version was having signed gets its record after the update
 
   till.db.write(carryOverSigned)
   await finishWhatWasSigned(till)
-  expect(row(BOOKS)).toEqual({ corrections: 0, movements: 1, receipts: 1 })
+  expect(row(BOOKS)).toEqual({ corrections: 0, movements: 1, periods: 0, receipts: 1 })
   expect(row('SELECT receipt_id IS NOT NULL AS has_receipt FROM fdm_events')).toEqual({ has_receipt: 1 })
   expect(row("SELECT COUNT(*) AS n FROM sqlite_master WHERE name LIKE 'signed_%'")).toEqual({ n: 0 })
 })

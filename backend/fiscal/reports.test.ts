@@ -1,4 +1,5 @@
 import { onPaper } from '@zoltpos/receipt/testing'
+import { noErrand } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { written } from '../receipts/testing'
@@ -23,7 +24,7 @@ async function openDay() {
 
 test('an X reads the day, a Z closes it, and a second Z signs nothing', async () => {
   const { till, close, sell, days, fdm } = await openDay()
-  await till.fiscal.belgian.signWork(CASHIER.id, 'IN')
+  await till.fiscal.belgian.signWork(CASHIER.id, 'IN', noErrand)
   await sell()
   await sell()
   expect(await close('x')).toMatchObject({ ok: true, fdm: { reportNo: null } })

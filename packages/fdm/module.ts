@@ -62,7 +62,7 @@ export function belgianModule(till: FdmTill): BelgianModule {
     cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),
     signOrderCopy: (orderId, staffId) => outcome(fdmSignOrderCopy(till, orderId, staffId)),
     signTableMove: (move) => outcome(fdmSignMove(till, move)),
-    signWork: (staffId, kind) => fdmSignWork(till, staffId, kind),
+    signWork: (staffId, kind, errand) => fdmSignWork(till, staffId, kind, errand),
     signReports: (kind, options) => fdmSignReports(till, kind, options),
     signAutoZ: (day) => fdmSignAutoZ(till, day),
     signCopy: (receiptId, staffId) => outcome(fdmSignCopy(till, receiptId, staffId)),

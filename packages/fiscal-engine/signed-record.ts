@@ -28,7 +28,7 @@ export interface SignedRecord<Asked = unknown, Answer = unknown, Written = unkno
   /** What the activity log keeps when the record could not be written; `answer` is null when nobody knows. */
   trace(asked: Asked, answer: Answer | null, askedAt: number): Activity & { details: object }
   /** What others are told once it stands. */
-  announce?(till: Till, written: Written, asked: Asked): void
+  announce?(till: Till, written: Written, asked: Asked): unknown
   /**
    * Who heard that nobody knows how it ended asks again, in his own words, and finds the record if there is one. Without
    * him it is made only when the till starts or closes its day.

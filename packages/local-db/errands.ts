@@ -165,6 +165,12 @@ const dropWithoutTrail = (tx: Tx, id: number) =>
 /** For whoever knows that nothing will come of it. */
 export const dropErrand = (tx: Tx, id: number) => void tx.prepare('DELETE FROM errands WHERE id = ?').run(id)
 
+/** For whoever knows that the same act after this is another one. */
+export const forgetRecorded = (tx: Tx, kind: string, subject: string) =>
+  void tx
+    .prepare('DELETE FROM errands WHERE kind = ? AND subject = ? AND record IS NOT NULL')
+    .run(kind, subject)
+
 /** Nobody was asked yet, and nobody waits for them any more: the till died, or nothing came of them. */
 export function dropUntried(till: { db: Store }): Errand[] {
   const untried = till.db

@@ -104,7 +104,7 @@ export interface BelgianModule extends Device {
   cancelOrder(orderId: string, staffId: string | null): Signed
   signOrderCopy(orderId: string, staffId: string | null): Signed
   signTableMove(move: FdmTableMove): Signed
-  signWork(staffId: string, kind: 'IN' | 'OUT'): Signed<FdmWorkEvent>
+  signWork(staffId: string, kind: 'IN' | 'OUT', errand: Errand): Signed<FdmWorkEvent>
   /** "already": a Z is asked for, but the day is closed and nothing was signed since. */
   signReports(
     kind: 'x' | 'z',

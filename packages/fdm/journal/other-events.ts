@@ -126,8 +126,13 @@ export const fdmSignDrawerOpen = (till: FdmTill, staffId: string | null) =>
     body: { drawer: config.drawer satisfies Drawer },
   }))
 
-export const fdmSignWork = (till: FdmTill, staffId: string, kind: 'IN' | 'OUT') =>
-  signEvent(till, () => () => ({ operation: kind === 'IN' ? 'WORK_IN' : 'WORK_OUT', staffId, body: {} }))
+export const fdmSignWork = (till: FdmTill, staffId: string, kind: 'IN' | 'OUT', { id: errand }: Errand) =>
+  signEvent(till, () => () => ({
+    operation: kind === 'IN' ? 'WORK_IN' : 'WORK_OUT',
+    errand,
+    staffId,
+    body: {},
+  }))
 
 /** A copy says what it copies; nothing is signed for a ticket that never was. */
 async function signCopyOf(till: FdmTill, eventId: string | null, staffId: string | null, receiptId?: string) {

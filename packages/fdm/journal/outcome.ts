@@ -1,4 +1,4 @@
-import type { FdmOutcome, FiscalAnswer } from '@zoltpos/till/fiscal'
+import type { FdmOutcome, FdmWorkEvent, FiscalAnswer } from '@zoltpos/till/fiscal'
 import { mandatoryMessages } from '../device/screen-messages'
 import type { Journalled } from './journal'
 
@@ -16,4 +16,8 @@ export function outcomeOf({ result, eventId, simulated, training }: Journalled):
 }
 
 /** The answer to the errand that an event was signed for. */
-export const answerOf = (event: Journalled): FiscalAnswer => ({ ok: true, fdm: outcomeOf(event), rt: null })
+export const answerOf = (event: Journalled): FiscalAnswer<FdmOutcome | FdmWorkEvent> => ({
+  ok: true,
+  fdm: event.operation === 'WORK_IN' || event.operation === 'WORK_OUT' ? event : outcomeOf(event),
+  rt: null,
+})

@@ -1,17 +1,14 @@
-import { randomUUID } from 'node:crypto'
 import { openPeriod, refreshZolttydleClock, zolttydleLinked } from '@zoltpos/cloud-sync/people/timeclock'
-import { insertRow } from '@zoltpos/local-db/insert'
-import type { Tx } from '@zoltpos/local-db/store'
+import { signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
-import { type FdmWorkEvent, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import { fdmFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { BreakAnswer, ClockInAnswer, ClockOutAnswer, PinRefusal } from './answers'
 import { timeclockPin } from './pin'
 import { clockPushNow, tellZolttydle } from './service'
 import { fdmCatchUpWork, proofOf, whileClocking } from './work-events'
-
-const ZOLTTYDLE = 'zolttydle'
+import { type AskedWork, closeOpenSession, RUNNING_BREAK, WORK, ZOLTTYDLE } from './work-record'
 
 export type ClockInNotes = string | null | { notes?: string | null; pin?: string }
 
@@ -57,35 +54,13 @@ async function startWork(
   if (open?.external_source) return { ok: false, reason: 'open_elsewhere', source: open.external_source }
   if (strict && open) return { ok: false, reason: 'already_clocked_in' }
 
-  return whileClocking(till, staffId, async () => {
-    const signed = await sign(till, staffId, 'IN')
-    if (!signed.ok) return signed
-    if (strict && !signed.event) return { ok: false, reason: 'fdm_inactive' }
-    const fdm = proofOf(signed.event)
-    db.write((tx) => closeOpenSession(tx, staffId, till.clock.now()))
-
-    const told = await tellZolttydle(till, staffId, 'start')
-    if (told !== 'queue') {
-      const brought = openPeriod(db, staffId)
-      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_in_signed = 1 WHERE id = ?').run(brought?.id))
-      return told === 'told'
-        ? { ok: true, ...fdm }
-        : { ok: false, reason: 'open_elsewhere', source: ZOLTTYDLE }
-    }
-    const id = randomUUID()
-    db.write((tx) =>
-      insertRow(tx, 'time_clock', {
-        id,
-        staff_id: staffId,
-        notes: notes || null,
-        clock_in: utcStamp(till.clock.now()),
-        fdm_in_signed: 1,
-        fdm_out_signed: 0,
-      }),
-    )
-    clockPushNow(till)
-    return { ok: true, id, ...fdm }
-  })
+  const done = await whileClocking(till, staffId, () => record(till, { kind: 'IN', staffId, notes }, strict))
+  if (!done.ok) return done
+  const { answer, written } = done
+  const { id } = written
+  return answer.service === 'conflict'
+    ? { ok: false, reason: 'open_elsewhere', source: ZOLTTYDLE }
+    : { ok: true, ...(id && { id }), ...proofOf(answer.fdm) }
 }
 
 async function endWork(till: Till, staffId: string, strict: boolean): Promise<ClockOutAnswer> {
@@ -103,46 +78,24 @@ async function endWork(till: Till, staffId: string, strict: boolean): Promise<Cl
     return fdmFailure(error)
   }
 
-  return whileClocking(till, staffId, async () => {
-    const noted = openPeriod(db, staffId)
-    const signed = await sign(till, staffId, 'OUT')
+  const done = await whileClocking(till, staffId, () => record(till, { kind: 'OUT', staffId }, strict))
+  return done.ok ? { ok: true, ...proofOf(done.answer.fdm) } : done
+}
+
+/** Has it signed, tells the staff-shift service, and notes it where that keeps no periods of its own. */
+const record = (till: Till, asked: AskedWork, strict: boolean) =>
+  signThenWrite(till, WORK, { subject: asked.staffId, asked }, async (errand) => {
+    const { db, clock } = till
+    const { staffId, kind } = asked
+    const signed = await signedBy(till.fiscal.belgian.signWork(staffId, kind, errand))
     if (!signed.ok) return signed
-    if (strict && !signed.event) return { ok: false, reason: 'fdm_inactive' }
-    const fdm = proofOf(signed.event)
-    if ((await tellZolttydle(till, staffId, 'stop')) !== 'queue') {
-      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_out_signed = 1 WHERE id = ?').run(noted?.id))
-      return { ok: true, ...fdm }
-    }
-    db.write((tx) => closeOpenSession(tx, staffId, till.clock.now()))
-    clockPushNow(till)
-    return { ok: true, ...fdm }
+    if (strict && !signed.fdm) return { ok: false, reason: 'fdm_inactive' } as const
+    const starts = kind === 'IN'
+    const noted = openPeriod(db, staffId)
+    if (starts) db.write((tx) => closeOpenSession(tx, staffId, clock.now()))
+    const service = await tellZolttydle(till, staffId, starts ? 'start' : 'stop')
+    return { ...signed, service, period: starts ? openPeriod(db, staffId)?.id : noted?.id }
   })
-}
-
-async function sign(
-  { fiscal }: Till,
-  staffId: string,
-  kind: 'IN' | 'OUT',
-): Promise<{ ok: true; event: FdmWorkEvent | null } | FiscalFailure> {
-  try {
-    return { ok: true, event: await fiscal.belgian.signWork(staffId, kind) }
-  } catch (error) {
-    return fdmFailure(error)
-  }
-}
-
-/** Minutes of the running break, to the nearest. */
-const RUNNING_BREAK = `COALESCE(MAX(0, CAST(ROUND((julianday(?) - julianday(on_break_since)) * 1440) AS INTEGER)), 0)`
-
-/** Only what this till may end: its own periods, and the service's while the member is linked to it. */
-function closeOpenSession(tx: Tx, staffId: string, nowMs: number) {
-  const now = utcStamp(nowMs)
-  tx.prepare(
-    `UPDATE time_clock SET clock_out = ?, break_minutes = break_minutes + ${RUNNING_BREAK}, on_break_since = NULL,
-       fdm_out_signed = 1, cloud_pushed_at = NULL, push_rev = push_rev + 1
-     WHERE staff_id = ? AND clock_out IS NULL AND (external_source IS NULL OR (external_source = ? AND ?))`,
-  ).run(now, now, staffId, ZOLTTYDLE, Number(zolttydleLinked(tx, staffId)))
-}
 
 export async function takeBreak(
   till: Till,

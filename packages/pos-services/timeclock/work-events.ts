@@ -1,8 +1,10 @@
+import { signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import type { Db } from '@zoltpos/local-db/store'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { FdmWorkEvent } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { WorkProof } from './answers'
+import { WORK } from './work-record'
 
 // In Belgium the fiscal module signs every start and end of work, and no sale while one of them is missing.
 
@@ -45,7 +47,14 @@ interface Unsigned {
 const MISSING = `SELECT id, fdm_in_signed = 0 AS in_missing, clock_out IS NOT NULL AND fdm_out_signed = 0 AS out_missing
   FROM time_clock`
 
-async function signPendingWork({ db, fiscal }: Till, staffId: string) {
+async function signPendingWork(till: Till, staffId: string) {
+  const { db, fiscal } = till
+  const sign = (kind: 'IN' | 'OUT', unsigned: string) =>
+    signThenWrite(till, WORK, { subject: staffId, asked: { kind, staffId, unsigned } }, async (errand) => ({
+      ok: true,
+      fdm: await fiscal.belgian.signWork(staffId, kind, errand),
+      rt: null,
+    }))
   const pending = db
     .prepare<Unsigned>(
       `${MISSING} WHERE staff_id = ? AND (fdm_in_signed = 0 OR (clock_out IS NOT NULL AND fdm_out_signed = 0))
@@ -53,15 +62,9 @@ async function signPendingWork({ db, fiscal }: Till, staffId: string) {
     )
     .all(staffId)
   for (const { id } of pending) {
-    if (unsigned(db, id)?.in_missing) {
-      await fiscal.belgian.signWork(staffId, 'IN')
-      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_in_signed = 1 WHERE id = ?').run(id))
-    }
+    if (unsigned(db, id)?.in_missing) await sign('IN', id)
     // It may have ended while its start was signed.
-    if (unsigned(db, id)?.out_missing) {
-      await fiscal.belgian.signWork(staffId, 'OUT')
-      db.write((tx) => tx.prepare('UPDATE time_clock SET fdm_out_signed = 1 WHERE id = ?').run(id))
-    }
+    if (unsigned(db, id)?.out_missing) await sign('OUT', id)
   }
 }
 
