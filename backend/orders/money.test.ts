@@ -143,3 +143,29 @@ test('a gift card that waited on a bill which others paid gets its money back', 
     [{ hold_id: 'hold-0001' }],
   ])
 })
+
+test('a reopened order is still paid by its card and gift card; cancelled, the gift cards get all of it back', async () => {
+  const { orders, till, add, pay, row, rows } = open()
+  const gifts = customerChannels(till)
+  await gifts['gift_cards:order-hold-add']('o1', { hold_id: 'hold-note', code: 'N1', amount: 3 })
+  await add(card)
+  await add(gift)
+  const waiting = () => orders['db:orders:money-taken']('o1')?.payments ?? []
+  const debits = () =>
+    rows("SELECT request_id, hold_id FROM giftcard_hold_outbox WHERE op = 'commit' ORDER BY hold_id")
+  written(await pay('o1', 25, { payments: [card, gift] }))
+  const [paid, note] = debits() as { request_id: string }[]
+
+  expect(await orders['db:orders:reopen']('o1')).toEqual({ ok: true })
+  expect(waiting()).toMatchObject([card, { media: 'gift_card', amount: 10, redeem_id: paid?.request_id }])
+  written(await pay('o1', 25, { payments: waiting() }))
+  expect(debits()).toHaveLength(2)
+
+  await orders['db:orders:reopen']('o1')
+  await orders['db:orders:give-back']('o1', { all: true })
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
+  expect(rows('SELECT request_id FROM giftcard_refund_outbox ORDER BY rowid')).toEqual(
+    [paid, note].map((debit) => ({ request_id: debit?.request_id })),
+  )
+  expect(row('SELECT prepaid_lines FROM orders')).toEqual({ prepaid_lines: null })
+})

@@ -97,7 +97,7 @@ function changedRefusal({ db, clock }: Till, { order_id, total, request, payment
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
   if (!order.prepaid_lines) return null
   const due = stillDue(db, order_id, clock.now(), request.promo_total)
-  const twice = paidTwice(order, request.payments ?? payments, Math.max(0, r2(due - total)))
+  const twice = paidTwice(db, order, request.payments ?? payments, Math.max(0, r2(due - total)))
   return twice > 0
     ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)
     : null

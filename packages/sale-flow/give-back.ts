@@ -4,9 +4,10 @@ import { roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
-import { paymentsOn, surplusOf, takeInCharges, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
+import { surplusOf, takeInCharges, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
+import { paymentsOn } from '@zoltpos/pos-services/orders/waiting-payments'
 import type { Till } from '@zoltpos/till/till'
 import { addCashMovement } from './cash'
 
@@ -39,7 +40,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     if (!found || hasEnded(found.status)) return { ok: true, cash: 0, payments: [] }
     const order = db.write((tx) => takeInCharges(tx, found))
     const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
-    const surplus = surplusOf(order, due)
+    const surplus = surplusOf(db, order, due)
     const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))
     if (amount > 0) {
       const movement = { type: 'out', amount, reason: reasonText(till), staffId: ask.staff_id } as const

@@ -12,6 +12,7 @@ import { orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peer-receipts'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import { putTakenBack } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
@@ -131,6 +132,7 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
     ).run(isoStamp(till.clock.now()), staffId, REASON, receiptId)
     recomputePaidAmount(tx, orderId)
     applyVoidEffects(tx, orderId)
+    putTakenBack(tx, orderId, receiptId)
     return null
   },
   trace: (asked) => voidTrace(asked, 'receipt.write_failed'),

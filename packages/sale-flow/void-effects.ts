@@ -4,6 +4,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { releaseOrderVariants, restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import { refundTaken } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type RefundedLine, takeOutAgain } from './refund-stock'
 
@@ -32,4 +33,5 @@ export function realignOrderAfterVoid(tx: Tx, orderId: string) {
   if (hasValidReceipt(tx, orderId)) return
   restoreAppliedInventory(tx, orderId)
   releaseOrderVariants(tx, orderId)
+  refundTaken(tx, orderId)
 }

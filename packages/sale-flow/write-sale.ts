@@ -20,10 +20,11 @@ import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
 import { closeWhenPaid } from '@zoltpos/pos-services/orders/due'
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
-import { spendPayments } from '@zoltpos/pos-services/orders/money-taken'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
+import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
@@ -128,7 +129,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   recomputePaidAmount(tx, order_id)
   tx.attempt(() => keepSalePricing(tx, id, order_id, now, sale.request))
   noteSplitProgress(tx, sale)
-  const hasGiftHolds = settleGiftHolds(tx, sale, training)
+  const gift = settleGiftHolds(tx, sale, training)
   const document = recordFiscalDocument(tx, till, id, signed)
   if (!training) {
     tx.prepare("UPDATE settings SET value = ?, updated_at = ? WHERE key = 'receipt_counter'").run(
@@ -139,6 +140,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   }
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
+  keepTaken(tx, id, takenOf(order, sale, gift.debits))
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
@@ -155,7 +157,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   return {
     answer: { id, receipt_number, ...document, fdm, rt },
     training,
-    hasGiftHolds,
+    hasGiftHolds: gift.holds > 0,
     earnedPoints,
     paid: paid ? order : null,
   }
@@ -171,14 +173,25 @@ function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
 }
 
 /** Holds of gift cards are debited with the receipt; a training sale gives them back. */
-function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: boolean): boolean {
+function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: boolean) {
   const paid = holdCommitsFromPayments(request.payments)
   const ids = new Set(holdIdsOf(paid))
   const onOrder = takeOrderGiftHolds(tx, order_id).filter((hold) => !ids.has(hold.hold_id))
   const holds = [...paid, ...onOrder]
   if (training) queueGiftHoldReleases(tx, holdIdsOf(holds))
-  else queueGiftHoldCommits(tx, holds)
-  return holds.length > 0
+  return { holds: holds.length, debits: queueGiftHoldCommits(tx, training ? [] : holds) }
+}
+
+/** `debits` names what became of each hold: of a gift card that paid, or of a credit note among the lines. */
+function takenOf(order: Order, { request }: CheckedSale, debits: Map<string, string>): TakenByReceipt {
+  const paid = holdIdsOf(request.payments)
+  return {
+    payments: waitingAmong(order, request.payments ?? []).flatMap(({ hold_id, ...line }) => {
+      const redeem_id = hold_id ? debits.get(hold_id) : line.redeem_id
+      return redeem_id ? [{ ...line, redeem_id }] : hold_id ? [] : [line]
+    }),
+    debits: [...debits].flatMap(([hold, debit]) => (paid.includes(hold) ? [] : [debit])),
+  }
 }
 
 // Neither undoes a receipt: the device has signed, and the activity log keeps what it said.

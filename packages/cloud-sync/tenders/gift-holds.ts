@@ -80,18 +80,15 @@ const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
   tx.prepare('UPDATE orders SET gift_holds = ? WHERE id = ?').run(holds && JSON.stringify(holds), orderId)
     .changes > 0
 
-export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): number {
-  if (holds.length === 0) return 0
+/** Answers the debit that each hold becomes. */
+export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): Map<string, string> {
+  const debits = new Map<string, string>()
   for (const { hold_id, code, amount } of holds) {
-    insertRow(tx, 'giftcard_hold_outbox', {
-      request_id: randomUUID(),
-      op: 'commit',
-      hold_id,
-      code,
-      amount,
-    })
+    const request_id = randomUUID()
+    insertRow(tx, 'giftcard_hold_outbox', { request_id, op: 'commit', hold_id, code, amount })
+    debits.set(hold_id, request_id)
   }
-  return holds.length
+  return debits
 }
 
 /** A hold is released once, however often it is asked. */

@@ -31,13 +31,18 @@ export async function giftCardRefundQueue(
   return { ok: true, queued: ids.size, refunded: ok }
 }
 
-/** Sends what waits, first what failed least. Only a clear answer ends a refund. */
+/**
+ * Sends what waits, first what failed least. Only a clear answer ends a refund. Its debit may still wait too, and goes first:
+ * until then the back office has nothing to give back.
+ */
 export async function flushGiftCardRefunds(till: Pick<Till, 'db' | 'cloud'>) {
   const { db, cloud } = till
   if (!cloud.token()) return { tried: 0, ok: 0 }
   const waiting = db
     .prepare<{ id: string }>(
-      'SELECT request_id AS id FROM giftcard_refund_outbox ORDER BY attempts, created_at, rowid',
+      `SELECT request_id AS id FROM giftcard_refund_outbox
+       WHERE request_id NOT IN (SELECT request_id FROM giftcard_hold_outbox)
+       ORDER BY attempts, created_at, rowid`,
     )
     .all()
   return deliverEach(till, waiting, async ({ id }) => {

@@ -34,6 +34,12 @@ const TABLES = [
     euros REAL NOT NULL
   )`,
   'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
+  // Money that waited on an order, and debits of credit notes, for when the receipt that took them is voided
+  `CREATE TABLE IF NOT EXISTS receipt_taken (
+    receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,
+    payments TEXT NOT NULL,
+    debits TEXT NOT NULL
+  )`,
   `CREATE TABLE IF NOT EXISTS peer_closed_orders (
     order_id TEXT PRIMARY KEY,
     status TEXT NOT NULL,

@@ -10,17 +10,18 @@ import {
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
-import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { isCard, keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { isCard, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import { creditsOf, type OrderCredit, takeCredits } from './credits'
 import { type Order, orderById } from './order'
 import { releaseOrderVariants } from './stock'
+import { refundTaken } from './taken-by-receipts'
 import { inTurnOfOrders } from './turn'
+import { paymentsOn, paymentsWithout, type Spent, writePayments } from './waiting-payments'
 
 /** All that was taken for an order before its last receipt. Whoever parks, cancels or splits an order asks here. */
 interface MoneyTaken {
@@ -40,10 +41,11 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const order = orderById(db, orderId)
   if (!order) return null
   const payments = [...paymentsOn(order), ...approvedCharges(db, orderId)]
+  const onCard = isGiftCard(db)
   return {
     receipts: order.paid_amount,
     payments,
-    toHandBack: sumPayments(payments.filter((line) => !isGiftCard(line))),
+    toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
   }
@@ -58,11 +60,11 @@ export function takeInCharges(tx: Tx, order: Order): Order {
   return orderById(tx, order.id)!
 }
 
-export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): PaymentLine[] =>
-  keptPayments(storedList<PaymentLine | null>(prepaid_lines).filter((line) => line !== null))
-
-/** The back office reserved or took the money, and gives it back when it is asked. */
-const isGiftCard = ({ hold_id, redeem_id }: PaymentLine) => Boolean(hold_id || redeem_id)
+/** The back office reserved or took the money, and gives it back when it is asked: of a debit, all or nothing. */
+const isGiftCard =
+  (db: Db) =>
+  ({ id, hold_id, redeem_id }: PaymentLine) =>
+    Boolean(hold_id || (redeem_id && !(id && isSpent(db, id))))
 
 type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
@@ -122,16 +124,17 @@ export interface Surplus {
   debits: string[]
 }
 
-export function surplusOf(order: Order, due: number): Surplus {
+export function surplusOf(db: Db, order: Order, due: number): Surplus {
   const lines = paymentsOn(order)
+  const onCard = isGiftCard(db)
   // A gift card gives back first: of what it only reserved, less is taken.
   const { used, left } = takePayments(
-    [...lines.filter((line) => !isGiftCard(line)), ...lines.filter(isGiftCard)],
+    [...lines.filter((line) => !onCard(line)), ...lines.filter(onCard)],
     due,
   )
   const isNeeded = (line: PaymentLine) =>
     used.some(({ hold_id, redeem_id }) => hold_id === line.hold_id && redeem_id === line.redeem_id)
-  const returned = left.filter((line) => isGiftCard(line) && (line.hold_id || !isNeeded(line)))
+  const returned = left.filter((line) => onCard(line) && (line.hold_id || !isNeeded(line)))
   const unneeded = returned.filter((line) => !isNeeded(line))
   return {
     payments: used,
@@ -167,47 +170,32 @@ export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order
     ).run(points, owner)
   }
   releaseOrderVariants(tx, order.id)
-  return { giftCards: gift.ok && gift.value, credits }
+  const notes = refundTaken(tx, order.id)
+  return { giftCards: (gift.ok && gift.value) || notes, credits }
 }
 
 function giveBackGiftCards(tx: Tx, order: Order): boolean {
   const lines = paymentsOn(order)
-  const others = lines.filter((line) => !isGiftCard(line))
-  const debits = lines.flatMap(({ redeem_id }) => redeem_id ?? [])
+  const held = lines.filter(isGiftCard(tx))
+  const debits = held.flatMap(({ redeem_id }) => redeem_id ?? [])
   if (debits.length) queueRefunds(tx, debits)
-  const released = queueGiftHoldReleases(tx, holdIdsOf([...lines, ...takeOrderGiftHolds(tx, order.id)]))
-  if (others.length < lines.length) writePayments(tx, order.id, others)
+  const released = queueGiftHoldReleases(tx, holdIdsOf([...held, ...takeOrderGiftHolds(tx, order.id)]))
+  if (held.length > 0) {
+    writePayments(
+      tx,
+      order.id,
+      lines.filter((line) => !held.includes(line)),
+    )
+  }
   return released + debits.length > 0
 }
 
-export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLine[]) =>
-  tx
-    .prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?')
-    .run(lines.length ? JSON.stringify(lines) : null, orderId)
-
-type Spent = readonly { id?: string; media: string; amount?: number }[]
-
-/** What goes on waiting when a receipt with these payments is written. Only older ones lack an id. */
-function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
-  return paymentsOn(order).flatMap((line) => {
-    const isSame = ({ id, media }: Spent[number]) => (line.id ? id === line.id : media === line.media)
-    const amount = r2(
-      line.amount - spent.filter(isSame).reduce((sum, each) => sum + numberOf(each.amount), 0),
-    )
-    return amount > 0 ? [{ ...line, amount }] : []
-  })
-}
-
-/** What a receipt took in doesn't wait for the next one. */
-export const spendPayments = (tx: Tx, order: Order, spent: Spent) =>
-  writePayments(tx, order.id, paymentsWithout(order, spent))
-
 /** What somebody else has paid already, and a sale with these payments would take once more. */
-export const paidTwice = (order: Order, spent: Spent, dueAfterwards: number): number =>
-  Math.max(
-    0,
-    r2(sumPayments(paymentsWithout(order, spent).filter((line) => !isGiftCard(line))) - dueAfterwards),
-  )
+export function paidTwice(db: Db, order: Order, spent: Spent, dueAfterwards: number): number {
+  const onCard = isGiftCard(db)
+  const left = paymentsWithout(order, spent).filter((line) => !onCard(line))
+  return Math.max(0, r2(sumPayments(left) - dueAfterwards))
+}
 
 /**
  * Before an order ends. Answers what it holds that is on no receipt: as long as somebody has to hand that back, it can't

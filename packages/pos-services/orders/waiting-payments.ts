@@ -1,0 +1,43 @@
+import type { Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
+import type { Order } from './order'
+
+// Payments that were made before their receipt, and wait for it on their order.
+
+export const paymentsOn = ({ prepaid_lines }: Pick<Order, 'prepaid_lines'>): PaymentLine[] =>
+  keptPayments(storedList<PaymentLine | null>(prepaid_lines).filter((line) => line !== null))
+
+export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLine[]) =>
+  tx
+    .prepare('UPDATE orders SET prepaid_lines = ? WHERE id = ?')
+    .run(lines.length ? JSON.stringify(lines) : null, orderId)
+
+/** The payments of a receipt. */
+export type Spent = readonly { id?: string; media: string; amount?: number }[]
+
+const isSame = (waiting: PaymentLine, { id, media }: Spent[number]) =>
+  // Only older payments lack an id.
+  waiting.id ? id === waiting.id : media === waiting.media
+
+/** Which payments of a receipt waited on its order, each with what the receipt has of it. */
+export const waitingAmong = (order: Order, spent: Spent): PaymentLine[] =>
+  paymentsOn(order).flatMap((line) => {
+    const taken = spent.filter((each) => isSame(line, each)).map(({ amount }) => numberOf(amount))
+    const amount = Math.min(line.amount, r2(taken.reduce((sum, each) => sum + each, 0)))
+    return amount > 0 ? [{ ...line, amount }] : []
+  })
+
+/** What goes on waiting when a receipt with these payments is written. */
+export function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
+  const taken = waitingAmong(order, spent)
+  return paymentsOn(order).flatMap((line) => {
+    const amount = r2(line.amount - (taken.find((each) => isSame(line, each))?.amount ?? 0))
+    return amount > 0 ? [{ ...line, amount }] : []
+  })
+}
+
+/** What a receipt took in doesn't wait for the next one. */
+export const spendPayments = (tx: Tx, order: Order, spent: Spent) =>
+  writePayments(tx, order.id, paymentsWithout(order, spent))
