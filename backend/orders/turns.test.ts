@@ -227,3 +227,18 @@ test('a bill below the smallest coin is paid with nothing, once', async () => {
   const first = written(await pay(order('o1', [{ unit_price: 0.02 }]), 0, nothing))
   expect([status('o1'), written(await pay('o1', 0, nothing)).id]).toEqual(['closed', first.id])
 })
+
+test('points that a smaller bill has no use for are back with their owner', async () => {
+  const { orders, customers, seat, run, row, pay } = open()
+  const id = await seat()
+  run("UPDATE orders SET customer_id = 'cem' WHERE id = ?", id)
+  await customers['db:loyalty:redeem']({ order_id: id, points: 20 })
+  await orders['db:order-items:update'](orders['db:order-items:list'](id)[0]!.id, { unit_price: 0.6 })
+  written(await pay(id, 0, { payments: [] }))
+  expect(row("SELECT loyalty_points FROM customers WHERE id = 'cem'")).toEqual({ loyalty_points: 8 })
+  expect(row('SELECT status, loyalty_redeemed, prepaid_total FROM orders')).toEqual({
+    status: 'closed',
+    loyalty_redeemed: 12,
+    prepaid_total: 0.6,
+  })
+})

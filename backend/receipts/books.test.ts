@@ -193,7 +193,7 @@ test('a paid receipt becomes one invoice, numbered by the year', async () => {
   expect(invoice()).toEqual({ ok: false, reason: 'invoicing_not_available' })
 })
 
-test('receipts are found by number and local day, newest first, never more than 200', async () => {
+test('receipts are found by number and local day, newest first; a list of all of them misses none', async () => {
   const { order, pay, receipts, run, till } = openCounter()
   const { id } = written(await pay(order('o1', [{}, {}]), 20))
   await till.clock.advance(24 * 3_600_000)
@@ -215,6 +215,7 @@ test('receipts are found by number and local day, newest first, never more than 
        INSERT INTO receipts (id, order_id, receipt_number, payment_method, total) SELECT n, 'o1', n, 'cash', 1 FROM many`)
   expect(history({ limit: 500 })).toHaveLength(200)
   expect(history({ limit: 0 })).toHaveLength(60)
+  expect(receipts['db:receipts:list']()).toHaveLength(300)
 })
 
 test('a receipt whose template fails still says the VAT of what was charged', async () => {

@@ -37,7 +37,7 @@ export const receiptChannels = (till: Till) => ({
 
   'db:receipts:count-for-order': (orderId: string) => countForOrder(till.db, orderId),
   'db:receipts:next-number': () => nextReceiptNumber(till.db, new Date(till.clock.now()).getFullYear()),
-  'db:receipts:list': (filter?: { date?: string; limit?: number } | null) => listReceipts(till.db, filter),
+  'db:receipts:list': (filter?: { date?: string } | null) => listReceipts(till.db, filter),
   'db:receipts:get': (receiptId: string) => receiptById(till.db, receiptId),
   'db:receipts:history': (filter?: HistoryFilter | null) => receiptHistory(till.db, filter),
   'db:receipts:detail': (receiptId: string) => receiptDetail(till.db, receiptId),

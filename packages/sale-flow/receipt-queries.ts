@@ -18,16 +18,15 @@ const always = { from: '', until: '9999' }
 
 const MOST_LISTED = 200
 
-/** Newest first: all of a local day, else the latest ones. Years of receipts are nobody's list. */
-export function listReceipts(db: Db, filter?: { date?: string; limit?: number } | null): ListedReceipt[] {
-  const { date, limit } = filter ?? {}
-  const { from, until } = date ? localDayBounds(date) : always
+/** Newest first, of a local day or of all times: whoever sums them up must miss none. */
+export function listReceipts(db: Db, filter?: { date?: string } | null): ListedReceipt[] {
+  const { from, until } = filter?.date ? localDayBounds(filter.date) : always
   return db
     .prepare<ListedReceipt>(
       `SELECT r.*, o.type, o.table_id FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
-       WHERE r.created_at >= ? AND r.created_at < ? ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?`,
+       WHERE r.created_at >= ? AND r.created_at < ? ORDER BY r.created_at DESC, r.rowid DESC`,
     )
-    .all(from, until, date ? -1 : listed(limit, MOST_LISTED))
+    .all(from, until)
 }
 
 const listed = (limit: number | undefined, usual: number) =>

@@ -18,7 +18,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
-import { closeWhenPaid } from '@zoltpos/pos-services/orders/due'
+import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/due'
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
@@ -138,6 +138,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
     )
     applyOrderInventory(tx, order_id)
   }
+  returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request.promo_total)
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift.debits))

@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { localDateISO } from '@zoltpos/pos-core/time'
 import type { TillProcess } from '../../tests/till'
 
 export interface Holds {
@@ -44,7 +45,7 @@ async function dailyWork(
     'a customer by card': () => till.call('loyalty:lookup-card', '2900000000100'),
     'open orders': () => till.call('db:orders:list', { type: 'counter' }),
     'closed orders': () => till.call('db:orders:list', { status: 'closed' }),
-    'the latest receipts': () => till.call('db:receipts:list'),
+    'the receipts of a day': () => till.call('db:receipts:list', { date: localDateISO(Date.now()) }),
     'a receipt by number': () => till.call('db:receipts:history', { number: source.number }),
     'a receipt with its lines': () => till.call('db:receipts:detail', sold.id),
     'a ticket on screen': () => till.call('db:receipts:paper', sold.id),

@@ -29,47 +29,16 @@ const UPSERT_CUSTOMER = `INSERT INTO customers (${CUSTOMER_COLUMNS}) VALUES (${C
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
-  const shop = shopOf(tx)
-  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, shop)).ok)
+  const country = countryOf(tx)
+  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, country)).ok)
     .length
 }
 
-interface Shop {
-  country: string
-  /** Customer id → points that they have paid with, and of which the back office hears only with the receipt. */
-  spent: ReadonlyMap<string, number>
-}
+const countryOf = (db: Db) => loadMerchantProfile(db).country || 'IT'
 
-const OF_ORDER = 'SELECT o.id AS order_id, o.customer_id AS id, o.loyalty_redeemed AS points'
-const REDEEMED = 'o.loyalty_redeemed > 0 AND o.customer_id IS NOT NULL'
-const OF_WAITING = `${OF_ORDER} FROM receipts r CROSS JOIN orders o ON o.id = r.order_id WHERE r.voided = 0`
-// What is open or waits is little. In one query, or in another order, every order ever made would be read.
-const SPENT = [
-  `${OF_ORDER} FROM orders o WHERE o.status IN ('open', 'in-progress', 'ready') AND ${REDEEMED}`,
-  `${OF_WAITING} AND r.cloud_status = 'pending' AND ${REDEEMED}`,
-  `${OF_WAITING} AND r.cloud_status = 'failed' AND ${REDEEMED}`,
-]
-
-function shopOf(db: Db): Shop {
-  const spent = new Map<string, number>()
-  const orders = new Set<string>()
-  for (const { order_id, id, points } of SPENT.flatMap((sql) => db.prepare<Redeemed>(sql).all())) {
-    if (orders.has(order_id)) continue
-    orders.add(order_id)
-    spent.set(id, (spent.get(id) ?? 0) + points)
-  }
-  return { country: loadMerchantProfile(db).country || 'IT', spent }
-}
-
-interface Redeemed {
-  order_id: string
-  id: string
-  points: number
-}
-
-function writeCustomer(tx: Tx, item: Fields, shop: Shop) {
+function writeCustomer(tx: Tx, item: Fields, country: string) {
   const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
-  const row = customerRow(item, known, shop)
+  const row = customerRow(item, known, country)
   if (isKnownCustomer(row, known)) return
   const loyalty_card = freeCard(tx, row.id, row.loyalty_card)
   tx.prepare(UPSERT_CUSTOMER).run(
@@ -79,11 +48,11 @@ function writeCustomer(tx: Tx, item: Fields, shop: Shop) {
 
 /** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
 export function isCustomerNews(db: Db) {
-  const shop = shopOf(db)
+  const country = countryOf(db)
   const find = db.prepare(FIND_CUSTOMER)
   return (item: Fields) => {
     const known = find.get(textOf(item.id))
-    return !isKnownCustomer(customerRow(item, known, shop), known)
+    return !isKnownCustomer(customerRow(item, known, country), known)
   }
 }
 
@@ -92,7 +61,7 @@ const isKnownCustomer = (row: Row, known: Row | undefined) =>
   (known.pending_push === 1 || CUSTOMER_COLUMNS.every((column) => row[column] === known[column]))
 
 /** What an older back office leaves out keeps the value that the till has. */
-function customerRow(item: Fields, known: Row | undefined, { country, spent }: Shop) {
+function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
   const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
   return {
     id: textOf(item.id),
@@ -103,7 +72,7 @@ function customerRow(item: Fields, known: Row | undefined, { country, spent }: S
     notes: textOrNull(item.notes),
     language: oneOf(item.language, LANGUAGES, 'fr'),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
-    loyalty_points: numberOr(item.loyalty_points, 0) - (spent.get(textOf(item.id)) ?? 0),
+    loyalty_points: numberOr(item.loyalty_points, 0),
     loyalty_card: trimmedOrNull(item.loyalty_card),
     active: numberOr(item.active, 1),
     receipt_pref: textOrNull(item.receipt_pref),
@@ -114,7 +83,7 @@ function customerRow(item: Fields, known: Row | undefined, { country, spent }: S
     cap: kept('cap'),
     city: kept('city'),
     province: kept('province'),
-    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || country,
+    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || shopCountry,
   }
 }
 

@@ -97,6 +97,38 @@ export function takeCredits(tx: Tx, order: Order, euroPerPoint: number): OrderCr
   return credits
 }
 
+/** The bill shrank below what points took off it: those that take nothing off any more leave the order, whole ones only. */
+export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): OrderCredit[] {
+  const spare: OrderCredit[] = []
+  const redeemed = tx
+    .prepare<OrderCredit & { rowid: number }>(
+      `SELECT rowid, * FROM order_credits WHERE order_id = ? AND kind = 'points' AND points > 0 ORDER BY rowid DESC`,
+    )
+    .all(orderId)
+  for (const { rowid, kind, owner, points: all, euros: worth } of redeemed) {
+    const left = spareEuros - sum(spare, 'euros')
+    const points = Math.min(all, Math.floor((left * all) / worth + 1e-9))
+    if (!(points > 0)) continue
+    const euros = r2((worth * points) / all)
+    tx.prepare(
+      'UPDATE order_credits SET points = points - ?, euros = ROUND(euros - ?, 2) WHERE rowid = ?',
+    ).run(points, euros, rowid)
+    spare.push({ kind, owner, points, euros })
+  }
+  if (spare.length) lowerPrepaid(tx, orderId, sum(spare, 'euros'), sum(spare, 'points'))
+  return spare
+}
+
+/** To the customers who redeemed them. */
+export function givePointsBack(tx: Tx, credits: readonly OrderCredit[]) {
+  for (const { kind, owner, points } of credits) {
+    if (kind !== 'points') continue
+    tx.prepare(
+      'UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?, pending_push = 1 WHERE id = ?',
+    ).run(points, owner)
+  }
+}
+
 const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
   r2(credits.reduce((total, credit) => total + credit[field], 0))
 

@@ -6,7 +6,9 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { salePricing } from '@zoltpos/receipt/sale-pricing'
-import { settleHeld } from './money-taken'
+import type { Till } from '@zoltpos/till/till'
+import { givePointsBack, takeSparePoints } from './credits'
+import { reportGivenBack, settleHeld } from './money-taken'
 import type { Order } from './order'
 import { hasValidReceipt, lastValidReceipt } from './paid'
 
@@ -40,6 +42,19 @@ export function closeWhenPaid(tx: Tx, order: Order, now: number, promotion?: num
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,
   ).run(at, at, order.id)
   return true
+}
+
+/** Before an order ends: points that take nothing off its bill any more are their owner's again. */
+export function returnSparePoints(till: Till, tx: Tx, order: Order, promotion?: number) {
+  if (!(order.loyalty_redeemed > 0)) return
+  const { prepaid } = computeBillTotals(
+    tx,
+    order.id,
+    ...promotionsOf(tx, order.id, till.clock.now(), promotion),
+  )
+  const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - prepaid))
+  givePointsBack(tx, credits)
+  reportGivenBack(till, order.id, { giftCards: false, credits })
 }
 
 /**

@@ -16,7 +16,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
-import { creditsOf, type OrderCredit, takeCredits } from './credits'
+import { creditsOf, givePointsBack, type OrderCredit, takeCredits } from './credits'
 import { type Order, orderById } from './order'
 import { releaseOrderVariants } from './stock'
 import { refundTaken } from './taken-by-receipts'
@@ -163,12 +163,7 @@ export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order
   const gift = tx.attempt(() => giveBackGiftCards(tx, order))
   if (!gift.ok) till.log.error('[gift] release on cancel', gift.error)
   const credits = takeCredits(tx, order, till.settings.number('loyalty_euro_per_point', 0.05) || 0.05)
-  for (const { kind, owner, points } of credits) {
-    if (kind !== 'points') continue
-    tx.prepare(
-      'UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?, pending_push = 1 WHERE id = ?',
-    ).run(points, owner)
-  }
+  givePointsBack(tx, credits)
   releaseOrderVariants(tx, order.id)
   const notes = refundTaken(tx, order.id)
   return { giftCards: (gift.ok && gift.value) || notes, credits }

@@ -8,7 +8,7 @@ import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
 import { cancelRefusal } from './cancel'
-import { stillDue } from './due'
+import { returnSparePoints, stillDue } from './due'
 import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money-taken'
@@ -53,6 +53,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
     const amount = status === 'closed' && !isOver ? settleHeld(tx, order) : 0
     if (amount > 0) return { ok: false, reason: 'has_payments', amount }
+    if (status === 'closed' && !isOver) returnSparePoints(till, tx, order)
 
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
