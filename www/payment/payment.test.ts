@@ -257,6 +257,18 @@ describe('other media', () => {
     await vi.waitFor(() => expect(dialog()?.message).toContain('No item on this ticket'))
   })
 
+  test('a typed amount is what a gift card pays, and no more than the bill', async () => {
+    const asked: number[] = []
+    open({}, { onGiftCard: (left) => asked.push(left) })
+    for (const digits of ['500', '9999', null]) {
+      now().clear()
+      if (digits) now().press(digits)
+      now().pay('gift_card')
+      await settled()
+    }
+    expect(asked).toEqual([5, 12.32, 12.32])
+  })
+
   test('a voucher that is refused says so and pays nothing', async () => {
     const codes: string[] = []
     open({}, { onScanVoucher: async (media, code) => codes.push(`${media} ${code}`) > 1 })

@@ -85,10 +85,14 @@ export const createPayment = (payable: Payable) =>
       if (!get().busy && !payable.bill().busy) await working(step)
     }
 
-    /** Without an amount, the typed one or all that is left. */
-    function add(media: Media, amount?: number, label?: string) {
+    /** The typed amount, or all that is left. */
+    function wanted() {
       const { rest, typed } = amounts()
-      const paying = r2(amount ?? (typed === null ? rest : Math.min(typed, rest)))
+      return typed === null ? rest : Math.min(typed, rest)
+    }
+
+    function add(media: Media, amount?: number, label?: string) {
+      const paying = r2(amount ?? wanted())
       if (!(paying > 0)) return
       const line: PaymentLine = {
         media,
@@ -113,8 +117,9 @@ export const createPayment = (payable: Payable) =>
       check: async () => (await requireSupervisorAlways('payment_check')) && add('check'),
       gift_card: async () => {
         if (!payable.onGiftCard) return add('gift_card')
-        set({ othersOpen: false })
-        payable.onGiftCard(amounts().rest)
+        const most = wanted()
+        set({ othersOpen: false, entry: null })
+        payable.onGiftCard(most)
       },
       avoir: () => payByVoucher('avoir'),
       vidange: () => payByVoucher('vidange'),
@@ -125,8 +130,8 @@ export const createPayment = (payable: Payable) =>
       if (!payable.onScanVoucher) return add(media)
       const code = await uiPrompt({ title: t(`pos.media.${media}`), message: t(`pos.media_scan_${media}`) })
       if (!code?.trim()) return
-      const taken = await payable.onScanVoucher(media, code.trim(), amounts().rest)
-      set({ othersOpen: false })
+      const taken = await payable.onScanVoucher(media, code.trim(), wanted())
+      set({ othersOpen: false, entry: null })
       if (!taken) void uiError(t('pos.media_voucher_invalid'))
     }
 

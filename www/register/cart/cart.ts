@@ -2,6 +2,7 @@ import { lineNet } from '@zoltpos/pos-core/bill'
 import { countCartItems } from '@zoltpos/pos-core/cart-lines'
 import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { create } from 'zustand'
 import { newUuid } from '../../state/uuid'
 import { withQty } from '../codes/scan-codes'
@@ -151,7 +152,8 @@ export const useCartStore = create<Cart>((set, get) => {
       }),
     addItem(line) {
       const { items, appendItem, updateItemQty } = get()
-      const twin = items.find((present) => canMergeCartLine(present, line))
+      // The kitchen would read an add-on under both dishes.
+      const twin = items.find((one) => canMergeCartLine(one, line) && !addOnsOf(one, items).length)
       if (!twin) return appendItem(line)
       updateItemQty(twin.id, twin.qty + line.qty)
       return twin.id
@@ -216,6 +218,12 @@ export function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[]
   const own = others.filter(({ parent_item_id }) => parent_item_id && parent_item_id === rowId(dish))
   return own.flatMap((line) => [line, ...addOnsOf(line, others)])
 }
+
+/** What comes or goes with some units of a dish; an add-on for fewer of them belongs to the line as a whole. */
+export const addOnsWith = (dish: CartLine, units: number, lines: readonly CartLine[]) =>
+  addOnsOf(dish, lines)
+    .filter(({ qty }) => -units >= dish.qty || Number.isInteger(qty / dish.qty))
+    .map((line) => ({ line, units: toThousandths((line.qty / dish.qty) * units) }))
 
 const lineOfNew = (line: NewCartLine): CartLine => ({
   ...line,

@@ -16,7 +16,7 @@ import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { logCart } from './adding'
-import { addOnsOf, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { addOnsWith, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
 import { lineName } from './line-name'
 import { isWeighed, withWeight } from './line-rules'
 import { afterSaves, saveSoon } from './saving'
@@ -69,8 +69,15 @@ async function raise(shown: CartLine, by: number) {
   const line = lineNow(shown)
   if (!line || by === 0 || isRefused(line, line.qty + by)) return
   moveVariantStock(line, line.qty + by)
-  useCartStore.getState().updateItemQty(line.id, line.qty + by)
+  moveQty(line, by)
   saveSoon()
+}
+
+/** One more of a dish has the same add-ons. */
+function moveQty(line: CartLine, by: number) {
+  const { items, updateItemQty } = useCartStore.getState()
+  for (const addOn of addOnsWith(line, by, items)) updateItemQty(addOn.line.id, addOn.line.qty + addOn.units)
+  updateItemQty(line.id, line.qty + by)
 }
 
 async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean) {
@@ -96,7 +103,7 @@ function takeOffHere(line: CartLine, removed: number): boolean {
     logCart('cart.item_void', { product_name: now.product_name, qty: now.qty, amount, high: amount >= 10 })
   }
   moveVariantStock(now, left)
-  if (left) useCartStore.getState().updateItemQty(now.id, left)
+  if (left) moveQty(now, -removed)
   else useCartStore.getState().takeOff(now.id)
   saveSoon()
   return true
@@ -107,8 +114,17 @@ async function takeOffElsewhere(orderId: string | null, line: CartLine, removed:
   const order = orderId ? await patiently(() => api.getOrderById(orderId)) : null
   const row = order?.id && !hasEnded(order.status) && order.items.find(({ id }) => id === rowId(line))
   if (!row) return
-  const now = { ...lineOf(row), ...withQty(row, Math.max(0, row.qty - removed)), order_id: orderId }
-  useCartStore.setState(({ left }) => ({ left: [...left, now] }))
+  const dish = lineOf(row)
+  const units = Math.min(removed, dish.qty)
+  const less = (line: CartLine, by: number) => ({
+    ...line,
+    ...withQty(line, line.qty - by),
+    order_id: orderId,
+  })
+  const lines = units < dish.qty ? order.items.map(lineOf) : []
+  const addOns = addOnsWith(dish, -units, lines)
+  const now = [less(dish, units), ...addOns.map((addOn) => less(addOn.line, -addOn.units))]
+  useCartStore.setState(({ left }) => ({ left: [...left, ...now] }))
 }
 
 const TRIES = 5
@@ -141,15 +157,17 @@ async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): 
   const credit = isCreditLine(line)
   if (!credit && !(await requireSupervisor('item_void'))) return false
   const { items } = useCartStore.getState()
-  const addOns = qty >= line.qty ? addOnsOf(line, items) : []
-  const amount = r2(addOns.reduce((sum, one) => sum + one.qty * one.unit_price, qty * line.unit_price))
+  const addOns = addOnsWith(line, -qty, items)
+  const amount = r2(
+    addOns.reduce((sum, { line, units }) => sum - units * line.unit_price, qty * line.unit_price),
+  )
   const sent = !credit && Boolean(line.db_id) && line.status !== 'pending'
   const { proceed, reason, kitchenReturn } = await requireVoidReason(amount, lineName(line), sent)
   if (!proceed) return false
   if (credit) return true
   const why = { reason: reason ?? null, kitchen_return: kitchenReturn === true }
   await recordRemoval(line, qty, orderId, why)
-  for (const addOn of addOns) await recordRemoval(addOn, addOn.qty, orderId, why)
+  for (const addOn of addOns) await recordRemoval(addOn.line, -addOn.units, orderId, why)
   return true
 }
 

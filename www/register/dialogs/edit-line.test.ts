@@ -6,6 +6,7 @@ import { addProduct, addProductDirect } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { changeQty } from '../cart/quantities'
 import { persistAllNewItems } from '../cart/saving'
+import { rowId } from '../cart/stored-line'
 import { reloadCart } from '../order'
 import { usePosScreenStore, type Variant } from '../screen'
 import { openRegister } from '../testing'
@@ -65,6 +66,42 @@ describe('a changed line', () => {
         '1, Pizza, Vegan, course 2, pending, -2.5',
       ])
     })
+  })
+
+  test('a dish with add-ons stays a line of its own, whichever was rung up first', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 1)
+    await edit.save(change({ applyTo: 'one' }))
+    await vi.waitFor(async () => {
+      await settled()
+      const [olives, dish] = lines().slice(1)
+      expect([olives!.parent_item_id, dish!.qty]).toEqual([rowId(dish!), 1])
+    })
+    editLine(lines()[0]!).add('Egg', 1, 2)
+    await addProduct(shop.product('pizza'))
+    expect(shop.cart()).toEqual(['2 Pizza 10', '1 + Olives 1', '1 Pizza 10', '2 + Egg 1', '1 Pizza 10'])
+  })
+
+  test('one more of a dish has the same add-ons; one less takes its own along', async () => {
+    shell.settings['cancellation.config'] = '{"enabled":false}'
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 3)
+    await edit.save(change())
+    await changeQty(lines()[0]!, 5)
+    expect(shop.cart()).toEqual(['5 Pizza 10', '5 + Olives 1'])
+    await editLine(lines()[0]!).save(change({ applyTo: 'one', notes: 'Vegan' }))
+    await changeQty(lines()[0]!, 3)
+    await settled()
+    expect(stored()).toEqual([
+      '3, Pizza, course 1, pending',
+      '3, + Olives, course 1, pending',
+      '1, Pizza, Vegan, course 1, pending',
+      '1, + Olives, course 1, pending, Vegan',
+    ])
+    expect(shell.called('cancellation:record').map(([record]) => record)).toMatchObject([
+      { product_name: 'Pizza', amount: 10 },
+      { product_name: '+ Olives', amount: 1 },
+    ])
   })
 
   test('a dish takes its add-ons to another course', async () => {

@@ -1,7 +1,7 @@
 import { api } from '../../shell/api'
 import { requireSupervisor } from '../../state/supervisor'
 import { addLine } from '../cart/adding'
-import { type CartLine, lineNow, useCartStore } from '../cart/cart'
+import { addOnsWith, type CartLine, lineNow, useCartStore } from '../cart/cart'
 import { afterSaves, persistAllNewItems, saveSoon } from '../cart/saving'
 import { mayBeStored, rowId } from '../cart/stored-line'
 import { STICKER, withQty } from '../codes/scan-codes'
@@ -44,6 +44,8 @@ export function editLine(opened: CartLine) {
     saveSoon()
   }
 
+  const isNew = (line: CartLine) => additions.some((added) => added.db_id === rowId(line))
+
   function cancel() {
     for (const added of additions.splice(0)) {
       const line = lineNow(added)
@@ -69,9 +71,16 @@ export function editLine(opened: CartLine) {
       cart().updateItemQty(id, line.qty - 1)
       const unitDiscount = discounted ? discountFields(discount) : discountOfUnit(line)
       const unit = { ...goods, qty: 1, notes: notes || null, course, ...unitDiscount }
-      const own = isUnsent(line) ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
+      const shared = addOnsWith(line, 1, cart().items).filter(({ line }) => !isNew(line))
+      const merges = isUnsent(line) && !additions.length && !shared.length
+      const own = merges ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
+      const moved = shared.map((addOn) => {
+        const { id, db_id, stored, ...goods } = addOn.line
+        cart().updateItemQty(id, goods.qty - addOn.units)
+        return cart().appendItem({ ...goods, qty: addOn.units, course, parent_item_id: own })
+      })
       if (isAvoirLine(line)) sale.avoirIds.add(own)
-      void settle(own, goods.status, course)
+      void settle([own, ...moved], goods.status, course)
     } else {
       cart().setItemNotes(line.id, notes || null)
       if (course !== courseOf(line)) cart().setItemCourse(line.id, course)
@@ -82,14 +91,16 @@ export function editLine(opened: CartLine) {
   }
 
   /** What the new line's row still lacks: where the dish is in the kitchen, and its add-ons. */
-  async function settle(id: string, status: string | undefined, course: number) {
+  async function settle(written: string[], status: string | undefined, course: number) {
     const moved = additions.splice(0)
     try {
       await persistAllNewItems()
-      const dbId = lineNow({ id })?.db_id
+      const rows = written.flatMap((id) => lineNow({ id })?.db_id ?? [])
+      const [dbId] = rows
       if (!dbId) return
       if (status && status !== 'pending')
-        await afterSaves(() => api.updateOrderItem(dbId, { status: status as LineStatus }))
+        for (const row of rows)
+          await afterSaves(() => api.updateOrderItem(row, { status: status as LineStatus }))
       const ids = new Set(moved.map((added) => lineNow(added)?.id))
       useCartStore.setState(({ items }) => ({
         items: items.map((line) => (ids.has(line.id) ? { ...line, parent_item_id: dbId, course } : line)),

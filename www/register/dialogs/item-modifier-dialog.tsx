@@ -18,6 +18,8 @@ import type { DialogLife } from './dialogs'
 import { editLine, hasUnits, shownDiscount } from './edit-line'
 import { discountOf, hasNote, toggleNote, typedNumber } from './line-notes'
 
+const ADDED_MS = 1800
+
 interface ItemModifierDialogProps extends DialogLife {
   line: CartLine
 }
@@ -40,7 +42,23 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
   const [saving, setSaving] = useState(false)
   /** As many add-ons as dishes that they belong to. */
   const addOns = (to: 'one' | 'all') => (to === 'one' ? 1 : line.qty || 1)
-  const [addOnCount, setAddOnCount] = useState(String(addOns(applyTo)))
+  const [addOn, setAddOn] = useState<TypedAddOn>({ name: '', price: '', count: String(addOns(applyTo)) })
+  const [added, setAdded] = useState<{ text: string } | null>(null)
+  const add = (what: string, price: number, qty: number) => {
+    const name = what.trim()
+    if (!name || !(qty > 0)) return
+    edit.add(name, Math.max(0, price), qty)
+    setAdded({ text: `+ ${qty}× ${name}` })
+  }
+  useEffect(() => {
+    if (!added) return
+    const timer = setTimeout(() => setAdded(null), ADDED_MS)
+    return () => clearTimeout(timer)
+  }, [added])
+  const addTyped = () => {
+    add(addOn.name, typedNumber(addOn.price) || 0, typedNumber(addOn.count) || 1)
+    setAddOn({ ...addOn, name: '', price: '' })
+  }
 
   const chips = quickChips.length
     ? [...new Set(quickChips)]
@@ -51,6 +69,7 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
   }
   const save = async () => {
     setSaving(true)
+    addTyped()
     const saved = await edit.save({ notes, course, discount: discountOf(discountType, discount), applyTo })
     if (saved) onClose()
     else setSaving(false)
@@ -81,7 +100,7 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
               value={applyTo}
               onChange={(to) => {
                 setApplyTo(to)
-                setAddOnCount(String(addOns(to)))
+                setAddOn({ ...addOn, count: String(addOns(to)) })
               }}
               options={[
                 { value: 'one', label: t('pos.apply_to_one') },
@@ -114,10 +133,11 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
         </Section>
         <Additions
           catalogue={additionsCatalog}
-          qty={addOns(applyTo)}
-          count={addOnCount}
-          onCount={setAddOnCount}
-          onAdd={edit.add}
+          typed={addOn}
+          onType={(typed) => setAddOn({ ...addOn, ...typed })}
+          added={added}
+          onAdd={({ name, price }) => add(name, price, addOns(applyTo))}
+          onAddTyped={addTyped}
         />
         <Section label={t('pos.free_notes')}>
           <TextArea
@@ -180,35 +200,24 @@ const Chip = (props: { chosen?: boolean; onClick: () => void; children: ReactNod
   </button>
 )
 
-interface AdditionsProps {
-  catalogue: Addition[]
-  /** Of one that is tapped in the catalogue. */
-  qty: number
-  /** Of one that is typed. */
+/** An add-on that is in no catalogue. Saving the dish adds it too. */
+interface TypedAddOn {
+  name: string
+  price: string
   count: string
-  onCount: (count: string) => void
-  onAdd: (name: string, price: number, qty: number) => void
 }
 
-const ADDED_MS = 1800
+interface AdditionsProps {
+  catalogue: Addition[]
+  typed: TypedAddOn
+  onType: (typed: Partial<TypedAddOn>) => void
+  added: { text: string } | null
+  onAdd: (addition: Addition) => void
+  onAddTyped: () => void
+}
 
-function Additions({ catalogue, qty, count, onCount, onAdd }: AdditionsProps) {
+function Additions({ catalogue, typed, onType, added, onAdd, onAddTyped }: AdditionsProps) {
   const { t } = useTranslation()
-  const [name, setName] = useState('')
-  const [price, setPrice] = useState('')
-  const [added, setAdded] = useState<{ text: string } | null>(null)
-  useEffect(() => {
-    if (!added) return
-    const timer = setTimeout(() => setAdded(null), ADDED_MS)
-    return () => clearTimeout(timer)
-  }, [added])
-
-  const add = (what: string, unitPrice: number, qty: number) => {
-    const name = what.trim()
-    if (!name || !(qty > 0)) return
-    onAdd(name, Math.max(0, unitPrice), qty)
-    setAdded({ text: `+ ${qty}× ${name}` })
-  }
   return (
     <Section
       label={
@@ -224,7 +233,7 @@ function Additions({ catalogue, qty, count, onCount, onAdd }: AdditionsProps) {
     >
       <div className="flex flex-wrap gap-2">
         {catalogue.map((addition) => (
-          <Chip key={addition.id} onClick={() => add(addition.name, addition.price, qty)}>
+          <Chip key={addition.id} onClick={() => onAdd(addition)}>
             + {addition.name}
             {addition.price > 0 && ` · ${formatMoney(addition.price)}`}
           </Chip>
@@ -234,32 +243,32 @@ function Additions({ catalogue, qty, count, onCount, onAdd }: AdditionsProps) {
         <TextField
           aria-label={t('pos.addition_name')}
           placeholder={t('pos.addition_name')}
-          value={name}
-          onChange={({ target }) => setName(target.value)}
+          value={typed.name}
+          onChange={({ target }) => onType({ name: target.value })}
         />
         <TextField
           inputMode="decimal"
           className="w-24"
           aria-label={currencySymbol()}
           placeholder={currencySymbol()}
-          value={price}
-          onChange={({ target }) => setPrice(target.value)}
+          value={typed.price}
+          onChange={({ target }) => onType({ price: target.value })}
         />
         <TextField
           inputMode="numeric"
           className="w-20"
           aria-label="×"
           placeholder="×"
-          value={count}
-          onChange={({ target }) => onCount(target.value)}
+          value={typed.count}
+          onChange={({ target }) => onType({ count: target.value })}
         />
         <Button
           variant="secondary"
           size="icon"
           className="size-touch"
           aria-label={t('common.add')}
-          disabled={!name.trim()}
-          onClick={() => add(name, typedNumber(price) || 0, typedNumber(count) || 1)}
+          disabled={!typed.name.trim()}
+          onClick={onAddTyped}
         >
           <Plus className="size-5" />
         </Button>
