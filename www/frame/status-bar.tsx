@@ -93,7 +93,7 @@ function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: stri
   if (modes.length + ofPrinters.length === 0) return null
   const titleOf = (badge: ModeBadge | PrinterBadge) => t(`pos.statusbar.badge_${badge}_title`)
   return (
-    <div role="status" className="flex gap-1.5">
+    <div role="status" className="flex min-w-0 gap-1.5">
       {[...modes, ...ofPrinters].map((badge) => (
         <span
           key={badge}
@@ -103,7 +103,8 @@ function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: stri
               : titleOf(badge)
           }
           className={mergeClassNames(
-            'max-w-48 truncate rounded-full px-2.5 py-0.5 font-semibold',
+            'max-w-36 truncate rounded-full px-2.5 py-0.5 font-semibold',
+            badge !== 'loyalty' && 'shrink-0',
             STATUS_BADGE_STYLES[badge],
           )}
         >

@@ -62,9 +62,11 @@ describe('a reader', () => {
     await enterCode('5412345', 1)
     const { orderId } = useCartStore.getState()
     openDialog('receipt', {
-      receipt: { id: 'r', receiptNumber: 1, total: 4, cash: true, change: 0, rtPrinted: false },
+      receipt: { id: 'r', receiptNumber: 1, total: 4, cash: true, change: 16, rtPrinted: false },
     })
-    await Promise.all([scanCode('pizza'), scanCode('5412345')])
+    await scanCode('pizza')
+    expect(said()).toMatch('Change: €16')
+    await scanCode('5412345')
     expect([shop.cart(), openDialogs()]).toEqual([['1 Pizza 10', '1 Beer 4'], []])
     expect(useCartStore.getState().orderId).not.toBe(orderId)
   })

@@ -1,4 +1,5 @@
 import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
+import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
@@ -26,27 +27,35 @@ const inTurn = createQueue()
 /** Takes its turn behind the code before it, whose article may still be looked up. */
 export const enterCode = (code: string, qty: number) => inTurn(() => resolveScanCode(code, qty))
 
-/** From a reader, which doesn't see what lies over the register: whoever holds it hears that nothing was rung up. */
+/**
+ * From a reader, which doesn't see what lies over the register: whoever holds it hears that nothing was rung up. A paid
+ * sale is over with the next one's first article.
+ */
 export function scanCode(code: string): Promise<void> {
   const qty = takePendingQty()
   return inTurn(async () => {
-    if (await isFree()) return resolveScanCode(code, qty)
-    keepPendingQty(qty)
-    tell('err', translator.t('pos.scan_refused', { code }), 4000)
+    while (isBusy()) await changeOfScreen()
+    closeDialog('keypad')
+    const paid = registerFlags().tablesHome ? undefined : dialogData('receipt')?.receipt
+    if (paid) await startNextSale()
+    if (await isCovered()) {
+      keepPendingQty(qty)
+      return tell('err', translator.t('pos.scan_refused', { code }), 4000)
+    }
+    await resolveScanCode(code, qty)
+    // The cashier may still be counting it out.
+    if (paid?.change) tell('ok', `${translator.t('pos.change')}: ${formatMoney(paid.change)}`, 8000)
   })
 }
 
-/** What the till is busy with passes by itself, and a paid sale is over with the next one's first article. */
-async function isFree(): Promise<boolean> {
-  const isBusy = () => screen.getState().closingTicket || screen.getState().cloudBusy
-  const isCovered = () => isPageCovered() || screen.getState().dialogs.length > 0
-  if (!isBusy() && !isCovered()) return true
-  while (isBusy()) await changeOfScreen()
-  closeDialog('keypad')
-  if (dialogData('receipt') && !registerFlags().tablesHome) await startNextSale()
-  // Once the page is drawn without it.
-  await new Promise((drawn) => setTimeout(drawn))
-  return !isCovered()
+/** It passes by itself. */
+const isBusy = () => screen.getState().closingTicket || screen.getState().cloudBusy
+
+async function isCovered(): Promise<boolean> {
+  const covered = () => isPageCovered() || screen.getState().dialogs.length > 0
+  // What was just closed goes when the page is drawn again.
+  if (covered()) await new Promise((drawn) => setTimeout(drawn))
+  return covered()
 }
 
 const changeOfScreen = () =>

@@ -56,7 +56,7 @@ function hearReader(event: KeyboardEvent): boolean {
   Object.assign(typed, { text: '', burst: '' })
   if (key !== 'Enter' || burst.length < SHORTEST_SCAN) return false
   // A field that asks for a code has it now, and so has a supervisor's question.
-  if (isPageCovered() && (useSupervisorStore.getState().pending || (field && !takesAmount(field))))
+  if (isPageCovered() && (useSupervisorStore.getState().pending || (field && !takesNoCode(field))))
     return false
   if (field) replaceText(field, before)
   usePosScreenStore.setState({ entry: '' })
@@ -67,7 +67,9 @@ function hearReader(event: KeyboardEvent): boolean {
 
 const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
 
-const takesAmount = ({ dataset, inputMode }: TextControl) => (dataset.vkInputmode ?? inputMode) === 'decimal'
+/** Amounts, notes and addresses: a code that is typed there is sold to nobody. */
+const takesNoCode = ({ dataset, inputMode, type }: TextControl) =>
+  type === 'textarea' || type === 'email' || (dataset.vkInputmode ?? inputMode) === 'decimal'
 
 /** Collects a code that somebody types on the page. True: the key is used up. */
 function takeKey(event: KeyboardEvent): boolean {

@@ -95,13 +95,15 @@ function RetailTotals() {
   const returned = useCartStore((cart) => (refundMode ? valueOfReturns(cart.items) : null))
   const count = useCartStore((cart) => cart.itemCount())
   const empty = useCartStore((cart) => !cart.items.length)
+  // In return mode nothing comes off what the customer gets.
+  const reductions = refundMode ? [] : reductionsOf({ ...bill, promo: 0, paid: 0 })
   return (
     <div className="border-t bg-card px-4 pt-2 pb-3" style={{ borderColor: 'var(--rt-line)' }}>
       <div className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
         <span className="flex-1">{t('retail.promotions')}</span>
         {bill.promo > 0 ? `−${formatMoney(bill.promo)}` : formatMoney(0)}
       </div>
-      {reductionsOf({ ...bill, promo: 0, paid: 0 }).map(({ name, amount }) => (
+      {reductions.map(({ name, amount }) => (
         <div key={name} className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
           <span className="flex-1">{t(name)}</span>−{formatMoney(amount)}
         </div>
