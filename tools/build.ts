@@ -22,7 +22,8 @@ export const mainProcess: BuildOptions = {
     'process.env.ZOLTPOS_CATALOG_KEYS': JSON.stringify(process.env.ZOLTPOS_CATALOG_KEYS ?? ''),
     'process.env.ZOLTPOS_RELEASE_KEYS': JSON.stringify(process.env.ZOLTPOS_RELEASE_KEYS ?? ''),
   },
-  banner: { js: "import{createRequire}from'node:module';const require=createRequire(import.meta.url);" },
+  // Under a name of its own: our files may import the same function.
+  banner: { js: "import{createRequire as $r}from'node:module';const require=$r(import.meta.url);" },
 }
 
 export const buildMain = () => bundle(mainProcess)
