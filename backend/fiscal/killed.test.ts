@@ -1,62 +1,39 @@
-import { type ChildProcess, execFile } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import type { ChildProcess } from 'node:child_process'
+import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { errandsOf } from '@zoltpos/local-db/errands'
-import type { Tx } from '@zoltpos/local-db/store'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type DemoFdm, startFdm } from '../../tools/fdm/module'
 import { openCounter } from '../receipts/testing'
-import { type Act, startBelgianTill } from './mortal-till'
+import { mortalProcesses, saveAs } from './mortal-process'
+import { startMortalTill } from './mortal-till'
 import { belgianSide, CASHIER, connectToFdm } from './testing'
 
-const folder = mkdtempSync(join(tmpdir(), 'zolt-killed-'))
-// Inside the project, so that the script finds the native modules.
-const script = join(import.meta.dirname, '../../node_modules/.cache/zoltpos/mortal-belgian-till.mjs')
+let mortal: Awaited<ReturnType<typeof mortalProcesses>>
+const fileOf = (name: string) => join(mortal.folder, `${name}.db`)
 
 beforeAll(async () => {
-  mkdirSync(join(script, '..'), { recursive: true })
-  await build({
-    entryPoints: [join(import.meta.dirname, 'mortal-till.ts')],
-    outfile: script,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'pngjs', 'qrcode'],
-    logLevel: 'error',
-  })
-})
-afterAll(() => rmSync(folder, { recursive: true }))
-
-const base = join(folder, 'base.db')
-
-beforeAll(() => {
-  const { till, run, order } = openCounter()
+  mortal = await mortalProcesses('belgian')
+  const counter = openCounter()
+  const { run, order } = counter
   run("UPDATE merchant_tax_profile SET country = 'BE'")
   run('UPDATE staff SET insz = ? WHERE id = ?', CASHIER.insz, CASHIER.id)
   order('o1', [{}], { table_id: 't4' })
   order('o2', [{ product_id: 'beer', unit_price: 10, vat_rate: 21 }])
   order('o3', [{ product_id: 'bag', unit_price: 10, vat_rate: 21 }])
-  // Outside of any transaction, as SQLite wants it.
-  ;(till.db as unknown as Tx).prepare('VACUUM INTO ?').run(base)
+  saveAs(counter, fileOf('base'))
 })
+afterAll(() => mortal.close())
 
 async function newShop(name: string, onSigned?: () => void) {
-  const file = join(folder, `${name}.db`)
-  copyFileSync(base, file)
+  const file = fileOf(name)
+  copyFileSync(fileOf('base'), file)
   const fdm = await startFdm({ onSigned })
-  const { till, close } = startBelgianTill(file)
+  const { till, close } = startMortalTill('belgian', file)
   connectToFdm(belgianSide(till).channels, fdm)
   close()
   return { file, fdm }
-}
-
-/** Acts in a process of its own that dies before the given transaction. */
-function actAndDie(act: Act, file: string, diesAt: number) {
-  const child = execFile(process.execPath, [script, 'act-and-die', act, file, String(diesAt)])
-  return { child, signal: new Promise((done) => child.on('exit', (_, signal) => done(signal))) }
 }
 
 interface Books {
@@ -91,7 +68,7 @@ function look(file: string, fdm: DemoFdm) {
 }
 
 async function comeBack(file: string, fdm: DemoFdm, next: 'o1' | 'o2') {
-  const { till, pay, close } = startBelgianTill(file)
+  const { till, pay, close } = startMortalTill('belgian', file)
   expect(await pay(next)).toMatchObject({ fiscal_status: 'success' })
   // The till finishes by itself what it was doing.
   await vi.waitFor(() => expect(errandsOf(till.db, 'sale')).toEqual([]))
@@ -107,7 +84,7 @@ test.each(['o1', 'o2'] as const)(
   async (next) => {
     const alive = await newShop(`${next}-alive`)
     let steps = 0
-    const till = startBelgianTill(alive.file, () => void steps++)
+    const till = startMortalTill('belgian', alive.file, () => void steps++)
     expect(await till.pay('o1')).toMatchObject({ fiscal_status: 'success' })
     till.close()
     await alive.fdm.close()
@@ -115,7 +92,7 @@ test.each(['o1', 'o2'] as const)(
 
     const die = async (diesAt: number) => {
       const { file, fdm } = await newShop(`${next}-${diesAt}`)
-      expect(await actAndDie('sale', file, diesAt).signal).toBe('SIGKILL')
+      expect(await mortal.actAndDie('sale', file, diesAt).signal).toBe('SIGKILL')
       await comeBack(file, fdm, next)
     }
     const waiting = Array.from({ length: steps }, (_, at) => at + 1)
@@ -133,7 +110,7 @@ test.each([1, 2])(
       signed++
       if (signed === event) child?.kill('SIGKILL')
     })
-    const paying = actAndDie('sale', file, 0)
+    const paying = mortal.actAndDie('sale', file, 0)
     child = paying.child
     expect(await paying.signal).toBe('SIGKILL')
     await comeBack(file, fdm, 'o2')
@@ -152,14 +129,14 @@ test.each(['movement', 'correction', 'clock'] as const)(
     const [operation, records] = RECORDS[act]
     const start = async (name: string) => {
       const shop = await newShop(`${act}-${name}`)
-      const till = startBelgianTill(shop.file)
+      const till = startMortalTill('belgian', shop.file)
       expect(await till.pay('o1')).toMatchObject({ fiscal_status: 'success' })
       till.close()
       return shop
     }
     const alive = await start('alive')
     let steps = 0
-    const till = startBelgianTill(alive.file, () => void steps++)
+    const till = startMortalTill('belgian', alive.file, () => void steps++)
     expect(await till.act[act]()).toMatchObject({ ok: true })
     till.close()
     await alive.fdm.close()
@@ -167,8 +144,8 @@ test.each(['movement', 'correction', 'clock'] as const)(
     const outcomes = new Set<number>()
     const die = async (diesAt: number, isAskedAgain: boolean) => {
       const { file, fdm } = await start(`${diesAt}-${isAskedAgain}`)
-      expect(await actAndDie(act, file, diesAt).signal).toBe('SIGKILL')
-      const { till, pay, act: acts, close } = startBelgianTill(file)
+      expect(await mortal.actAndDie(act, file, diesAt).signal).toBe('SIGKILL')
+      const { till, pay, act: acts, close } = startMortalTill('belgian', file)
       expect(await pay('o2')).toMatchObject({ fiscal_status: 'success' })
       if (isAskedAgain) expect(await acts[act]()).toMatchObject({ ok: true })
       await vi.waitFor(() => expect(errandsOf(till.db, act).filter(({ record }) => !record)).toEqual([]))

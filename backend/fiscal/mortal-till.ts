@@ -1,14 +1,26 @@
 import { belgianModule } from '@zoltpos/fdm/module'
+import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { createStore } from '@zoltpos/local-db/store'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
-import { testTill } from '@zoltpos/till/testing'
+import { type TestTill, testTill } from '@zoltpos/till/testing'
 import Database from 'better-sqlite3-multiple-ciphers'
 import { receiptChannels } from '../receipts/channels'
 
-/** Starts a Belgian till on a database file. `step` is called before each transaction. */
-export function startBelgianTill(file: string, step = () => {}) {
+const DEVICES = {
+  belgian: (till: TestTill) => ({
+    belgian: belgianModule({
+      ...till,
+      app: { version: '1.0.0', packaged: true, clockProblem: () => null },
+    }),
+  }),
+  italian: (till: TestTill) => ({ italian: italianPrinter(till) }),
+}
+export type Device = keyof typeof DEVICES
+
+/** Starts a till on a database file. `step` is called before each transaction. */
+export function startMortalTill(device: Device, file: string, step = () => {}) {
   const database = new Database(file)
   const store = createStore(database)
   const till = testTill({
@@ -18,8 +30,7 @@ export function startBelgianTill(file: string, step = () => {}) {
       return store.write(work)
     },
   })
-  const app = { version: '1.0.0', packaged: true, clockProblem: () => null }
-  till.fiscal = { ...noFiscalDevices, belgian: belgianModule({ ...till, app }) }
+  till.fiscal = { ...noFiscalDevices, ...DEVICES[device](till) }
   finishWhatWasSigned(till)
   const receipts = receiptChannels(till)
   /** The guests of a table pay their soup, which the kitchen has not been told of. */
@@ -50,13 +61,13 @@ export function startBelgianTill(file: string, step = () => {}) {
   }
 }
 
-export type Act = keyof ReturnType<typeof startBelgianTill>['act']
+export type Act = keyof ReturnType<typeof startMortalTill>['act']
 
 // As a process of its own it dies at the given step, as if the power had gone.
-const [, , command, act = '', file = '', diesAt = ''] = process.argv
+const [, , command, device = '', act = '', file = '', diesAt = ''] = process.argv
 if (command === 'act-and-die') {
   let steps = 0
-  const till = startBelgianTill(file, () => {
+  const till = startMortalTill(device as Device, file, () => {
     steps++
     if (steps === Number(diesAt)) process.kill(process.pid, 'SIGKILL')
   })

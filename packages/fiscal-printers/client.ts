@@ -1,10 +1,14 @@
+import type { Errand } from '@zoltpos/local-db/errands'
+
 /** What every Italian fiscal printer does, whatever it speaks. */
 export interface RtClient {
   testConnection(): Promise<{ ok: boolean; message: string }>
   status(): Promise<RtStatus>
-  signSale(sale: RtSale, isRefund?: boolean): Promise<RtSignResult>
+  signSale(sale: RtSale, errand: Errand, isRefund?: boolean): Promise<RtSignResult>
   /** Not every protocol can void a document. */
-  signVoid?(sale: RtSale): Promise<RtSignResult>
+  signVoid?(sale: RtSale, errand: Errand): Promise<RtSignResult>
+  /** Finds out what became of documents whose end nobody saw, where the printer can tell. */
+  settle?(): Promise<unknown>
   printXReport(): Promise<RtSignResult>
   printZReport(): Promise<RtSignResult>
   openDrawer(): Promise<{ ok: boolean; message?: string }>
@@ -22,8 +26,6 @@ interface RtStatus {
 
 /** One fiscal document. */
 export interface RtSale {
-  /** Tells a second attempt at the same sale from another sale of the same goods. */
-  id?: string
   items: RtSaleItem[]
   payments: RtPayment[]
   lotteryCode?: string
@@ -68,4 +70,6 @@ export interface RtSignResult {
   receiptType?: string
   serial?: string
   raw?: string
+  /** It came out when it was asked for before, and only its answer was lost. */
+  wasFound?: true
 }

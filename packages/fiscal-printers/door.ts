@@ -7,10 +7,9 @@ import { rtVoidReceipt } from './void'
 
 /** The shop's Italian fiscal printer, whatever it speaks; a till without one does as if nothing was asked. */
 export const italianPrinter = (till: RtTill): ItalianPrinter => ({
-  // Nothing that this printer did can be looked up later yet.
-  settle: async () => {},
-  signSale: (sale) => rtSignSaleIfEnabled(till, sale),
-  refund: (refund) => rtRefundIfEnabled(till, refund),
-  voidReceipt: (receiptId, typed) => rtVoidReceipt(till, receiptId, typed),
+  settle: async () => (rtIsEnabled(till.db) ? itService(till).settle() : null),
+  signSale: (sale, errand) => rtSignSaleIfEnabled(till, sale, errand),
+  refund: (refund, errand) => rtRefundIfEnabled(till, refund, errand),
+  voidReceipt: (receiptId, typed, errand) => rtVoidReceipt(till, receiptId, typed, errand),
   zReport: async () => (rtIsEnabled(till.db) ? itService(till).ask('printZReport') : null),
 })

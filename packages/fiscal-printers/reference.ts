@@ -70,3 +70,6 @@ export const refused = (message: string, code?: string): RtRefusal => ({
   message: message || 'RT error',
   ...(code && { code }),
 })
+
+/** The setting that stands while nobody knows whether a receipt's document was voided. */
+export const unknownVoid = (receiptId: string) => `rt.void_unknown.${receiptId}`

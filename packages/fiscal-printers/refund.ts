@@ -1,4 +1,5 @@
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import type { Errand } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { ItalianPrinter, RtRefund } from '@zoltpos/till/fiscal'
@@ -11,6 +12,7 @@ import { itService, type RtTill } from './service'
 export async function rtRefundIfEnabled(
   till: RtTill,
   { receiptId, rtRef, createdAt, rtZ, rtDoc, items, method, refundTotal }: RtRefund,
+  errand: Errand,
 ): ReturnType<ItalianPrinter['refund']> {
   const stored = parseStoredRtRef(rtRef)
   if (!rtIsEnabled(till.db) || stored?.isSimulated) return { ok: true }
@@ -19,7 +21,7 @@ export async function rtRefundIfEnabled(
   const { refundRef } = found
   const payments = [refundPayment(till.db, receiptId, method, refundTotal)]
   try {
-    await itService(till).signSale({ items: creditsLast(items), payments, refundRef }, true)
+    await itService(till).signSale({ items: creditsLast(items), payments, refundRef }, errand, true)
     return { ok: true }
   } catch (error) {
     return refused(messageOf(error), error instanceof RtError ? error.code : undefined)

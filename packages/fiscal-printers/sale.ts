@@ -1,6 +1,7 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import type { Errand } from '@zoltpos/local-db/errands'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -13,7 +14,11 @@ import { rtLinesWithDiscounts, soldLines } from './sale-lines'
 import { itService, type RtTill } from './service'
 
 /** Prints the sale that is being closed. Null when the shop has no fiscal printer. */
-export async function rtSignSaleIfEnabled(till: RtTill, sale: SaleRequest): Promise<RtOutcome | null> {
+export async function rtSignSaleIfEnabled(
+  till: RtTill,
+  sale: SaleRequest,
+  errand: Errand,
+): Promise<RtOutcome | null> {
   if (!rtIsEnabled(till.db)) return null
   const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
   const lines = soldLines(till.db, sale.order_id, split)
@@ -36,12 +41,8 @@ export async function rtSignSaleIfEnabled(till: RtTill, sale: SaleRequest): Prom
     )
   }
   const lotteryCode = sale.lottery_code?.trim()
-  const { result, simulated } = await itService(till).signSale({
-    id: sale.order_id,
-    items,
-    payments: paymentsOf(sale, total),
-    ...(lotteryCode && { lotteryCode }),
-  })
+  const document = { items, payments: paymentsOf(sale, total), ...(lotteryCode && { lotteryCode }) }
+  const { result, simulated } = await itService(till).signSale(document, errand)
   return outcomeOf(result, simulated)
 }
 

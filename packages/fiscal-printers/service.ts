@@ -1,3 +1,4 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { deviceLog } from '@zoltpos/runtime/device-log'
@@ -51,15 +52,16 @@ export function itService(till: RtTill) {
   }
 
   return {
+    settle: async () => client.settle?.(),
     ask<Q extends Question>(question: Q): ReturnType<RtClient[Q]> {
       log.info(`${question}()`)
       return client[question]() as ReturnType<RtClient[Q]>
     },
-    async signSale(sale: RtSale, isRefund = false): Promise<Signed> {
+    async signSale(sale: RtSale, errand: Errand, isRefund = false): Promise<Signed> {
       log.info('signSale →', { items: sale.items.length, payments: sale.payments.length, isRefund })
-      return signed('signSale', await client.signSale(sale, isRefund))
+      return signed('signSale', await client.signSale(sale, errand, isRefund))
     },
-    async signVoid(sale: RtSale): Promise<Signed> {
+    async signVoid(sale: RtSale, errand: Errand): Promise<Signed> {
       if (!client.signVoid) {
         throw new RtError('Annullo non supportato da questo protocollo RT', {
           code: 'VOID_UNSUPPORTED',
@@ -67,7 +69,7 @@ export function itService(till: RtTill) {
         })
       }
       log.info('signVoid →', { refundRef: sale.refundRef })
-      return signed('signVoid', await client.signVoid(sale))
+      return signed('signVoid', await client.signVoid(sale, errand))
     },
   }
 }

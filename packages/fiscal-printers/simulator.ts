@@ -10,7 +10,7 @@ const RAW = '<response success="true" sw="fake-rt-1.0.0" />'
 export function fakeRtClient(
   till: Pick<Till, 'clock' | 'log'>,
   { startReceiptNumber = 0, startZRepNumber = 1 } = {},
-): Required<RtClient> {
+): RtClient {
   const log = deviceLog('rt', till)
   let receipts = startReceiptNumber
   let closures = startZRepNumber
@@ -31,7 +31,7 @@ export function fakeRtClient(
       zRepNumber: closures,
       message: 'RT SIMULATEUR — DOCUMENT NON OFFICIEL',
     }),
-    async signSale({ items }, isRefund = false) {
+    async signSale({ items }, _errand, isRefund = false) {
       const fiscalReceiptNumber = ++receipts
       log.info('fake signSale', { isRefund, items: items.length, fiscalReceiptNumber })
       const fiscalReceiptTime = localStamp(till.clock.now()).slice(11)

@@ -1,4 +1,5 @@
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import type { Errand } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
@@ -7,7 +8,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
 import type { RtRefundRef, RtSale } from './client'
 import { paymentsOfReceipt } from './payments'
-import { parseStoredRtRef, referenceOf, refused } from './reference'
+import { parseStoredRtRef, referenceOf, refused, unknownVoid } from './reference'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
 import { itService, type RtTill } from './service'
 
@@ -28,6 +29,7 @@ export async function rtVoidReceipt(
   till: RtTill,
   receiptId: string,
   typed: RtReference | null,
+  errand: Errand,
 ): Promise<Voided> {
   if (!rtIsEnabled(till.db)) return { ok: true, skipped: true }
   const receipt = till.db
@@ -42,7 +44,7 @@ export async function rtVoidReceipt(
   if (stored?.isSimulated) return { ok: true, skipped: true }
   const found = referenceOf('void', stored, typed ?? {}, receipt.created_at)
   if (!found.ok) return found
-  return printVoid(till, receiptId, voidOf(till.db, receipt, found.refundRef))
+  return printVoid(till, errand, voidOf(till.db, receipt, found.refundRef))
 }
 
 function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSale {
@@ -55,19 +57,23 @@ function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSal
   }
 }
 
-async function printVoid(till: RtTill, receiptId: string, sale: RtSale): Promise<Voided> {
+async function printVoid(till: RtTill, errand: Errand, sale: RtSale): Promise<Voided> {
   const { settings, clock } = till
   const { docNumber: doc, zNumber: z } = sale.refundRef!
   // Stands until the outcome is known, also when the till dies meanwhile: then a printer that won't void the document
   // again has done it already.
-  const unknownKey = `rt.void_unknown.${receiptId}`
+  const unknownKey = unknownVoid(errand.subject)
   const wasUnknown = settings.get(unknownKey) !== null
   if (!wasUnknown) settings.set(unknownKey, { at: isoStamp(clock.now()), doc, z })
   try {
-    const { result } = await itService(till).signVoid(sale)
+    const { result } = await itService(till).signVoid(sale, errand)
     settings.remove(unknownKey)
-    const { fiscalReceiptNumber } = result
-    return fiscalReceiptNumber === undefined ? { ok: true } : { ok: true, fiscalReceiptNumber }
+    const { fiscalReceiptNumber, wasFound } = result
+    return {
+      ok: true,
+      ...(fiscalReceiptNumber !== undefined && { fiscalReceiptNumber }),
+      ...(wasFound && { already_voided: true }),
+    }
   } catch (error) {
     const code = error instanceof RtError ? error.code : undefined
     if (wasUnknown && code === 'REFUND_NOT_ALLOWED') {

@@ -1,22 +1,23 @@
-import { handClock } from '@zoltpos/runtime/clock'
-import { memoryLog } from '@zoltpos/runtime/log'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import type { EpsonFault } from '../../../tools/devices/fiscal/epson'
 import { openEpson } from '../../../tools/devices/fiscal/testing'
 import type { RtSale } from '../client'
+import { asErrands } from '../testing'
 import { epsonClient, epsonEndpoint } from './client'
 import { normaliseEpsonDate, parseRtResponse } from './reply'
 
 async function openPrinter(authorization?: string) {
-  const clock = handClock()
+  const till = testTill(openTestStore())
+  const { clock, log } = till
   const printer = await openEpson({
     authorization,
     now: clock.now,
     onSilence: () => void clock.advance(8000),
   })
-  const log = memoryLog()
-  const client = epsonClient({ host: printer.host, port: printer.port, authorization }, { clock, log })
-  return { printer, client, log }
+  const client = asErrands(till, epsonClient({ host: printer.host, port: printer.port, authorization }, till))
+  return { till, printer, client, log }
 }
 
 const sale: RtSale = {
@@ -78,6 +79,26 @@ test.each<[EpsonFault, object, number]>([
   expect(printer.papers).toHaveLength(printed)
 })
 
+test('what may have been printed is printed again only for somebody who was told', async () => {
+  const { till, printer, client } = await openPrinter()
+  printer.fault({ reply: 'none', times: 1 })
+  await expect(client.signSale(sale)).rejects.toMatchObject(unsure)
+  expect(await client.signSale(sale)).toMatchObject({ fiscalReceiptNumber: 2 })
+
+  // The till died while the printer printed.
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO errands (kind, subject, asked, trail, at) VALUES ('sale', 'o1', '\"other\"', '{}', 0)",
+      )
+      .run(),
+  )
+  await expect(client.signSale(sale)).rejects.toMatchObject(unsure)
+  expect(printer.papers).toHaveLength(2)
+  expect(await client.signSale(sale)).toMatchObject({ fiscalReceiptNumber: 3 })
+  expect(till.db.prepare('SELECT * FROM errands').all()).toEqual([])
+})
+
 test('a printer that is away can be asked again', async () => {
   const { printer, client } = await openPrinter()
   await printer.close()
@@ -90,7 +111,7 @@ test('a printer that is away can be asked again', async () => {
 
 test('a refund is refused before anything is sent; reports, drawer and test get through', async () => {
   const { printer, client } = await openPrinter()
-  await expect(client.signSale(sale, true)).rejects.toMatchObject({ code: 'REFUND_UNSUPPORTED' })
+  await expect(client.signRefund(sale)).rejects.toMatchObject({ code: 'REFUND_UNSUPPORTED' })
   expect(printer.requests).toEqual([])
   expect(await client.testConnection()).toEqual({ ok: true, message: 'RT en ligne (99IEB012345)' })
   expect(await client.openDrawer()).toEqual({ ok: true })

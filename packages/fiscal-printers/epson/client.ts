@@ -4,6 +4,7 @@ import { deviceLog } from '@zoltpos/runtime/device-log'
 import { type HttpAnswer, httpPost } from '@zoltpos/runtime/http-post'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSale, RtSignResult } from '../client'
+import { outcomeUnknown, printUnseen } from '../unknown-outcome'
 import { rtErrorFromResponse, rtNetworkError, rtTimeoutError } from './errors'
 import { type EpsonReply, parseRtResponse } from './reply'
 import { fiscalReceipt, openDrawer, statusQuery, xReport, zReport } from './requests'
@@ -25,7 +26,7 @@ export function epsonEndpoint(host: string, port: number | undefined, timeoutMs:
   return `${base}/cgi-bin/fpmate.cgi?devid=${DEVICE}&timeout=${timeoutMs}`
 }
 
-export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>): RtClient {
+export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 'log'>): RtClient {
   const { host, port, timeoutMs = 8000, authorization } = options
   const endpoint = epsonEndpoint(host, port, timeoutMs)
   const headers = {
@@ -68,7 +69,8 @@ export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>)
       return resultOf(await post(fiscalReceipt(sale), 'signSale', () => (wasSent = true)))
     } catch (error) {
       // The printer can't be asked what it printed, and whoever just tries again may print twice.
-      if (wasSent && error instanceof RtError && error.raw === undefined) throw outcomeUnknown(error)
+      if (wasSent && error instanceof RtError && error.raw === undefined)
+        throw outcomeUnknown(error.message, error)
       throw error
     }
   }
@@ -90,9 +92,9 @@ export function epsonClient(options: Options, till: Pick<Till, 'clock' | 'log'>)
       const printerStatus = reply.printerStatus ?? reply.status
       return { ok: true, online: true, printerStatus, serial, zRepNumber, raw }
     },
-    async signSale(sale, isRefund = false) {
+    async signSale(sale, errand, isRefund = false) {
       if (isRefund) throw refundUnsupported()
-      return signSale(sale)
+      return printUnseen(till, errand, () => signSale(sale))
     },
     printXReport: () => report(xReport(), 'printXReport'),
     printZReport: () => report(zReport(), 'printZReport'),
@@ -116,9 +118,3 @@ const refundUnsupported = () =>
     code: 'REFUND_UNSUPPORTED',
     kind: 'fiscal',
   })
-
-const outcomeUnknown = (cause: RtError) =>
-  new RtError(
-    `${cause.message} — esito incerto: verificare sulla stampante se il documento è stato emesso PRIMA di ri-incassare`,
-    { code: 'OUTCOME_UNKNOWN', kind: 'fiscal', cause },
-  )

@@ -1,10 +1,11 @@
-import { type K3fAddress, k3fLink } from '@zoltpos/escpos/k3f/link'
+import { type K3fAddress, k3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
 import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtClient, RtSignResult } from '../client'
 import type { RtTill } from '../service'
 import { type K3fPrinter, printDocument } from './document'
 import { testLink } from './test-link'
+import { hasOpenErrands, settleOpen } from './unsettled'
 
 interface Options extends K3fAddress {
   /** Width of an item's description on the paper. */
@@ -31,8 +32,10 @@ export function k3fClient({ descCols, ...address }: Options, till: RtTill): RtCl
   return {
     testConnection: () => testLink(link),
     status: () => status(link),
-    signSale: (sale, isRefund = false) => printDocument(printer, isRefund ? 'refund' : 'sale', sale),
-    signVoid: (sale) => printDocument(printer, 'void', sale),
+    signSale: (sale, errand, isRefund = false) =>
+      printDocument(printer, isRefund ? 'refund' : 'sale', sale, errand),
+    signVoid: (sale, errand) => printDocument(printer, 'void', sale, errand),
+    settle: async () => hasOpenErrands(printer) && k3fQueue(link.key, () => settleOpen(printer)),
     printXReport: () => report('2003', 'x_report'),
     printZReport: () => report('2002', 'z_report'),
     openDrawer: () => openDrawer(link),

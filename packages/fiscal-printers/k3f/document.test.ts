@@ -1,11 +1,13 @@
 import { k3fLink } from '@zoltpos/escpos/k3f/link'
 import { printNonFiscal } from '@zoltpos/escpos/k3f/printer'
+import { errandsOf } from '@zoltpos/local-db/errands'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import type { K3fFault } from '../../../tools/devices/fiscal/k3f'
 import { openK3f } from '../../../tools/devices/fiscal/testing'
 import type { RtSale } from '../client'
+import { asErrands } from '../testing'
 import { k3fClient } from './client'
 
 async function openPrinter() {
@@ -21,7 +23,7 @@ async function openPrinter() {
     if (ms < 10_000) void till.clock.advance(ms)
     return stop
   }
-  const client = k3fClient({ host: printer.host, port: printer.port }, till)
+  const client = asErrands(till, k3fClient({ host: printer.host, port: printer.port }, till))
   const codes = () => printer.commands.map((command) => command.slice(0, 4))
   return { till, printer, client, codes }
 }
@@ -34,6 +36,8 @@ const sale = (more: Partial<RtSale> = {}): RtSale => ({
   payments: [{ type: 'cash', amount: 10, description: 'CONTANTI' }],
   ...more,
 })
+
+const coffee = sale({ items: [{ name: 'Caffè', qty: 1, unitPrice: 2, vatRate: 10 }] })
 
 test('a sale comes out with its departments, discounts and number', async () => {
   const { printer, client } = await openPrinter()
@@ -173,31 +177,61 @@ test('an earlier document of the same amount never passes for the one whose end 
   await refused
 })
 
-test('a sale whose end nobody saw is not printed again when it is asked for again', async () => {
-  const { printer, client } = await openPrinter()
+test('a sale whose end nobody saw is printed once, whoever sells in between', async () => {
+  const { till, printer, client } = await openPrinter()
   const lose = () => {
     printer.fault({ code: '3011', reply: 'none', times: 1 })
-    printer.fault({ code: '1011', reply: 'none', times: 1, after: '3011' })
+    return printer.fault({ code: '1011', reply: 'none', after: '3011' })
   }
-  lose()
-  await expect(client.signSale(sale({ id: 'o1' }))).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  const heal = lose()
+  await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  // While the printer is silent, its last document must stay the last.
+  await expect(client.signSale(coffee, 'o2')).rejects.toMatchObject({
+    code: 'REPLY_TIMEOUT',
+    retryable: true,
+  })
+  heal()
+  expect(await client.signSale(coffee, 'o2')).toMatchObject({ fiscalReceiptNumber: 2 })
   const card = [{ type: 'card', amount: 8.5 }]
-  expect(await client.signSale(sale({ id: 'o1', payments: card }))).toMatchObject({ fiscalReceiptNumber: 1 })
-  lose()
-  await expect(client.signSale(sale({ id: 'o2' }))).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
-  expect(await client.signSale(sale({ id: 'o3' }))).toMatchObject({ fiscalReceiptNumber: 3 })
-  expect(printer.papers).toHaveLength(3)
+  expect(await client.signSale(sale({ payments: card }), 'o1')).toMatchObject({
+    rt: { fiscalReceiptNumber: 1 },
+  })
+  expect(printer.papers).toHaveLength(2)
+
+  printer.fault({ code: '3011', deaf: true, times: 1 })
+  await expect(client.signSale(sale(), 'o3')).rejects.toMatchObject({ code: 'CONNECTION_CLOSED' })
+  expect(errandsOf(till.db, 'sale')).toEqual([])
 })
 
-test('a till that dies while its printer prints finds the document when the sale is paid again', async () => {
+test('a document that another one covered is asked for twice before it is printed again', async () => {
   const { till, printer, client } = await openPrinter()
-  const dying = client.signSale(sale({ id: 'o1' }))
+  await client.signSale(sale())
+  printer.fault({ code: '3011', reply: 'none', times: 1 })
+  const heal = printer.fault({ code: '1011', reply: 'none', after: '3011' })
+  await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  heal()
+  printer.papers.push({ ...printer.papers[1]!, number: 3 })
+  await client.settle!()
+  expect(await client.signSale(sale(), 'o1')).toMatchObject({ ok: true })
+  expect(errandsOf(till.db, 'sale')).toEqual([])
+})
+
+test('a till that dies while its printer prints finds the document when it starts again', async () => {
+  const { till, printer, client } = await openPrinter()
+  const dying = client.signSale(sale(), 'o1')
   await printer.hears('3011')
-  const left = till.settings.text('z.document_at_printer')
+  const [left] = errandsOf(till.db, 'sale')
   await dying
-  till.settings.set('z.document_at_printer', left)
-  expect(await client.signSale(sale({ id: 'o1' }))).toMatchObject({ fiscalReceiptNumber: 1 })
-  expect(await client.signSale(sale({ id: 'o1' }))).toMatchObject({ fiscalReceiptNumber: 2 })
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO errands (id, kind, subject, asked, trail, at) VALUES (?, 'sale', 'o1', 'null', ?, 0)",
+      )
+      .run(left!.id, JSON.stringify(left!.trail)),
+  )
+  await client.settle!()
+  expect(errandsOf(till.db, 'sale')).toMatchObject([{ answer: { rt: { fiscalReceiptNumber: 1 } } }])
+  expect(printer.papers).toHaveLength(1)
 })
 
 const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
@@ -205,7 +239,7 @@ const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
 test('a refund whose end nobody saw comes out once, also when the printer stays silent for longer', async () => {
   const { printer, client } = await openPrinter()
   await client.signSale(sale())
-  const giveBack = () => client.signSale(sale({ refundRef: reference }), true)
+  const giveBack = () => client.signRefund(sale({ refundRef: reference }))
   printer.fault({ code: '3011', reply: 'none', times: 1 })
   printer.fault({ code: '1011', refuse: '99', times: 2, after: '3011' })
   await expect(giveBack()).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
@@ -218,13 +252,13 @@ test('a sale is given back once and voided once, by its numbers', async () => {
   const { printer, client } = await openPrinter()
   await client.signSale(sale())
   const part = sale({ items: [{ name: 'Caffè', qty: 1, unitPrice: 1.5, vatRate: 10 }], refundRef: reference })
-  expect(await client.signSale(part, true)).toMatchObject({ ok: true, receiptType: 'refund' })
-  expect(await client.signVoid!(sale({ refundRef: reference }))).toMatchObject({ receiptType: 'void' })
+  expect(await client.signRefund(part)).toMatchObject({ ok: true, receiptType: 'refund' })
+  expect(await client.signVoid(sale({ refundRef: reference }))).toMatchObject({ receiptType: 'void' })
   expect(printer.commands).toContain('7101A001200010401278')
-  await expect(client.signVoid!(sale({ refundRef: reference }))).rejects.toMatchObject({
+  await expect(client.signVoid(sale({ refundRef: reference }))).rejects.toMatchObject({
     code: 'REFUND_NOT_ALLOWED',
   })
-  await expect(client.signVoid!(sale({ refundRef: { ...reference, docNumber: 9 } }))).rejects.toMatchObject({
+  await expect(client.signVoid(sale({ refundRef: { ...reference, docNumber: 9 } }))).rejects.toMatchObject({
     code: 'REFUND_DOC_NOT_FOUND',
   })
 })
@@ -237,7 +271,7 @@ test.each([
   [{ ...reference, date: '4/1/27' }, 'BAD_REFUND_REF'],
 ])('the reference %j never reaches the printer', async (refundRef, code) => {
   const { printer, client } = await openPrinter()
-  await expect(client.signVoid!(sale({ refundRef }))).rejects.toMatchObject({ code })
+  await expect(client.signVoid(sale({ refundRef }))).rejects.toMatchObject({ code })
   expect(printer.state.connections).toBe(0)
 })
 
@@ -252,7 +286,6 @@ test('a ticket that was cut short keeps neither sales nor tickets from coming ou
   expect(printer.papers.map(({ kind }) => kind)).toEqual(['ticket', 'sale', 'ticket', 'ticket'])
 })
 
-const coffee = sale({ items: [{ name: 'Caffè', qty: 1, unitPrice: 2, vatRate: 10 }] })
 const leaveOpen = ({ device }: Awaited<ReturnType<typeof openPrinter>>['printer'], cents = '1000') =>
   device.answer(`33011000000000002${'05Pizza'}${cents.padStart(9, '0')}00`)
 

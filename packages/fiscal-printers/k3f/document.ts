@@ -1,15 +1,18 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
 import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { type Errand, noteTold } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import type { RtSale, RtSignResult } from '../client'
 import type { RtTill } from '../service'
+import { sayOnce } from '../unknown-outcome'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
+import { failureOf } from './failure'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
-import { clearPrinter, type DocumentRun, type Settled, settleAfterFailure } from './settle'
+import { clearPrinter, type DocumentRun } from './settle'
+import { issuedBefore, noteIssued, noteRun, settle, settleOpen } from './unsettled'
 import { cachedVatTable, programDepartment } from './vat-table'
 
 export interface K3fPrinter {
@@ -28,9 +31,14 @@ interface Prepared {
 }
 
 /** Prints one fiscal document, and finds out what became of it when an answer is missing. */
-export async function printDocument(printer: K3fPrinter, type: Prepared['type'], sale: RtSale) {
+export async function printDocument(
+  printer: K3fPrinter,
+  type: Prepared['type'],
+  sale: RtSale,
+  errand: Errand,
+) {
   const document = prepare(type, sale)
-  return k3fQueue(printer.link.key, () => runAndSettle(printer, document))
+  return k3fQueue(printer.link.key, () => print(printer, document, errand))
 }
 
 function prepare(type: Prepared['type'], sale: RtSale): Prepared {
@@ -46,43 +54,26 @@ function prepare(type: Prepared['type'], sale: RtSale): Prepared {
   return { type, sale, opening, payments: payments.map(payment3007) }
 }
 
-/** The sale or refund that is being closed, or whose end nobody saw, also because the till died meanwhile. */
-const AT_PRINTER = 'z.document_at_printer'
+async function print(printer: K3fPrinter, document: Prepared, errand: Errand): Promise<RtSignResult> {
+  await settleOpen(printer, errand)
+  const earlier = issuedBefore(printer, errand)
+  if (earlier) return earlier
+  // A second void is refused by the printer itself.
+  if (document.type !== 'void') sayOnce(printer.till, errand)
 
-const nameOf = ({ link }: K3fPrinter, { type, sale: { id, refundRef, items } }: Prepared) =>
-  JSON.stringify([link.key, type, id, refundRef, items])
-
-function unsettledRun(printer: K3fPrinter, document: Prepared): DocumentRun | null {
-  const { name, run } = storedRecord(printer.till.settings.get(AT_PRINTER)) ?? {}
-  return name === nameOf(printer, document) ? { ...(run as DocumentRun), error: nobodyAnswers('1011') } : null
-}
-
-async function runAndSettle(printer: K3fPrinter, document: Prepared): Promise<RtSignResult> {
-  const { log, till } = printer
-  const settledNow = () => till.settings.remove(AT_PRINTER)
-  const before = unsettledRun(printer, document)
-  // Whoever asks for it again was told to look at the printer; it may have come out all the same.
-  if (before) {
-    const settled = await settle(printer, before)
-    if (settled.state === 'closed') {
-      settledNow()
-      return answerOf(document, settled.document)
-    }
-    if (settled.state === 'unknown' && settled.isSilent) throw failureOf(before, 'unknown')
-  }
-
-  const run = await runDocument(printer, document)
+  const run = await runDocument(printer, document, errand)
   if (!('error' in run)) {
-    settledNow()
+    noteIssued(printer, errand, run.issued ?? null)
     compareTotal(printer, run)
     return answerOf(document, run.issued)
   }
   if (run.phase === 'pre') throw run.error
-  const settled = await settle(printer, run)
-  if (settled.state !== 'unknown' || run.phase === 'open') settledNow()
+  const settled = await settle(printer, errand, run)
   if (settled.state === 'closed') return answerOf(document, settled.document)
-  log.warn(`documento non completato: ${settled.state}`, settled)
-  throw failureOf(run, settled.state)
+  printer.log.warn(`documento non completato: ${settled.state}`, settled)
+  const failure = failureOf(run, settled.state)
+  if (failure.code === 'OUTCOME_UNKNOWN') printer.till.db.write((tx) => noteTold(tx, errand.id))
+  throw failure
 }
 
 /** The paper is out and counts, so whoever sold must hear that it says something else. */
@@ -95,14 +86,6 @@ function compareTotal({ till: { events }, log }: K3fPrinter, { issued, docCents,
   events.emit('fdm:messages', [{ code: 'ZOLT_RT_TOTAL', level: 'warning', message, params }])
 }
 
-async function settle({ link, log }: K3fPrinter, run: DocumentRun): Promise<Settled> {
-  const settled = await settleAfterFailure(link, run, log).catch(
-    (error): Settled => ({ state: 'unknown', detail: messageOf(error), isSilent: true }),
-  )
-  if (settled.state === 'closed') log.warn('3011 senza risposta ma documento emesso (verificato)')
-  return settled
-}
-
 const answerOf = ({ type }: Prepared, issued: LastDocument | null | undefined): RtSignResult => ({
   ok: true,
   receiptType: type,
@@ -113,39 +96,7 @@ const answerOf = ({ type }: Prepared, issued: LastDocument | null | undefined): 
   }),
 })
 
-function failureOf({ error, phase }: DocumentRun, state: Exclude<Settled['state'], 'closed'>): RtError {
-  const first = error instanceof RtError ? error : null
-  const { code = 'FISCAL_ERROR', retryable = false } = first ?? {}
-  const outcomes = {
-    none_open: { text: 'nessun documento fiscale emesso', code, retryable },
-    cancelled: {
-      text: 'documento annullato sulla stampante, nessun documento fiscale emesso',
-      code,
-      retryable,
-    },
-    still_open: {
-      text: 'documento fiscale rimasto APERTO sulla stampante: annullarlo dal tastierino prima della prossima vendita',
-      code: 'DOCUMENT_LEFT_OPEN',
-      retryable: false,
-    },
-    unknown:
-      phase === 'closing'
-        ? {
-            text: 'esito incerto: verificare sulla stampante se il documento è stato emesso PRIMA di ri-incassare',
-            code: 'OUTCOME_UNKNOWN',
-            retryable: false,
-          }
-        : {
-            text: 'stato della stampante non verificabile: controllare che nessun documento sia rimasto aperto',
-            code,
-            retryable: false,
-          },
-  }
-  const { text, ...outcome } = outcomes[state]
-  return new RtError(`${messageOf(error)} — ${text}`, { ...outcome, kind: 'fiscal', cause: error })
-}
-
-async function runDocument(printer: K3fPrinter, document: Prepared): Promise<DocumentRun> {
+async function runDocument(printer: K3fPrinter, document: Prepared, errand: Errand): Promise<DocumentRun> {
   const run: DocumentRun = {
     phase: 'pre',
     startedAt: printer.till.clock.now(),
@@ -165,7 +116,7 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
       await renew()
       run.baseline = await readLastDoc(exec)
       await renew()
-      await send(exec, run, document, plans, printer)
+      await send(exec, run, document, plans, { printer, errand })
       await exec('3013').catch(() =>
         printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
       )
@@ -180,30 +131,21 @@ async function runDocument(printer: K3fPrinter, document: Prepared): Promise<Doc
   return run
 }
 
-const nobodyAnswers = (code: string) =>
-  new RtError(`K3F timeout waiting reply to ${code}`, {
-    code: 'REPLY_TIMEOUT',
-    kind: 'fiscal',
-    retryable: true,
-  })
-
 async function send(
   exec: Exec,
   run: DocumentRun,
   document: Prepared,
   plans: ItemPlan[],
-  printer: K3fPrinter,
+  { printer, errand }: { printer: K3fPrinter; errand: Errand },
 ) {
   run.phase = 'open'
   if (document.opening) await openTakingBack(exec, run, document)
+  noteRun(printer, errand, run)
   if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, printer.log)
   for (const plan of plans) for (const line of plan.lines) await sendLine(exec, plan, line)
   await exec('3003')
   for (const payment of document.payments) await exec(payment)
   run.phase = 'closing'
-  // A second void is refused by the printer itself.
-  if (document.type !== 'void')
-    printer.till.settings.set(AT_PRINTER, { name: nameOf(printer, document), run })
   await exec('3011')
 }
 

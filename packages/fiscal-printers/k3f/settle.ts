@@ -33,13 +33,22 @@ export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceL
   link.rawSession(async (exec, renew) => {
     const isOpen = await fiscalDocOpen(exec)
     if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile', isSilent: true }
-    if (isOpen && !(await cancelOpenDocument(exec, renew, log))) return { state: 'still_open' }
-    if (run.phase === 'open') return { state: isOpen ? 'cancelled' : 'none_open' }
-
-    // Also after a void: a slow printer may have closed the document by itself meanwhile.
+    const closedBy = (document: LastDocument | null): Settled | null =>
+      document && run.phase !== 'open' && isThisDocument(document, run, log)
+        ? { state: 'closed', document }
+        : null
     const last = await readLastDoc(exec)
-    if (last && isThisDocument(last, run, log)) return { state: 'closed', document: last }
-    if (isOpen || (last?.isCancelled && isNew(last, run))) return { state: 'cancelled' }
+    const closed = closedBy(last)
+    if (closed) return closed
+    const hasChanged = last !== null && run.baseline !== null && isNew(last, run)
+    // What is open after another document is another till's.
+    if (isOpen && !hasChanged) {
+      if (!(await cancelOpenDocument(exec, renew, log))) return { state: 'still_open' }
+      // A slow printer may have closed it by itself meanwhile.
+      return closedBy(await readLastDoc(exec)) ?? { state: 'cancelled' }
+    }
+    if (run.phase === 'open' || (last && run.baseline && !hasChanged)) return { state: 'none_open' }
+    if (last?.isCancelled && isNew(last, run)) return { state: 'cancelled' }
     return {
       state: 'unknown',
       detail: last ? 'ultimo documento non corrispondente' : '1017 non disponibile',
@@ -116,10 +125,11 @@ const isNew = (last: LastDocument, { baseline, startedAt }: DocumentRun): boolea
 function isThisDocument(last: LastDocument, run: DocumentRun, log: DeviceLog): boolean {
   if (last.isCancelled || !isNew(last, run)) return false
   const { baseline, docCents, tolCents } = run
+  // A closure begins at 1 again.
+  if (baseline && last.number !== baseline.number + 1 && last.number !== 1) return false
   const gap = Math.abs(last.totalCents - docCents)
   if (gap === 0) return true
-  const isNext = baseline && last.number === baseline.number + 1 && printedAt(last) >= printedAt(baseline)
-  if (!isNext || gap > tolCents) return false
+  if (!baseline || gap > tolCents || printedAt(last) < printedAt(baseline)) return false
   log.warn('documento emesso con scarto di arrotondamento (verificato)', {
     expected: docCents,
     printed: last.totalCents,
