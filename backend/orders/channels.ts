@@ -1,4 +1,5 @@
 import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/receipts/cancellations'
+import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
@@ -18,6 +19,11 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
 import { setCoupon } from '@zoltpos/pos-services/orders/credits'
 import { consumeHold, createHold, listHolds, lookupHold } from '@zoltpos/pos-services/orders/holds'
+import {
+  intakeEntries,
+  putIntakeEntry,
+  removeIntakeEntries,
+} from '@zoltpos/pos-services/orders/intake-journal'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
@@ -28,7 +34,6 @@ import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
 import type { Till } from '@zoltpos/till/till'
-
 export const orderChannels = (till: Till) => ({
   'db:orders:list': (filter?: OrderFilter | null) => listOrders(till.db, filter),
   'db:orders:get': (orderId: string) => getOrder(till.db, orderId),
@@ -63,6 +68,10 @@ export const orderChannels = (till: Till) => ({
   'db:order-items:remove': (lineId: string, staffId?: string | null) =>
     removeOrderItem(till, lineId, staffId),
   'db:order-corrections:add': (correction: Correction) => addOrderCorrection(till, correction),
+
+  'intake:entries': () => intakeEntries(till.db),
+  'intake:put': (key: string, entry: IntakeEntry) => putIntakeEntry(till, key, entry),
+  'intake:remove': (keys: string[]) => removeIntakeEntries(till, keys),
 
   'hold:create': (cart: NewHold) => createHold(till, cart),
   'hold:lookup': (code: string) => lookupHold(till, code),

@@ -1,4 +1,5 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test, vi } from 'vitest'
 import { receiptDocument } from './documents'
@@ -106,6 +107,20 @@ test('an order paid on another till, and a cashier who is off duty, are refused'
     reason: 'not_clocked_in',
   })
   expect(row(count.receipts)).toEqual({ n: 0 })
+})
+
+test('takeaway that is paid in advance stays in the queue until it is handed over', async () => {
+  const { till, order, pay, row } = openCounter()
+  order('named', [{ qty: 2 }], { type: 'takeaway', customer_name: 'Rossi' })
+  order('switched', [{ qty: 2 }], { type: 'takeaway' })
+  written(await pay('named', 20))
+  written(await pay('switched', 20))
+  const statusOf = (id: string) => row(`SELECT status FROM orders WHERE id = '${id}'`)?.status
+  expect([statusOf('named'), statusOf('switched')]).toEqual(['open', 'closed'])
+  // Nor does the register end it, which only knows that it is paid.
+  expect(await updateOrder(till, 'named', { status: 'closed' })).toMatchObject({ reason: 'to_be_made' })
+  await updateOrder(till, 'named', { status: 'ready' })
+  expect(await updateOrder(till, 'named', { status: 'closed' })).toEqual({ ok: true })
 })
 
 test('money that misses the total by a few cents was taken, and is recorded as it is', async () => {

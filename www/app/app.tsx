@@ -50,7 +50,9 @@ const TillRoutes = () => (
           path={path}
           element={
             <FlagGuard {...module}>
-              <Screen />
+              <ErrorBoundary page>
+                <Screen />
+              </ErrorBoundary>
             </FlagGuard>
           }
         />

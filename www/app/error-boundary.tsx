@@ -2,8 +2,14 @@ import { TriangleAlert } from 'lucide-react'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { translator } from '../shell/i18n/translator'
 
-/** A fault in one page must not leave a blank till. Its look depends on nothing that may have failed. */
-export class ErrorBoundary extends Component<{ children: ReactNode }, { failure?: { reason: unknown } }> {
+interface Props {
+  /** A page fails alone: the others, and the way to them, stay. */
+  page?: boolean
+  children: ReactNode
+}
+
+/** A fault must not leave a blank till. Its look depends on nothing that may have failed. */
+export class ErrorBoundary extends Component<Props, { failure?: { reason: unknown } }> {
   override state: { failure?: { reason: unknown } } = {}
 
   static getDerivedStateFromError = (reason: unknown) => ({ failure: { reason } })
@@ -20,7 +26,7 @@ export class ErrorBoundary extends Component<{ children: ReactNode }, { failure?
       <div
         role="alert"
         style={{ background: '#0b0b0f', color: '#e8ecf3' }}
-        className="fixed inset-0 flex flex-col items-center justify-center gap-5 p-8 text-center"
+        className={`${this.props.page ? 'h-full' : 'fixed inset-0'} flex flex-col items-center justify-center gap-5 p-8 text-center`}
       >
         <TriangleAlert className="size-14" color="#f5a524" />
         <h1 className="text-2xl font-semibold">{translator.t('common.error_boundary_title')}</h1>

@@ -1,10 +1,10 @@
+import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { create } from 'zustand'
 import { settleDeliveries } from '../intake/delivery-intake'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
 import { useConfigStore } from '../state/config'
-import type { DeliveryOrder } from '../state/delivery'
 
 const POLL_MS = 12_000
 

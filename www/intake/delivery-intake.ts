@@ -1,8 +1,9 @@
+import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import {
-  type DeliveryOrder,
   deliveryNamesMismatch,
   deliveryOrderNote,
   deliveryPlatformLabel,
@@ -13,13 +14,7 @@ import {
   tabletDeliveryInFlight,
 } from '../state/delivery'
 import { uiError } from '../state/dialogs'
-import {
-  type IntakeEntry,
-  intakeKey,
-  newIntakeEntry,
-  staleIntakeKeys,
-  useInjectedOrdersStore,
-} from '../state/intake'
+import { newIntakeEntry, staleIntakeKeys, useInjectedOrdersStore } from '../state/intake'
 import {
   buildDeliveryFeeLines,
   type ConfirmedRates,
@@ -67,6 +62,7 @@ async function injectDeliveryOrder(
   const entry = journal().entries[key] ?? {
     ...newIntakeEntry({
       source: 'delivery',
+      id: order.id,
       items,
       note: deliveryOrderNote(order, t('delivery.cutlery')),
       resolveAction: 'none',
@@ -74,7 +70,7 @@ async function injectDeliveryOrder(
     vatConfirmed: !!confirmed,
   }
   const hooks = tillHooks(key, origin)
-  hooks.save(entry)
+  await hooks.save(entry)
   const done = await injectOrder(entry, {
     ...hooks,
     async createOrder({ note }, id) {
@@ -99,7 +95,7 @@ async function injectDeliveryOrder(
 async function addFees(
   entry: IntakeEntry,
   fees: ReturnType<typeof buildDeliveryFeeLines>,
-  save: (entry: IntakeEntry) => void,
+  save: (entry: IntakeEntry) => Promise<void>,
 ) {
   const orderId = entry.localOrderId
   if (entry.feesAdded || !orderId) return
@@ -119,9 +115,9 @@ async function addFees(
     if (line.ok === false) throw new Error(`fee refused: ${line.reason}`)
     await api.updateOrderItem(id, { status: 'served' })
     now = { ...now, feesDone: at + 1 }
-    save(now)
+    await save(now)
   }
-  save({ ...now, feesAdded: true })
+  await save({ ...now, feesAdded: true })
 }
 
 export const injectDeliveryOnce = (
@@ -151,6 +147,9 @@ async function reconcile(order: DeliveryOrder, orderId: string | null): Promise<
 
 /** Answers the orders that were reported as paid in this pass. Never fails. */
 export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<Set<string>> {
+  await journal()
+    .load()
+    .catch((error) => console.error('[delivery]', error))
   const paid = new Set<string>()
   for (const order of orders) {
     const key = keyOf(order)
@@ -161,7 +160,7 @@ export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<
       const outcome = await reconcile(order, entry.localOrderId)
       if (outcome === 'paid') paid.add(order.id)
       else if (outcome === 'cancelled') {
-        journal().remove([key])
+        await journal().remove([key])
         playAlertBeep()
         void uiError(t('delivery.cancelled_notice', { id: order.display_id }))
       } else if (entry.localOrderId && order.platform === 'deliveroo')
@@ -172,7 +171,9 @@ export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<
       deliveryReconcileInFlight.delete(key)
     }
   }
-  journal().remove(staleIntakeKeys(journal().entries, new Set(orders.map(keyOf)), 'delivery', Date.now()))
+  await journal().remove(
+    staleIntakeKeys(journal().entries, new Set(orders.map(keyOf)), 'delivery', Date.now()),
+  )
   return paid
 }
 

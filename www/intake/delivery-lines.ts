@@ -1,12 +1,7 @@
+import type { DeliveryFee, DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import type { IntakeItem } from '@zoltpos/pos-core/intake'
 import type { TextKey } from '../shell/i18n/keys'
-import {
-  type DeliveryFee,
-  type DeliveryOrder,
-  matchDeliveryCombo,
-  matchDeliveryProduct,
-  modifierNotes,
-} from '../state/delivery'
-import type { IntakeItem } from '../state/intake'
+import { matchDeliveryCombo, matchDeliveryProduct, modifierNotes } from '../state/delivery'
 
 /** What the till knows of its own articles when it reads a platform's order. */
 export interface IntakeCatalogue {

@@ -1,8 +1,8 @@
+import type { IntakeEntry, IntakeItem } from '@zoltpos/pos-core/intake'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
 import { api } from '../shell/api'
 import { useAuthStore } from '../state/auth'
-import { type IntakeEntry, type IntakeItem, useInjectedOrdersStore } from '../state/intake'
-import { newUuid } from '../state/uuid'
+import { useInjectedOrdersStore } from '../state/intake'
 
 interface NewLine {
   id: string
@@ -21,7 +21,7 @@ export interface IntakeHooks {
   fire(orderId: string): Promise<void>
   /** True when the order's source took note. */
   resolve(entry: IntakeEntry): Promise<boolean>
-  save(entry: IntakeEntry): void
+  save(entry: IntakeEntry): Promise<void>
 }
 
 /**
@@ -30,42 +30,39 @@ export interface IntakeHooks {
  */
 export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promise<IntakeEntry> {
   let now = { ...entry }
-  const record = (step: Partial<IntakeEntry>) => {
+  const record = async (step: Partial<IntakeEntry>) => {
     now = { ...now, ...step }
-    hooks.save(now)
+    await hooks.save(now)
   }
 
   if (!now.localOrderId) {
     const existing = await hooks.findExistingOrder?.()
-    const newOrderId = now.newOrderId ?? newUuid()
-    if (!existing) record({ newOrderId })
-    const localOrderId = existing || (await hooks.createOrder(now, newOrderId))
+    const localOrderId = existing || (await hooks.createOrder(now, now.newOrderId))
     if (!localOrderId) throw new Error('order create failed')
-    record({ localOrderId, onExistingOrder: !!existing && existing !== newOrderId })
+    await record({ localOrderId, onExistingOrder: !!existing && existing !== now.newOrderId })
   }
   const orderId = now.localOrderId!
 
   for (let at = now.itemsAdded; at < now.items.length; at++) {
     const item = now.items[at]!
     const lineIds = [...(now.lineIds ?? [])]
-    // Named before it is added, like the order: a till that stops in between adds the same line, not another one.
-    const id = lineIds[at] ?? newUuid()
+    // Named after the order outside, like its own order: a till that stops in between adds the same line, not another one.
+    const id = lineIds[at] ?? `${now.newOrderId}-${at}`
     lineIds[at] = id
-    record({ lineIds })
     const note = now.onExistingOrder && at === 0 ? now.note || undefined : undefined
     const parentId = item.parent === undefined ? null : (lineIds[item.parent] ?? null)
     if (!(await hooks.addItem(orderId, item, { id, note, parentId }))) {
       // What is left goes into another order when somebody resumes.
-      record({ localOrderId: null, newOrderId: undefined })
+      await record({ localOrderId: null, newOrderId: `${now.newOrderId}-more` })
       throw new Error(`order ${orderId} has ended`)
     }
-    record({ itemsAdded: at + 1 })
+    await record({ itemsAdded: at + 1, lineIds })
   }
   if (!now.fired) {
     await hooks.fire(orderId)
-    record({ fired: true })
+    await record({ fired: true })
   }
-  if (!now.resolved && (await hooks.resolve(now).catch(() => false))) record({ resolved: true })
+  if (!now.resolved && (await hooks.resolve(now).catch(() => false))) await record({ resolved: true })
   return now
 }
 

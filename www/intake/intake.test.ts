@@ -1,12 +1,13 @@
+import { type DeliveryOrder, deliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import { beforeEach, expect, test } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
 import { fiscalChannels } from '../../backend/fiscal/channels'
 import { openShop } from '../../backend/orders/testing'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
-import type { DeliveryOrder } from '../state/delivery'
 import { useDialogStore } from '../state/dialogs'
-import { type IntakeEntry, newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
+import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import {
   dispatchDeliveryOrders,
   injectDeliveryOnce,
@@ -54,7 +55,7 @@ const hooksOf = (more: Partial<IntakeHooks> = {}): IntakeHooks => ({
 
 test('an order that breaks off at any step goes on there: no line twice, no second order, one answer', async () => {
   const items = [item('Burger'), item('Bacon', { parent: 0 }), item('Cola')]
-  let entry = newIntakeEntry({ source: 'self', items, note: '', resolveAction: 'validate' })
+  let entry = newIntakeEntry({ source: 'self', id: 'a', items, note: '', resolveAction: 'validate' })
   let calls = 0
   let answered = 0
   for (let stop = 0; stop < 12 && !entry.resolved; stop++) {
@@ -74,7 +75,7 @@ test('an order that breaks off at any step goes on there: no line twice, no seco
       addItem: dying(hooks.addItem),
       fire: dying(hooks.fire),
       resolve: async () => ++answered > 1,
-      save: (saved) => {
+      save: async (saved) => {
         entry = saved
       },
     }).catch(() => {})
@@ -90,7 +91,7 @@ test('an order that breaks off at any step goes on there: no line twice, no seco
 test('lines for a table that is open join its order, with the note on the first of them', async () => {
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
   const items = [item('Soup'), item('Bread')]
-  const entry = newIntakeEntry({ source: 'self', items, note: 'no salt', resolveAction: 'validate' })
+  const entry = newIntakeEntry({ source: 'self', id: 'a', items, note: 'no salt', resolveAction: 'validate' })
   const done = await injectOrder(entry, hooksOf({ findExistingOrder: async () => id }))
   expect([done.localOrderId, orders(), lines()]).toEqual([id, 1, ['1 Soup sent (no salt)', '1 Bread sent']])
 })
@@ -98,29 +99,45 @@ test('lines for a table that is open join its order, with the note on the first 
 test('a kitchen that refuses leaves the order to be resumed', async () => {
   shell.answers['db:orders:fire-all'] = () => ({ ok: false, reason: 'module' })
   let saved: IntakeEntry | undefined
-  const entry = newIntakeEntry({ source: 'self', items: [item('Soup')], note: '', resolveAction: 'validate' })
-  const run = injectOrder(entry, hooksOf({ save: (now) => (saved = now) }))
+  const entry = newIntakeEntry({
+    source: 'self',
+    id: 'a',
+    items: [item('Soup')],
+    note: '',
+    resolveAction: 'validate',
+  })
+  const save = async (now: IntakeEntry) => {
+    saved = now
+  }
+  const run = injectOrder(entry, hooksOf({ save }))
   await expect(run).rejects.toThrow('kitchen refused')
   expect(saved).toMatchObject({ itemsAdded: 1, fired: false })
 })
 
-const order = (rest: Partial<DeliveryOrder> = {}): DeliveryOrder => ({
-  id: 'd1',
-  display_id: '42',
-  platform: 'deliveroo',
-  status: 'confirmed',
-  asap: true,
-  lines: [
-    { name: 'Pizza', qty: 2, unit_price: 11, pos_item_id: 'pizza', modifiers: [{ name: 'Olives', qty: 2 }] },
-    { name: 'Special', qty: 1, unit_price: 9 },
-  ],
-  fees: [
-    { code: 'deposit', amount: 0.2 },
-    { code: 'delivery', amount: 2.5 },
-    { code: 'other', amount: 0 },
-  ],
-  ...rest,
-})
+const order = (rest: Partial<DeliveryOrder> = {}): DeliveryOrder =>
+  deliveryOrder({
+    id: 'd1',
+    display_id: '42',
+    platform: 'deliveroo',
+    status: 'confirmed',
+    asap: true,
+    lines: [
+      {
+        name: 'Pizza',
+        qty: 2,
+        unit_price: 11,
+        pos_item_id: 'pizza',
+        modifiers: [{ name: 'Olives', qty: 2 }],
+      },
+      { name: 'Special', qty: 1, unit_price: 9 },
+    ],
+    fees: [
+      { code: 'deposit', amount: 0.2 },
+      { code: 'delivery', amount: 2.5 },
+      { code: 'other', amount: 0 },
+    ],
+    ...rest,
+  })
 
 test('fees take the rate of the dearest dish, a deposit none where the country allows it', () => {
   const catalogue = {

@@ -3,7 +3,7 @@ import { staff } from './sale'
 
 let opening: Promise<string> | null = null
 
-/** The open order of the counter, or a new one. Asked twice at once, it is still one order. */
+/** The open order that the counter began, or a new one. Asked twice at once, it is still one order. */
 export function openCounterOrder(): Promise<string> {
   opening ??= findOrCreate().finally(() => {
     opening = null
@@ -13,7 +13,11 @@ export function openCounterOrder(): Promise<string> {
 
 async function findOrCreate() {
   const active = await api.getOrders({ active: true }).catch(() => [])
-  const order = active.find(({ type, table_id }) => type === 'counter' && !table_id)
+  // A kiosk's guest waits at the counter too, and another one's pizza must not land on his bill.
+  const order = active.find(
+    ({ type, table_id, origin_device, customer_name }) =>
+      type === 'counter' && !table_id && !origin_device && !customer_name,
+  )
   return order ? order.id : createCounterOrder()
 }
 

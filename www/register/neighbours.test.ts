@@ -119,6 +119,7 @@ test('promotions lower the bill, but not that of an order from a delivery platfo
   expect(currentBill()).toMatchObject({ promoAmount: 5, amountDue: 5 })
   const entry = newIntakeEntry({
     source: 'delivery',
+    id: '1',
     items: [],
     note: '',
     resolveAction: 'none',

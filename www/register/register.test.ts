@@ -249,13 +249,14 @@ describe('opening the register', () => {
     leave()
   }
 
-  test('the counter has one order, however often somebody comes back', async () => {
+  test('the counter has one order, however often somebody comes back, and never the one of a kiosk', async () => {
+    shop.orders['db:orders:create']({ type: 'counter', origin: { source: 'kiosk', kiosk: '1' } })
     shop.enter()()
     await visit()
     const { orderId } = cart()
     cart().clearOrder()
     await visit()
-    expect([cart().orderId, shop.orders['db:orders:list']({ type: 'counter' }).length]).toEqual([orderId, 1])
+    expect([cart().orderId, shop.orders['db:orders:list']({ type: 'counter' }).length]).toEqual([orderId, 2])
   })
 
   test("what is tapped while the table's lines are read joins them", async () => {

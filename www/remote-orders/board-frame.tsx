@@ -1,3 +1,4 @@
+import type { WebLine } from '@zoltpos/cloud-sync/orders/incoming'
 import { RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,7 +8,6 @@ import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useSingleTaps } from '../ui/second-tap'
-import type { WebLine } from './repriced'
 
 interface BoardFrameProps {
   title: string

@@ -1,5 +1,6 @@
+import { type IntakeSource, intakeKey } from '@zoltpos/pos-core/intake'
 import { createStore, type StoreApi, useStore } from 'zustand'
-import { type IntakeSource, intakeKey, staleIntakeKeys, useInjectedOrdersStore } from '../state/intake'
+import { staleIntakeKeys, useInjectedOrdersStore } from '../state/intake'
 import { useLivePoll } from '../state/live-poll'
 
 interface BoardState<Order> {
@@ -37,10 +38,14 @@ export function createBoard<Order extends { id: string }>(
     async load() {
       const own = generation
       const isWanted = () => own === generation
-      const orders = await read(isWanted).catch((error) => {
-        console.error('[orders] read:', error)
-        return null
-      })
+      const orders = await useInjectedOrdersStore
+        .getState()
+        .load()
+        .then(() => read(isWanted))
+        .catch((error) => {
+          console.error('[orders] read:', error)
+          return null
+        })
       if (!isWanted()) return
       set({ loading: false, failed: !orders, ...(orders && { orders }) })
     },
@@ -77,7 +82,9 @@ export function useBoard<Order>(
 /** What the journal need not remember, once the source's list is known. */
 export function forgetStale(source: IntakeSource, orders: { id: string }[]) {
   const { entries, remove } = useInjectedOrdersStore.getState()
-  remove(staleIntakeKeys(entries, new Set(orders.map(({ id }) => intakeKey(source, id))), source, Date.now()))
+  return remove(
+    staleIntakeKeys(entries, new Set(orders.map(({ id }) => intakeKey(source, id))), source, Date.now()),
+  )
 }
 
 export const entryOf = (source: IntakeSource, id: string) =>
@@ -95,5 +102,5 @@ export async function answerAgain(
   const answer = await tell().catch(() => null)
   const entry = entryOf(source, id)
   if (answer?.ok && entry)
-    useInjectedOrdersStore.getState().put(intakeKey(source, id), { ...entry, resolved: true })
+    await useInjectedOrdersStore.getState().put(intakeKey(source, id), { ...entry, resolved: true })
 }

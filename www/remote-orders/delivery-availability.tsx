@@ -1,3 +1,4 @@
+import type { OnMenu } from '@zoltpos/cloud-sync/orders/remote-orders'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
@@ -14,13 +15,6 @@ const STATUSES = {
   hidden: 'delivery.stock_hidden',
 } as const satisfies Record<string, TextKey>
 type Status = keyof typeof STATUSES
-
-interface OnMenu {
-  id: string
-  name: string
-  category?: string
-  status: Status
-}
 
 const REFUSALS: Record<string, TextKey> = {
   too_soon: 'delivery.stock_too_soon',
@@ -46,7 +40,7 @@ export function DeliveryAvailabilityDialog({ onClose }: { onClose: () => void })
     setBusy(false)
     setEdits({})
     if (answer?.ok) {
-      setProducts(answer.products as unknown as OnMenu[])
+      setProducts(answer.products)
       setMessage(null)
     } else {
       setProducts((before) => before ?? [])

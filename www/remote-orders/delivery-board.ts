@@ -1,4 +1,6 @@
+import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import type { DeliveryStore } from '@zoltpos/cloud-sync/orders/remote-orders'
+import { intakeKey } from '@zoltpos/pos-core/intake'
 import { create } from 'zustand'
 import { parseServerTimestamp } from '../format/time'
 import {
@@ -17,42 +19,10 @@ import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
-import {
-  type DeliveryFee,
-  type DeliveryModifier,
-  type DeliveryOrder,
-  deliveryPlatformLabel,
-  setDeliveryPrepStage,
-  unmatchedDeliveryLines,
-} from '../state/delivery'
+import { deliveryPlatformLabel, setDeliveryPrepStage, unmatchedDeliveryLines } from '../state/delivery'
 import { uiError } from '../state/dialogs'
-import { intakeKey, useInjectedOrdersStore } from '../state/intake'
+import { useInjectedOrdersStore } from '../state/intake'
 import { createBoard, entryOf } from './board'
-
-export interface BoardItem extends DeliveryModifier {
-  unit_price?: number
-  gross_total?: number
-  discount?: number
-  modifiers?: BoardItem[] | null
-}
-
-export interface BoardOrder extends DeliveryOrder {
-  customer?: string | null
-  items?: BoardItem[]
-  fees?: DeliveryFee[] | null
-  discount?: number
-  total: number
-  delivery_address?: { name?: string; line?: string; phone?: string; code?: string; notes?: string } | null
-  /** The courier collects it in cash. */
-  cash_due?: number
-  /** Below 0 when the platform's total is less than the items. */
-  total_mismatch?: number
-  /** No platform tablet in the shop: the till answers. */
-  tabletless?: boolean
-  created_at?: string | null
-  reply_limit_minutes?: number | null
-  start_preparing_at?: string | null
-}
 
 interface VatQuestion {
   names: string[]
@@ -92,13 +62,12 @@ export const useDeliveryPage = create<DeliveryPage>(() => ({
 
 const { getState: page, setState: set } = useDeliveryPage
 
-export const deliveryBoard = createBoard<BoardOrder>(async (isWanted) => {
+export const deliveryBoard = createBoard<DeliveryOrder>(async (isWanted) => {
   const answer = await api.invoke('delivery:orders')
   if (!answer?.ok) return null
   if (!isWanted()) return []
-  const orders = answer.orders as unknown as BoardOrder[]
-  const paid = await reconcileDeliveryOrders(orders)
-  return orders.filter(({ id }) => !paid.has(id))
+  const paid = await reconcileDeliveryOrders(answer.orders)
+  return answer.orders.filter(({ id }) => !paid.has(id))
 })
 
 /** Answers the function that ends the visit. */
@@ -138,7 +107,7 @@ export const stands = ({ status }: DeliveryOrder) => status === 'accepted' || st
 type ActionArea = 'answer' | 'confirm' | 'resume' | 'collect' | 'hide' | null
 
 /** What can be done with an order now. */
-export function actionsOf(order: BoardOrder, injected: boolean): ActionArea {
+export function actionsOf(order: DeliveryOrder, injected: boolean): ActionArea {
   const { status, tabletless, handled_here, asap } = order
   if (status === 'placed') return tabletless ? 'answer' : 'hide'
   if (status === 'canceled' || status === 'rejected') return 'hide'
@@ -147,7 +116,8 @@ export function actionsOf(order: BoardOrder, injected: boolean): ActionArea {
   return injected ? 'collect' : 'resume'
 }
 
-export const isInjected = (order: Pick<BoardOrder, 'id'>) => isDeliveryInjected(entryOf('delivery', order.id))
+export const isInjected = (order: Pick<DeliveryOrder, 'id'>) =>
+  isDeliveryInjected(entryOf('delivery', order.id))
 
 const REFUSALS: Record<string, TextKey> = {
   order_changed: 'delivery.err_order_changed',
@@ -162,7 +132,7 @@ async function tell(id: string, action: string, reason?: string): Promise<boolea
   return false
 }
 
-async function sendToKitchen(order: BoardOrder, rates?: ConfirmedRates) {
+async function sendToKitchen(order: DeliveryOrder, rates?: ConfirmedRates) {
   try {
     await injectDeliveryOnce(order, page().catalogue, rates)
   } catch (error) {
@@ -173,7 +143,7 @@ async function sendToKitchen(order: BoardOrder, rates?: ConfirmedRates) {
 }
 
 /** Lines without an article are asked for before anything is sent. */
-function withRates(order: BoardOrder, run: (rates?: ConfirmedRates) => Promise<void>) {
+function withRates(order: DeliveryOrder, run: (rates?: ConfirmedRates) => Promise<void>) {
   const { products, combos } = page().catalogue
   const names = unmatchedDeliveryLines(order, products, combos)
   const act = (rates?: ConfirmedRates) => deliveryBoard.act(order.id, () => run(rates))
@@ -181,7 +151,7 @@ function withRates(order: BoardOrder, run: (rates?: ConfirmedRates) => Promise<v
   set({ vat: { names, confirm: (rates) => void act(rates) } })
 }
 
-export const acceptOrder = (order: BoardOrder) =>
+export const acceptOrder = (order: DeliveryOrder) =>
   withRates(order, async (rates) => {
     const { catalogue } = page()
     try {
@@ -193,26 +163,27 @@ export const acceptOrder = (order: BoardOrder) =>
     if ((await tell(order.id, 'accept')) && order.asap) await sendToKitchen(order, rates)
   })
 
-export const startPreparing = (order: BoardOrder) =>
+export const startPreparing = (order: DeliveryOrder) =>
   withRates(order, async (rates) => {
     if (await tell(order.id, 'confirm')) await sendToKitchen(order, rates)
   })
 
-export const resumeKitchen = (order: BoardOrder) => withRates(order, (rates) => sendToKitchen(order, rates))
+export const resumeKitchen = (order: DeliveryOrder) =>
+  withRates(order, (rates) => sendToKitchen(order, rates))
 
-export const rejectOrder = (order: BoardOrder, reason: string) =>
+export const rejectOrder = (order: DeliveryOrder, reason: string) =>
   deliveryBoard.act(order.id, async () => {
     await tell(order.id, 'reject', reason)
   })
 
-export const reportStage = (order: BoardOrder, stage: string) =>
+export const reportStage = (order: DeliveryOrder, stage: string) =>
   deliveryBoard.act(order.id, async () => {
     if (!(await setDeliveryPrepStage(order.id, stage).catch(() => false)))
       void uiError(t('delivery.err_platform'))
   })
 
 /** To the register's payment; lines that nobody gave a rate to are asked for first. */
-export async function ringUpDelivery(go: (path: string) => void, order: BoardOrder) {
+export async function ringUpDelivery(go: (path: string) => void, order: DeliveryOrder) {
   const entry = entryOf('delivery', order.id)
   const orderId = entry?.localOrderId
   if (!orderId) return
@@ -234,7 +205,7 @@ export async function ringUpDelivery(go: (path: string) => void, order: BoardOrd
       }
       const present = entryOf('delivery', order.id)
       if (present)
-        useInjectedOrdersStore
+        await useInjectedOrdersStore
           .getState()
           .put(intakeKey('delivery', order.id), { ...present, vatConfirmed: true })
       pay()

@@ -1,3 +1,4 @@
+import type { DeliveryModifier, DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
@@ -16,8 +17,6 @@ import { Notice, OrderCard, OrderRow, OrderTotal } from './board-frame'
 import {
   acceptOrder,
   actionsOf,
-  type BoardItem,
-  type BoardOrder,
   deliveryBoard,
   hideOrder,
   isInjected,
@@ -39,7 +38,7 @@ const BADGES: Record<string, BadgeProps['variant']> = {
   rejected: 'destructive',
 }
 
-export function DeliveryCard({ order }: { order: BoardOrder }) {
+export function DeliveryCard({ order }: { order: DeliveryOrder }) {
   const { t, i18n } = useTranslation()
   const {
     display_id,
@@ -95,7 +94,7 @@ export function DeliveryCard({ order }: { order: BoardOrder }) {
   )
 }
 
-function Countdown({ order }: { order: BoardOrder }) {
+function Countdown({ order }: { order: DeliveryOrder }) {
   const { t } = useTranslation()
   const left = minutesLeft(order.created_at, useNow(15_000), order.reply_limit_minutes ?? undefined)
   if (left === null) return null
@@ -111,7 +110,7 @@ function Items({
   discounted,
   level = 0,
 }: {
-  items: BoardItem[]
+  items: DeliveryModifier[]
   discounted: boolean
   level?: number
 }) {
@@ -138,7 +137,7 @@ function Items({
   })
 }
 
-function Address({ order }: { order: BoardOrder }) {
+function Address({ order }: { order: DeliveryOrder }) {
   const { t } = useTranslation()
   const address = order.delivery_address
   if (!address) return null
@@ -158,7 +157,7 @@ function Address({ order }: { order: BoardOrder }) {
 }
 
 /** Everything that somebody has to know before they cook or ring up. */
-function Warnings({ order }: { order: BoardOrder }) {
+function Warnings({ order }: { order: DeliveryOrder }) {
   const { t } = useTranslation()
   const { products, combos } = useDeliveryPage((page) => page.catalogue)
   const entry = useEntry('delivery', order.id)
@@ -192,7 +191,7 @@ const REASONS = {
   other: 'delivery.reason_other',
 } as const satisfies Record<string, TextKey>
 
-function Actions({ order }: { order: BoardOrder }) {
+function Actions({ order }: { order: DeliveryOrder }) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const busy = useStore(deliveryBoard.store, (board) => board.busyId !== null)
@@ -267,7 +266,7 @@ function Actions({ order }: { order: BoardOrder }) {
   }
 }
 
-function Stages({ order, busy }: { order: BoardOrder; busy: boolean }) {
+function Stages({ order, busy }: { order: DeliveryOrder; busy: boolean }) {
   const { t } = useTranslation()
   const stage = order.prep_stage ?? ''
   const stages: [shown: boolean, name: TextKey, next: string][] = [

@@ -1,3 +1,4 @@
+import type { SelfOrder, WebLine } from '@zoltpos/cloud-sync/orders/incoming'
 import type { ListedProduct } from '@zoltpos/pos-services/catalogue/products'
 import { Minus, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -10,8 +11,7 @@ import { Dialog } from '../ui/dialog'
 import { Field, TextArea, TextField } from '../ui/field'
 import { ListRow } from '../ui/list-row'
 import { OrderTotal } from './board-frame'
-import type { WebLine } from './repriced'
-import { type SelfOrder, selfBoard, validateSelfOrder } from './self-orders'
+import { selfBoard, validateSelfOrder } from './self-orders'
 
 const MOST_FOUND = 8
 

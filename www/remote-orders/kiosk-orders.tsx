@@ -1,10 +1,11 @@
+import type { KioskOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import { parseServerTimestamp } from '../format/time'
-import { intakeEntryState } from '../state/intake'
+import { intakeEntryState, useInjectedOrdersStore } from '../state/intake'
 import { Button } from '../ui/button'
 import { ListRow } from '../ui/list-row'
 import { Switch } from '../ui/switch'
@@ -15,12 +16,11 @@ import {
   buildKioskLines,
   isAutoTake,
   isMismatch,
-  type KioskOrder,
   kioskBoard,
-  readTaken,
   ringUpKioskOrder,
   setAutoTake,
   takeKioskOrder,
+  toRingUp,
   trackerNote,
 } from './kiosk'
 
@@ -31,7 +31,7 @@ export default function KioskOrders() {
   const { t } = useTranslation()
   const { orders, loading } = useBoard(kioskBoard, POLL_MS)
   const [auto, setAuto] = useState(isAutoTake)
-  const taken = Object.keys(readTaken()).length
+  const taken = useInjectedOrdersStore(({ entries }) => toRingUp(entries).length)
   return (
     <BoardFrame
       title={t('kiosk.title')}
@@ -72,13 +72,13 @@ function ToRingUpList() {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const serviceText = useServiceText()
-  const taken = Object.entries(readTaken()).sort(([, a], [, b]) => a.at - b.at)
+  const taken = toRingUp(useInjectedOrdersStore(({ entries }) => entries))
   return (
     <section className="panel mb-4 rounded-2xl border p-2 shadow-sm">
       <h2 className="px-3 pt-2 pb-1 text-sm font-semibold text-muted-foreground">{t('kiosk.to_collect')}</h2>
-      {taken.map(([id, order]) => (
+      {taken.map((order) => (
         <ListRow
-          key={id}
+          key={order.localOrderId}
           leading={<b className="min-w-12 text-xl font-semibold tabular-nums">{order.number}</b>}
           title={serviceText(order.service, order.tracker)}
           detail={`${formatMoney(order.paid)} · ${order.card || t('kiosk.card')}`}

@@ -1,3 +1,5 @@
+import type { KioskLine, KioskOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import { type IntakeEntry, type IntakeItem, intakeKey, type ToRingUp } from '@zoltpos/pos-core/intake'
 import { toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { mediaOfCard } from '@zoltpos/pos-core/payments'
@@ -7,54 +9,9 @@ import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
-import { type IntakeItem, intakeKey, newIntakeEntry } from '../state/intake'
+import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { createBoard, entryOf, forgetStale } from './board'
 
-interface Addon {
-  product_id: string
-  name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-}
-
-interface KioskLine extends Addon {
-  combo_id?: string | null
-  components?: string[]
-  variant_id?: string | null
-  variant_name?: string | null
-  removed?: string[]
-  addons?: Addon[]
-}
-
-export interface KioskOrder {
-  id: string
-  order_number: string | number
-  tracker?: string | null
-  service: 'takeaway' | 'dine_in'
-  kiosk_number?: string | number | null
-  kiosk_name?: string | null
-  paid_amount: number
-  paid_at?: string | null
-  payment?: { card_label?: string | null; card_type?: string | null } | null
-  amount_mismatch?: boolean
-  items: KioskLine[]
-}
-
-/** A paid order that was taken over and waits for its receipt. */
-interface ToRingUp {
-  number: string | number
-  tracker: string | null
-  service: string
-  paid: number
-  card: string | null
-  cardType: string | null
-  kiosk: string
-  localOrderId: string
-  at: number
-}
-
-const TAKEN_KEY = 'zoltpos-kiosk-taken'
 const AUTO_KEY = 'zoltpos-kiosk-auto'
 const OLDEST_MS = 2 * 24 * 3600_000
 const { t } = translator
@@ -66,7 +23,7 @@ export function buildKioskLines(lines: readonly KioskLine[]): IntakeItem[] {
     const { name, qty, unit_price, vat_rate, combo_id, components, variant_id, variant_name, removed } = line
     if (!(qty > 0)) continue
     if (combo_id) {
-      const note = components?.join(', ')
+      const note = components.join(', ')
       items.push({ product_id: '', combo_id, name, qty, unit_price, vat_rate, ...(note && { note }) })
       continue
     }
@@ -79,9 +36,9 @@ export function buildKioskLines(lines: readonly KioskLine[]): IntakeItem[] {
       vat_rate,
       variant_id,
       variant_name,
-      ...(removed?.length && { note: t('kiosk.without', { names: removed.join(', ') }) }),
+      ...(removed.length && { note: t('kiosk.without', { names: removed.join(', ') }) }),
     })
-    for (const addon of line.addons ?? []) {
+    for (const addon of line.addons) {
       if (!(addon.qty > 0)) continue
       const { product_id, name, unit_price, vat_rate } = addon
       items.push({ product_id, name, qty: addon.qty * qty, unit_price, vat_rate, parent })
@@ -95,15 +52,11 @@ export const isMismatch = ({ amount_mismatch, items, paid_amount }: KioskOrder) 
   return !!amount_mismatch || Math.abs(Math.round(sum * 100) / 100 - paid_amount) > 0.009
 }
 
-export function readTaken(): Record<string, ToRingUp> {
-  try {
-    return JSON.parse(localStorage.getItem(TAKEN_KEY) || '{}') ?? {}
-  } catch {
-    return {}
-  }
-}
-
-const storeTaken = (taken: Record<string, ToRingUp>) => localStorage.setItem(TAKEN_KEY, JSON.stringify(taken))
+/** Paid orders that were taken over and wait for their receipt, the oldest first. */
+export const toRingUp = (entries: Record<string, IntakeEntry>): ToRingUp[] =>
+  Object.values(entries)
+    .flatMap(({ toRingUp }) => toRingUp ?? [])
+    .toSorted((a, b) => a.at - b.at)
 
 export const isAutoTake = () => localStorage.getItem(AUTO_KEY) === '1'
 
@@ -114,23 +67,21 @@ export function setAutoTake(on: boolean) {
 
 /** A paid order leaves the list once its bill has ended; a failed read says nothing about it. */
 async function dropRungUp() {
-  const taken = readTaken()
-  for (const [id, { localOrderId, at }] of Object.entries(taken)) {
+  const { entries, put } = useInjectedOrdersStore.getState()
+  for (const [key, entry] of Object.entries(entries)) {
+    if (!entry.toRingUp) continue
+    const { localOrderId, at } = entry.toRingUp
     const order = await api.getOrderById(localOrderId).catch(() => null)
-    if (!order && Date.now() - at <= OLDEST_MS) continue
     const ended = order && (!order.id || hasEnded(order.status))
-    if (!ended && Date.now() - at <= OLDEST_MS) continue
-    // Another one may have been taken while this was read.
-    const { [id]: _, ...rest } = readTaken()
-    storeTaken(rest)
+    if (ended || Date.now() - at > OLDEST_MS) await put(key, { ...entry, toRingUp: null })
   }
 }
 
 export const kioskBoard = createBoard<KioskOrder>(async () => {
   const answer = await api.invoke('kiosk:pending')
   if (!answer?.ok) return null
-  const orders = answer.orders as unknown as KioskOrder[]
-  forgetStale('kiosk', orders)
+  const { orders } = answer
+  await forgetStale('kiosk', orders)
   await dropRungUp()
   const open = orders.filter(({ id }) => {
     const entry = entryOf('kiosk', id)
@@ -154,13 +105,14 @@ export const takeKioskOrder = (order: KioskOrder) =>
       entryOf('kiosk', id) ??
       newIntakeEntry({
         source: 'kiosk',
+        id,
         items: buildKioskLines(order.items),
         note: [t('kiosk.order_note', { number: order_number }), trackerNote(tracker)]
           .filter(Boolean)
           .join(' · '),
         resolveAction: 'ack',
       })
-    hooks.save(entry)
+    await hooks.save(entry)
     try {
       const done = await injectOrder(entry, {
         ...hooks,
@@ -180,26 +132,25 @@ export const takeKioskOrder = (order: KioskOrder) =>
         async resolve({ localOrderId }) {
           // Once the kiosk's list has forgotten the order, only this till knows that its card has paid.
           await api.invoke('payterm:charged', localOrderId!, toCents(order.paid_amount), {
-            cardLabel: labelOf(payment?.card_label),
-            cardType: payment?.card_type ?? undefined,
+            cardLabel: labelOf(payment.card_label),
+            cardType: payment.card_type ?? undefined,
           })
           return (await api.invoke('kiosk:ack', id))?.ok === true
         },
       })
-      const taken = readTaken()
       const charge = await api.invoke('payterm:open', done.localOrderId!).catch(() => null)
       const record: ToRingUp = {
         number: order_number,
-        tracker: tracker || null,
+        tracker,
         service,
         paid: order.paid_amount,
-        card: payment?.card_label ?? null,
-        cardType: payment?.card_type ?? null,
+        card: payment.card_label,
+        cardType: payment.card_type,
         kiosk: order.kiosk_name ?? '',
         localOrderId: done.localOrderId!,
-        at: taken[id]?.at ?? charge?.at ?? Date.now(),
+        at: done.toRingUp?.at ?? charge?.at ?? Date.now(),
       }
-      storeTaken({ ...taken, [id]: record })
+      await hooks.save({ ...done, toRingUp: record })
       rememberCharge(record)
       if (done.resolved) kioskBoard.remove(id)
     } catch (error) {

@@ -1,3 +1,4 @@
+import type { OnlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { Check, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
@@ -14,7 +15,6 @@ import {
   confirmOnlineOrder,
   couponDiscount,
   deferOnlineOrder,
-  type OnlineOrder,
   onlineBoard,
 } from './online'
 

@@ -1,26 +1,13 @@
+import type { OnlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import { r2 } from '@zoltpos/pos-core/money'
 import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
-import { type IntakeEntry, intakeKey, newIntakeEntry } from '../state/intake'
+import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { answerAgain, createBoard, entryOf, forgetStale } from './board'
-import { repricedLines, type WebLine } from './repriced'
-
-export interface OnlineOrder {
-  id: string
-  status: 'pending' | 'confirmed' | 'ready' | 'rejected'
-  customer_name?: string | null
-  customer_phone?: string | null
-  /** Local: "2027-01-04 12:45". */
-  pickup_at: string
-  items: WebLine[]
-  note?: string | null
-  total: number
-  coupon_code?: string | null
-  discount?: number | null
-  deferred?: boolean
-}
+import { repricedLines } from './repriced'
 
 const { t } = translator
 
@@ -36,18 +23,21 @@ const resolve = (id: string, action: string, pickupAt?: string | null) =>
 export const onlineBoard = createBoard<OnlineOrder>(async () => {
   const answer = await api.invoke('online:pending')
   if (!answer?.ok) return null
-  const orders = answer.orders as unknown as OnlineOrder[]
+  const { orders } = answer
   for (const { id, status } of orders) {
     const entry = entryOf('online', id)
     if (entry?.fired && !entry.resolved && status === 'pending')
       void answerAgain('online', id, () => resolve(id, entry.resolveAction, entry.pickupAt))
   }
-  forgetStale('online', orders)
+  await forgetStale('online', orders)
   return orders
     .filter(({ id }) => !answered.has(id))
     .map((order) => {
       const entry = entryOf('online', order.id)
-      return order.status === 'pending' && entry?.fired ? { ...order, ...confirmedBy(entry) } : order
+      if (!entry?.fired) return order
+      return order.status === 'pending'
+        ? { ...order, ...confirmedBy(entry) }
+        : { ...order, deferred: order.deferred || entry.pickupAt !== null }
     })
 })
 
@@ -64,7 +54,7 @@ export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null =
       const entry = entryOf('online', id) ?? (await newEntry(order, pickupAt))
       if (!entry?.items.length) return
       const hooks = tillHooks(intakeKey('online', id), origin)
-      hooks.save(entry)
+      await hooks.save(entry)
       const done = await injectOrder(entry, {
         ...hooks,
         async createOrder({ note, pickupAt }, newId) {
@@ -92,11 +82,11 @@ export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null =
     }
   })
 
-async function newEntry({ items: lines, note }: OnlineOrder, pickupAt: string | null) {
+async function newEntry({ id, items: lines, note }: OnlineOrder, pickupAt: string | null) {
   const { items, missing } = await repricedLines(lines, 2)
   if (missing.length) return void uiError(t('online.unknown_products', { names: missing.join(', ') }))
   const resolveAction = pickupAt ? 'defer' : 'confirm'
-  return newIntakeEntry({ source: 'online', items, note: note ?? '', resolveAction, pickupAt })
+  return newIntakeEntry({ source: 'online', id, items, note: note ?? '', resolveAction, pickupAt })
 }
 
 const two = (part: number) => String(part).padStart(2, '0')
@@ -114,8 +104,12 @@ export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
   return onlineBoard.act(order.id, async () => {
     const answer = await resolve(order.id, 'defer', pickup_time).catch(() => null)
     if (!answer?.ok) return void uiError(t('online.action_failed'))
-    const localOrderId = entryOf('online', order.id)?.localOrderId
-    if (localOrderId) await api.updateOrder(localOrderId, { pickup_time }).catch(() => {})
+    const entry = entryOf('online', order.id)
+    if (entry)
+      await useInjectedOrdersStore
+        .getState()
+        .put(intakeKey('online', order.id), { ...entry, pickupAt: pickup_time })
+    if (entry?.localOrderId) await api.updateOrder(entry.localOrderId, { pickup_time }).catch(() => {})
     onlineBoard.change(order.id, { status: 'confirmed', deferred: true, pickup_at: `${pickup_time}:00` })
   })
 }

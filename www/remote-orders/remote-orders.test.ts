@@ -1,3 +1,4 @@
+import { kioskOrder, onlineOrder, selfOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
 import { openShop } from '../../backend/orders/testing'
@@ -7,7 +8,7 @@ import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { useInjectedOrdersStore } from '../state/intake'
 import { actionsOf, minutesLeft } from './delivery-board'
-import { buildKioskLines, kioskBoard, readTaken, ringUpKioskOrder, takeKioskOrder } from './kiosk'
+import { buildKioskLines, kioskBoard, ringUpKioskOrder, takeKioskOrder, toRingUp } from './kiosk'
 import { confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
 import { selfBoard, validateSelfOrder } from './self-orders'
 
@@ -23,18 +24,23 @@ beforeEach(async () => {
 })
 
 const pizza = { product_id: 'pizza', name: 'Pizza', qty: 2, unit_price: 10, vat_rate: 12 }
-const kiosk = {
+const kiosk = kioskOrder({
   id: 'kiosk-0001',
   order_number: 7,
   service: 'takeaway' as const,
   paid_amount: 22,
   payment: { card_label: 'Debit', card_type: 'debit' },
   items: [{ ...pizza, removed: ['onion'], addons: [{ ...pizza, name: 'Olives', qty: 1, unit_price: 1 }] }],
-}
+})
+
+const waiting = () => toRingUp(useInjectedOrdersStore.getState().entries)
 
 test('what is added to a dish stands under it, as often as the dish; a menu is one line', () => {
-  const menu = { ...pizza, combo_id: 'lunch', components: ['Pizza', 'Beer'] }
-  expect(buildKioskLines([...kiosk.items, menu])).toMatchObject([
+  const menu = kioskOrder({
+    ...kiosk,
+    items: [{ ...pizza, combo_id: 'lunch', components: ['Pizza', 'Beer'] }],
+  })
+  expect(buildKioskLines([...kiosk.items, ...menu.items])).toMatchObject([
     { name: 'Pizza', qty: 2, note: 'No onion' },
     { name: 'Olives', qty: 2, parent: 0 },
     { product_id: '', combo_id: 'lunch', note: 'Pizza, Beer' },
@@ -52,7 +58,7 @@ test('a paid kiosk order keeps its record through a failed read, and its card is
   const read = shell.answers['db:orders:get']!
   shell.answers['db:orders:get'] = () => Promise.reject(new Error('line'))
   await kioskBoard.load()
-  const record = readTaken()['kiosk-0001']!
+  const record = waiting()[0]!
   const charge = getCardAuth(record.localOrderId)
   const visited: string[] = []
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
@@ -69,7 +75,7 @@ test('a paid kiosk order keeps its record through a failed read, and its card is
   shell.answers['db:orders:get'] = read
   shop.run("UPDATE orders SET status = 'closed'")
   await kioskBoard.load()
-  expect(readTaken()).toEqual({})
+  expect(waiting()).toEqual([])
 })
 
 test.each([
@@ -80,7 +86,7 @@ test.each([
 })
 
 test("a web order is cooked at the till's prices, and its source is asked again until it has heard", async () => {
-  const order = {
+  const order = onlineOrder({
     id: 'w1',
     status: 'pending' as const,
     pickup_at: '2027-01-04 12:45',
@@ -88,7 +94,7 @@ test("a web order is cooked at the till's prices, and its source is asked again 
     total: 2,
     coupon_code: 'TEN',
     discount: 3.456,
-  }
+  })
   shell.answers['online:pending'] = () => ({ ok: true, orders: [order], count: 1 })
   await onlineBoard.load()
   await deferOnlineOrder(order, 30)
@@ -111,13 +117,13 @@ test("a web order is cooked at the till's prices, and its source is asked again 
 })
 
 test("an article that the till doesn't sell stops a web order before anything is written", async () => {
-  const order = {
+  const order = onlineOrder({
     id: 'w2',
     status: 'pending' as const,
     pickup_at: '',
     items: [{ ...pizza, product_id: 'x', name: 'Sushi' }],
     total: 2,
-  }
+  })
   await confirmOnlineOrder(order)
   expect(useDialogStore.getState().dialog?.message).toContain('Sushi')
   expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 0 })
@@ -125,7 +131,7 @@ test("an article that the till doesn't sell stops a web order before anything is
 
 test("a guest's order joins the table's bill, as the staff changed it", async () => {
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
-  const order = { id: 's1', table_id: 't4', created_at: '', items: [pizza], note: 'hot', total: 20 }
+  const order = selfOrder({ id: 's1', table_id: 't4', items: [pizza], note: 'hot', total: 20 })
   selfBoard.store.setState({ orders: [order] })
   expect(await validateSelfOrder(order, { items: [{ ...pizza, qty: 3 }], note: '' })).toBe(true)
   expect(shop.row('SELECT order_id, qty, notes FROM order_items')).toEqual({

@@ -1,14 +1,8 @@
+import type { WebLine } from '@zoltpos/cloud-sync/orders/incoming'
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import type { IntakeItem } from '@zoltpos/pos-core/intake'
 import { repriceFromCatalog } from '../register/cart/repricing'
 import { api } from '../shell/api'
-import type { IntakeItem } from '../state/intake'
-
-export interface WebLine {
-  product_id: string
-  name: string
-  qty: number
-  unit_price: number
-}
 
 /** Lines that a guest chose on a web page, under this till's names, prices and rates. */
 export async function repricedLines(lines: readonly WebLine[], priceList: number) {

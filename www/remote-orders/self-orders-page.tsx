@@ -1,3 +1,4 @@
+import type { SelfOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { Check, Pencil, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,7 +10,7 @@ import { useNow } from '../ui/use-now'
 import { useBoard, useEntry } from './board'
 import { BoardFrame, Notice, OrderCard, OrderTotal, WebLines } from './board-frame'
 import { EditSelfOrderDialog } from './edit-self-order'
-import { rejectSelfOrder, type SelfOrder, selfBoard, validateSelfOrder } from './self-orders'
+import { rejectSelfOrder, selfBoard, validateSelfOrder } from './self-orders'
 
 const POLL_MS = 30_000
 

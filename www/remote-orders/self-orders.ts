@@ -1,20 +1,12 @@
+import type { SelfOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import { intakeKey } from '@zoltpos/pos-core/intake'
 import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
-import { intakeEntryState, intakeKey, newIntakeEntry } from '../state/intake'
+import { intakeEntryState, newIntakeEntry } from '../state/intake'
 import { answerAgain, createBoard, entryOf, forgetStale } from './board'
-import { repricedLines, type WebLine } from './repriced'
-
-export interface SelfOrder {
-  id: string
-  table_id?: string | null
-  table_name?: string | null
-  created_at: string
-  items: WebLine[]
-  note?: string | null
-  total: number
-}
+import { repricedLines } from './repriced'
 
 /** What the staff changed before they accepted it. */
 type SelfOrderEdit = Pick<SelfOrder, 'items'> & { note: string }
@@ -27,12 +19,12 @@ const validated = (id: string) => api.invoke('selforder:resolve', id, 'validate'
 export const selfBoard = createBoard<SelfOrder>(async () => {
   const answer = await api.invoke('selforder:pending')
   if (!answer?.ok) return null
-  const orders = answer.orders as unknown as SelfOrder[]
+  const { orders } = answer
   for (const { id } of orders) {
     const entry = entryOf('self', id)
     if (entry?.fired && !entry.resolved) void answerAgain('self', id, () => validated(id))
   }
-  forgetStale('self', orders)
+  await forgetStale('self', orders)
   return orders.filter(({ id }) => !rejected.has(id) && intakeEntryState(entryOf('self', id)) !== 'hide')
 })
 
@@ -43,10 +35,10 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
     const { id, table_id } = order
     const origin = { source: 'self' } as const
     try {
-      const entry = entryOf('self', id) ?? (await newEntry(edit ?? { ...order, note: order.note ?? '' }))
+      const entry = entryOf('self', id) ?? (await newEntry(id, edit ?? { ...order, note: order.note ?? '' }))
       if (!entry?.items.length) return
       const hooks = tillHooks(intakeKey('self', id), origin)
-      hooks.save(entry)
+      await hooks.save(entry)
       await injectOrder(entry, {
         ...hooks,
         ...(table_id && {
@@ -77,10 +69,10 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
   return taken
 }
 
-async function newEntry({ items: lines, note }: SelfOrderEdit) {
+async function newEntry(id: string, { items: lines, note }: SelfOrderEdit) {
   const { items, missing } = await repricedLines(lines, 1)
   if (missing.length) return void uiError(t('selforder.unknown_products', { names: missing.join(', ') }))
-  return newIntakeEntry({ source: 'self', items, note, resolveAction: 'validate' })
+  return newIntakeEntry({ source: 'self', id, items, note, resolveAction: 'validate' })
 }
 
 export const rejectSelfOrder = ({ id }: SelfOrder) =>

@@ -1,47 +1,8 @@
+import type { DeliveryLine, DeliveryModifier, DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { api } from '../shell/api'
 
-/** An order of a delivery platform, as far as the till matches and follows it. */
-export interface DeliveryOrder {
-  id: string
-  display_id: string
-  platform: string
-  status: string
-  /** To be prepared at once; false for a scheduled order. */
-  asap?: boolean
-  handled_here?: boolean
-  handled_elsewhere?: boolean
-  paid?: boolean
-  /** The platform knows whether the till took the order in. */
-  synced?: boolean
-  needs_sync?: boolean
-  missing_plu?: boolean
-  fees?: DeliveryFee[] | null
-  prep_stage?: string | null
-  note?: string | null
-  cutlery_note?: string | null
-  lines: DeliveryLine[]
-}
-
-export interface DeliveryFee {
-  code: 'deposit' | 'delivery' | 'surcharge' | 'other'
-  amount: number
-}
-
-export interface DeliveryLine {
-  name: string
-  qty?: number
-  /** Euros, VAT included. */
-  unit_price?: number
-  /** The platform's own reference to an article. */
-  pos_item_id?: string | null
-  modifiers?: DeliveryModifier[] | null
-}
-
-export interface DeliveryModifier {
-  name: string
-  qty: number
-  modifiers?: DeliveryModifier[] | null
-}
+/** As much of a platform's line as an article is found by. */
+type Referring = Pick<DeliveryLine, 'name'> & Partial<Pick<DeliveryLine, 'pos_item_id'>>
 
 interface Named {
   id: string
@@ -67,20 +28,20 @@ function productByPosItemId<P extends Article>(reference: string | null | undefi
 }
 
 /** The reference counts only with its name, and a name only when a single article has it. */
-export function matchDeliveryProduct<P extends Article>(line: DeliveryLine, products: P[]): P | undefined {
+export function matchDeliveryProduct<P extends Article>(line: Referring, products: P[]): P | undefined {
   const referred = productByPosItemId(line.pos_item_id, products)
   if (referred && sameName(referred, line)) return referred
   const named = products.filter((product) => sameName(product, line))
   return named.length === 1 ? named[0] : undefined
 }
 
-export const matchDeliveryCombo = <C extends Named>(line: DeliveryLine, combos: C[]): C | undefined => {
+export const matchDeliveryCombo = <C extends Named>(line: Referring, combos: C[]): C | undefined => {
   const wanted = normalizeMatchText(line.pos_item_id)
   return combos.find((combo) => sameName(combo, line) && (!wanted || normalizeMatchText(combo.id) === wanted))
 }
 
 /** A reference leads to an article of another name: the platform's menu is not this till's. */
-export const deliveryNamesMismatch = ({ lines }: Pick<DeliveryOrder, 'lines'>, products: Article[]) =>
+export const deliveryNamesMismatch = ({ lines }: { lines: readonly Referring[] }, products: Article[]) =>
   lines.some((line) => {
     const referred = productByPosItemId(line.pos_item_id, products)
     return referred !== undefined && !sameName(referred, line)
@@ -88,7 +49,7 @@ export const deliveryNamesMismatch = ({ lines }: Pick<DeliveryOrder, 'lines'>, p
 
 /** The names that match nothing; somebody has to say their VAT. */
 export const unmatchedDeliveryLines = (
-  { lines }: Pick<DeliveryOrder, 'lines'>,
+  { lines }: { lines: readonly Referring[] },
   products: Article[],
   combos: Named[] = [],
 ): string[] => [
@@ -99,8 +60,8 @@ export const unmatchedDeliveryLines = (
   ),
 ]
 
-export const modifierNotes = (modifiers: DeliveryModifier[] | null | undefined): string[] =>
-  (modifiers ?? []).flatMap(({ name, qty, modifiers: own }) => [
+export const modifierNotes = (modifiers: readonly DeliveryModifier[]): string[] =>
+  modifiers.flatMap(({ name, qty, modifiers: own }) => [
     `+ ${qty > 1 ? `${qty}× ` : ''}${name}`,
     ...modifierNotes(own),
   ])
@@ -109,7 +70,12 @@ export const deliveryPlatformLabel = (platform: string) =>
   platform === 'ubereats' ? 'Uber Eats' : platform.charAt(0).toUpperCase() + platform.slice(1)
 
 export const deliveryOrderNote = (
-  { platform, display_id, note, cutlery_note }: Omit<DeliveryOrder, 'id' | 'lines' | 'status'>,
+  {
+    platform,
+    display_id,
+    note,
+    cutlery_note,
+  }: Pick<DeliveryOrder, 'platform' | 'display_id' | 'note' | 'cutlery_note'>,
   cutleryLabel: string,
 ) =>
   [

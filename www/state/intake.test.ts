@@ -1,7 +1,8 @@
+import { deliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import { expect, test } from 'vitest'
 import { shell } from '../shell/testing'
 import {
-  type DeliveryLine,
   deliveryNamesMismatch,
   deliveryOrderNote,
   dispatchDeliveryOrderOnce,
@@ -11,37 +12,20 @@ import {
   setDeliveryPrepStage,
   unmatchedDeliveryLines,
 } from './delivery'
-import {
-  type IntakeEntry,
-  intakeEntryState,
-  newIntakeEntry,
-  staleIntakeKeys,
-  useInjectedOrdersStore,
-} from './intake'
+import { intakeEntryState, newIntakeEntry, staleIntakeKeys } from './intake'
 
 const DAY = 24 * 3600_000
 const item = { product_id: 'p', name: 'Soup', qty: 1, unit_price: 5, vat_rate: 10 }
 const entry = (change: Partial<IntakeEntry> = {}): IntakeEntry => ({
-  ...newIntakeEntry({ source: 'kiosk', items: [item], note: '', resolveAction: 'ack', now: 0 }),
+  ...newIntakeEntry({ source: 'kiosk', id: '1', items: [item], note: '', resolveAction: 'ack', now: 0 }),
   ...change,
-})
-
-test('the journal outlives the page, and nothing is written for nothing', () => {
-  const { put, remove } = useInjectedOrdersStore.getState()
-  put('kiosk:1', entry())
-  put('kiosk:2', entry({ fired: true }))
-  remove(['kiosk:1'])
-  const stored = localStorage.getItem('zoltpos-injected-orders') ?? ''
-  expect(Object.keys(JSON.parse(stored).state.entries)).toEqual(['kiosk:2'])
-  localStorage.setItem('zoltpos-injected-orders', 'untouched')
-  remove([])
-  expect(localStorage.getItem('zoltpos-injected-orders')).toBe('untouched')
 })
 
 test('lines without a quantity are no lines', () =>
   expect(
     newIntakeEntry({
       source: 'kiosk',
+      id: '1',
       items: [{ ...item, qty: 0 }, item],
       note: '',
       resolveAction: 'ack',
@@ -77,7 +61,7 @@ const products = [
 ]
 const combos = [{ id: 'c1', name: 'Lunch' }]
 
-test.each<[DeliveryLine, string | undefined]>([
+test.each<[Parameters<typeof matchDeliveryProduct>[0], string | undefined]>([
   [{ name: ' margherita', pos_item_id: 'm-1' }, 'p1'],
   // The reference leads to another article: only the name counts.
   [{ name: 'Cola', pos_item_id: 'M-1' }, 'p2'],
@@ -102,7 +86,11 @@ test('what the kitchen reads about an order from a platform', () => {
   const order = { platform: 'ubereats', display_id: 'A12', note: '', cutlery_note: 'for 2' }
   expect(deliveryOrderNote(order, 'Cutlery')).toBe('Uber Eats #A12 · Cutlery : for 2')
   const cheese = { name: 'Cheese', qty: 2, modifiers: [{ name: 'melted', qty: 1 }] }
-  expect(modifierNotes([cheese])).toEqual(['+ 2× Cheese', '+ melted'])
+  const pizza = { name: 'Pizza', qty: 1, unit_price: 9, modifiers: [cheese] }
+  expect(modifierNotes(deliveryOrder({ id: 'd', lines: [pizza] }).lines[0]!.modifiers)).toEqual([
+    '+ 2× Cheese',
+    '+ melted',
+  ])
 })
 
 test('an order is taken in once at a time, and again after a failure', async () => {

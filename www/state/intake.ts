@@ -1,88 +1,68 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
+import type { IntakeEntry, IntakeSource } from '@zoltpos/pos-core/intake'
 import { create } from 'zustand'
-import { createJSONStorage, persist } from 'zustand/middleware'
-
-export type IntakeSource = 'delivery' | 'kiosk' | 'online' | 'self'
-
-/** A line of an order that was placed elsewhere. */
-export interface IntakeItem {
-  product_id: string
-  name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-  note?: string
-  /** The place, in the same list, of the line that this one belongs to. */
-  parent?: number
-  combo_id?: string | null
-  variant_id?: string | null
-  variant_name?: string | null
-}
-
-/** How far an order from outside has come into this till. */
-export interface IntakeEntry {
-  source: IntakeSource
-  items: IntakeItem[]
-  note: string
-  localOrderId: string | null
-  /** What its own order is called, from before it is created. */
-  newOrderId?: string
-  /** The lines went into an order that was there before. */
-  onExistingOrder: boolean
-  /** So many lines, from the front, are added. */
-  itemsAdded: number
-  lineIds?: (string | null)[]
-  /** The kitchen has it. */
-  fired: boolean
-  /** What its source is told at the end. */
-  resolveAction: string
-  pickupAt: string | null
-  /** Its source knows. */
-  resolved: boolean
-  at: number
-  /** Deliveries: somebody chose the VAT of lines that no article matches. */
-  vatConfirmed?: boolean
-  /** Deliveries: so many of the platform's fees are on the bill. */
-  feesDone?: number
-  /** Deliveries: all of them are. */
-  feesAdded?: boolean
-}
+import { api } from '../shell/api'
+import { newUuid } from './uuid'
 
 interface Journal {
   entries: Record<string, IntakeEntry>
-  put(key: string, entry: IntakeEntry): void
-  remove(keys: string[]): void
+  /** Another window of this till may have written in it. */
+  load(): Promise<void>
+  put(key: string, entry: IntakeEntry): Promise<void>
+  remove(keys: string[]): Promise<void>
 }
 
-/** Survives a crash in the middle of an order, so that nothing is lost and nothing comes twice. */
-export const useInjectedOrdersStore = create<Journal>()(
-  persist(
-    (set) => ({
-      entries: {},
-      put: (key, entry) => set(({ entries }) => ({ entries: { ...entries, [key]: entry } })),
-      remove(keys) {
-        if (keys.length === 0) return
-        set(({ entries }) => ({
-          entries: Object.fromEntries(Object.entries(entries).filter(([key]) => !keys.includes(key))),
-        }))
-      },
-    }),
-    {
-      name: 'zoltpos-injected-orders',
-      storage: createJSONStorage(() => localStorage),
-      partialize: ({ entries }) => ({ entries }),
-    },
-  ),
-)
+let writes = 0
 
-export const intakeKey = (source: IntakeSource, id: string) => `${source}:${id}`
+/** Each step is kept by the main process before the next one begins, so that nothing is lost and nothing comes twice. */
+export const useInjectedOrdersStore = create<Journal>()((set) => ({
+  entries: {},
+  async load() {
+    await moveOldEntries()
+    const before = writes
+    const entries = await api.invoke('intake:entries')
+    // What was written meanwhile is newer than the answer.
+    if (entries && writes === before) set({ entries })
+  },
+  async put(key, entry) {
+    writes++
+    set(({ entries }) => ({ entries: { ...entries, [key]: entry } }))
+    await api.invoke('intake:put', key, entry)
+  },
+  async remove(keys) {
+    if (keys.length === 0) return
+    writes++
+    set(({ entries }) => ({
+      entries: Object.fromEntries(Object.entries(entries).filter(([key]) => !keys.includes(key))),
+    }))
+    await api.invoke('intake:remove', keys)
+  },
+}))
+
+const OLD_KEY = 'zoltpos-injected-orders'
+
+/** Tills before this release kept them in the browser. */
+async function moveOldEntries() {
+  const stored = localStorage.getItem(OLD_KEY)
+  if (!stored) return
+  const entries = fieldsOf(fieldsOf(fieldsOf(JSON.parse(stored)).state).entries)
+  for (const [key, entry] of Object.entries(entries)) {
+    const { newOrderId = newUuid(), ...rest } = entry as IntakeEntry
+    await api.invoke('intake:put', key, { ...rest, newOrderId })
+  }
+  localStorage.removeItem(OLD_KEY)
+}
 
 interface NewIntake extends Pick<IntakeEntry, 'source' | 'items' | 'note' | 'resolveAction'> {
+  /** What its source calls it. */
+  id: string
   pickupAt?: string | null
   now?: number
 }
 
 export const newIntakeEntry = ({
   source,
+  id,
   items,
   note,
   resolveAction,
@@ -93,6 +73,8 @@ export const newIntakeEntry = ({
   items: items.filter((item) => item.qty > 0).map((item) => ({ ...item })),
   note: note || '',
   localOrderId: null,
+  // Nothing but letters: references to an order are put together with other signs.
+  newOrderId: `${source}-${id.replace(/[^\w-]/g, '_')}`,
   onExistingOrder: false,
   itemsAdded: 0,
   fired: false,
@@ -121,6 +103,7 @@ export const staleIntakeKeys = (
   Object.entries(entries)
     .filter(
       ([key, entry]) =>
-        entry.source === source && (now - entry.at > oldestMs || (entry.resolved && !live.has(key))),
+        entry.source === source &&
+        (now - entry.at > oldestMs || (entry.resolved && !live.has(key) && !entry.toRingUp)),
     )
     .map(([key]) => key)

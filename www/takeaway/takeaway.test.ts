@@ -35,6 +35,7 @@ test('two quick taps create one order, and an unpaid one is paid before it leave
   expect(orders()).toMatchObject([{ customer_name: 'Emma', pickup_time: '13:30', price_list: 2 }])
   const receipts = vi.fn(() => 0)
   shell.answers['db:receipts:count-for-order'] = receipts
+  await shop.orders['db:orders:update'](orders()[0]!.id, { status: 'ready' })
   const ready = { ...orders()[0]!, status: 'ready' } as TakeawayOrder
   await moveOn(go, ready)
   expect(visited).toEqual(['/pos', '/pos?pay=1'])

@@ -1,17 +1,15 @@
-import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, itemsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { type ChangesDomain, changesBegin, changesGate, changesInvalidate } from '../line/changes'
+import { deliveryOrder, kioskOrder, onlineOrder, selfOrder } from './incoming'
 
 // Orders placed outside the till wait in the back office; the till asks for them and answers each.
 
-/** As the back office sends it; the intake screens read what they know. */
-type RemoteOrder = Record<string, unknown> & { id: string }
-
-interface OrderQueue {
+interface OrderQueue<Order> {
   ok: boolean
-  orders: RemoteOrder[]
+  orders: Order[]
   count: number
 }
 
@@ -24,9 +22,17 @@ export interface DeliveryStore {
   prep_minutes: number | null
 }
 
+/** An article as the platforms offer it today. */
+export interface OnMenu {
+  id: string
+  name: string
+  category: string
+  status: 'available' | 'unavailable' | 'hidden'
+}
+
 interface DeliveryAvailability {
   ok: boolean
-  products: Record<string, unknown>[]
+  products: OnMenu[]
   connections: Record<string, unknown>[]
 }
 
@@ -37,7 +43,7 @@ interface AvailabilityAnswer {
   failed?: number
 }
 
-type Asking = Pick<Till, 'db' | 'clock' | 'cloud'>
+type Asking = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
 
 /** The members of a good answer; null for every failure. */
 async function ask({ cloud }: Asking, request: CloudRequest): Promise<Fields | null> {
@@ -65,28 +71,39 @@ const reasonOf = (answer: Fields | null) => {
   return reason ? { reason } : {}
 }
 
-const noOrders = (): OrderQueue => ({ ok: false, orders: [], count: 0 })
+const noOrders = () => ({ ok: false, orders: [], count: 0 })
 
-async function fetchQueue(till: Asking, path: string): Promise<OrderQueue> {
+type Read<Order> = (order: Fields) => Order
+
+async function fetchQueue<Order>(till: Asking, path: string, read: Read<Order>): Promise<OrderQueue<Order>> {
   const answer = await ask(till, { path })
   if (!answer) return noOrders()
-  return {
-    ok: true,
-    orders: (recordsOf(answer.orders) ?? []) as RemoteOrder[],
-    count: numberOr(answer.count, 0),
-  }
+  const orders = (itemsOf(answer.orders) ?? []).flatMap((order) => {
+    try {
+      return [read(order)]
+    } catch (error) {
+      till.log.error(`[orders] ${path}: order ${order.id} can't be read:`, error)
+      return []
+    }
+  })
+  return { ok: true, orders, count: numberOr(answer.count, 0) }
 }
 
-const lastAnswers = perTill(() => new Map<ChangesDomain, OrderQueue>())
+const lastAnswers = perTill(() => new Map<ChangesDomain, OrderQueue<unknown>>())
 
 /** Asks only when the changes feed says that there may be something new. */
-async function fetchWhenChanged(till: Asking, domain: ChangesDomain, path: string): Promise<OrderQueue> {
+async function fetchWhenChanged<Order>(
+  till: Asking,
+  domain: ChangesDomain,
+  path: string,
+  read: Read<Order>,
+): Promise<OrderQueue<Order>> {
   if (!till.cloud.token()) return noOrders()
   const answers = lastAnswers(till)
-  const last = answers.get(domain)
+  const last = answers.get(domain) as OrderQueue<Order> | undefined
   if (last && !changesGate(till, domain)) return last
   const fetched = changesBegin(till, domain)
-  const answer = await fetchQueue(till, path)
+  const answer = await fetchQueue(till, path, read)
   if (answer.ok) {
     answers.set(domain, answer)
     fetched()
@@ -103,12 +120,13 @@ function resolve(till: Asking, domain: ChangesDomain, id: string, body: object, 
 }
 
 export const fetchSelfOrders = (till: Asking) =>
-  fetchWhenChanged(till, 'selforder', '/api/pos/selforder/pending')
+  fetchWhenChanged(till, 'selforder', '/api/pos/selforder/pending', selfOrder)
 
 export const resolveSelfOrder = async (till: Asking, id: string, action: string) =>
   okOf(await resolve(till, 'selforder', id, { action }))
 
-export const fetchOnlineOrders = (till: Asking) => fetchWhenChanged(till, 'online', '/api/pos/online/pending')
+export const fetchOnlineOrders = (till: Asking) =>
+  fetchWhenChanged(till, 'online', '/api/pos/online/pending', onlineOrder)
 
 export const resolveOnlineOrder = async (
   till: Asking,
@@ -117,7 +135,7 @@ export const resolveOnlineOrder = async (
   pickup_at?: string | null,
 ) => okOf(await resolve(till, 'online', id, { action, pickup_at }))
 
-export const fetchKioskOrders = (till: Asking) => fetchQueue(till, '/api/pos/kiosk/pending')
+export const fetchKioskOrders = (till: Asking) => fetchQueue(till, '/api/pos/kiosk/pending', kioskOrder)
 
 export async function ackKioskOrder(till: Asking, id: string): Promise<{ ok: boolean }> {
   if (!/^[A-Za-z0-9-]{8,64}$/.test(id)) return { ok: false }
@@ -125,7 +143,7 @@ export async function ackKioskOrder(till: Asking, id: string): Promise<{ ok: boo
 }
 
 export const fetchDeliveryOrders = (till: Asking) =>
-  fetchWhenChanged(till, 'delivery', '/api/pos/delivery/orders')
+  fetchWhenChanged(till, 'delivery', '/api/pos/delivery/orders', deliveryOrder)
 
 export async function resolveDeliveryOrder(
   till: Asking,
@@ -160,7 +178,12 @@ export async function fetchDeliveryAvailability(till: Asking): Promise<DeliveryA
   const answer = await ask(till, { path: '/api/pos/delivery/availability', timeoutMs: 20_000 })
   return {
     ok: answer !== null,
-    products: recordsOf(answer?.products) ?? [],
+    products: (itemsOf(answer?.products) ?? []).map(({ id, name, category, status }) => ({
+      id: textOf(id),
+      name: textOf(name),
+      category: textOf(category),
+      status: oneOf(status, ['available', 'unavailable', 'hidden'], 'available'),
+    })),
     connections: recordsOf(answer?.connections) ?? [],
   }
 }

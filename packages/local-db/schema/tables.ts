@@ -59,6 +59,7 @@ const TABLES = [
     lost TEXT NOT NULL DEFAULT '[]',
     changes INTEGER NOT NULL DEFAULT 1
   )`,
+  'CREATE TABLE IF NOT EXISTS intake_entries (key TEXT PRIMARY KEY, entry TEXT NOT NULL)',
   `CREATE TABLE IF NOT EXISTS phone_devices (
     id TEXT PRIMARY KEY,
     token TEXT NOT NULL UNIQUE,

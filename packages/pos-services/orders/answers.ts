@@ -86,7 +86,7 @@ export type OrderUpdated =
   | { ok: true }
   | { ok: false; reason: 'still_due'; due: number; currentVersion?: undefined }
   | (CancelRefusal & { currentVersion?: undefined })
-  | { ok: false; reason: 'paid_elsewhere'; currentVersion?: undefined }
+  | { ok: false; reason: 'paid_elsewhere' | 'to_be_made'; currentVersion?: undefined }
   | { ok: false; reason: 'version conflict'; currentVersion: number }
 
 export type OrderCopied = { ok: true; id: string } | { ok: false; reason: 'order not found' | 'empty_order' }

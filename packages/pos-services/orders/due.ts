@@ -31,11 +31,23 @@ function promotionsOf(db: Db, orderId: string, now: number, promotion?: number):
 }
 
 /**
+ * Somebody comes for it later: it is paid in advance, and still has to be made. An order that the register only switched
+ * to takeaway has neither a name nor a time.
+ */
+export const isToBeMade = ({ type, status, customer_name, pickup_time, origin_device }: Order) =>
+  type === 'takeaway' && status !== 'ready' && Boolean(customer_name || pickup_time || origin_device)
+
+/**
  * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
  * be paid. One that holds other money too stays, until that has gone back. Answers whether it was closed now.
  */
 export function closeWhenPaid(tx: Tx, order: Order, now: number, promotion?: number): boolean {
-  if (hasEnded(order.status) || !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))) return false
+  if (
+    hasEnded(order.status) ||
+    isToBeMade(order) ||
+    !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
+  )
+    return false
   if (stillDue(tx, order.id, now, promotion) > 0 || settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
   tx.prepare(

@@ -8,7 +8,7 @@ import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
 import { cancelRefusal } from './cancel'
-import { returnSparePoints, stillDue } from './due'
+import { isToBeMade, returnSparePoints, stillDue } from './due'
 import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money-taken'
@@ -51,6 +51,8 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     if (refusal) return refusal
     const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
     if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
+    if (status === 'closed' && !isOver && due === 0 && isToBeMade(order))
+      return { ok: false, reason: 'to_be_made' }
     const amount = status === 'closed' && !isOver ? settleHeld(tx, order) : 0
     if (amount > 0) return { ok: false, reason: 'has_payments', amount }
     if (status === 'closed' && !isOver) returnSparePoints(till, tx, order)
