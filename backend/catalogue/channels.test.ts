@@ -90,6 +90,10 @@ test('a barcode finds the product first, then the variant that carries it, at it
     id,
     matched_variant: { id: 'large', price: 12.35 },
   })
+  expect(call['db:variants:codes']()).toMatchObject([
+    { name: 'Shirt · Large', barcode: '222' },
+    { name: 'Shirt · Small', barcode: '111' },
+  ])
   call['db:products:delete'](id)
   expect(await call['db:products:by-barcode']('222')).toBeNull()
 })

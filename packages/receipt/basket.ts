@@ -29,7 +29,9 @@ interface DeductionRow {
 export function renderBasket(basket: readonly BasketLine[] = []): TicketLine[] {
   return basket.flatMap((line) => {
     const detail = detailOf(line)
-    const blocks: TicketLine[] = [{ kind: 'two-col', left: line.name, right: fmtMoney(line.line_total) }]
+    const blocks: TicketLine[] = [
+      { kind: 'two-col', left: withComma(line.name), right: fmtMoney(line.line_total) },
+    ]
     if (detail) blocks.push({ kind: 'text', text: `  ${detail}`, align: 'L' })
     if (line.promo) blocks.push({ kind: 'text', text: `    ${line.promo}`, align: 'L' })
     return blocks
@@ -37,6 +39,8 @@ export function renderBasket(basket: readonly BasketLine[] = []): TicketLine[] {
 }
 
 const WEIGHT_IN_NAME = /\((\d+\.\d{3}) (kg|hg|g)\) *$/
+
+const withComma = (name: string) => name.replace(WEIGHT_IN_NAME, (weight) => weight.replace('.', ','))
 
 function detailOf({ name, qty, unit_price }: BasketLine): string | null {
   const [, weight, unit] = WEIGHT_IN_NAME.exec(name) ?? []

@@ -59,7 +59,7 @@ export const variantCodes = ({ db }: Pick<Till, 'db'>): { id: string; name: stri
     .prepare<{ id: string; name: string; barcode: string }>(
       `SELECT v.id, p.name || ' · ' || v.name AS name, v.barcode
        FROM product_variants v JOIN products p ON p.id = v.product_id
-       WHERE v.active = 1 AND p.active = 1 AND TRIM(COALESCE(v.barcode, '')) <> '' ORDER BY p.name, v.sort_order`,
+       WHERE v.active = 1 AND p.active = 1 AND TRIM(COALESCE(v.barcode, '')) <> '' ORDER BY p.name, v.sort_order, v.name`,
     )
     .all()
 
