@@ -46,6 +46,16 @@ test('a fiscal message stays until somebody has read it, and is shown once', asy
   await gone(full.message)
 })
 
+test('kitchen tickets that did not come out are listed until somebody has read it', async () => {
+  const { page, emit } = screen
+  emit('printer:missed', { station: 'kitchen', about: 'Table 4 - Ada - 19:05', reason: 'paper_end' })
+  emit('printer:missed', { station: 'bar', about: 'Table 5 - Ada - 19:06', reason: 'offline' })
+  const news = page.getByRole('alert').filter({ hasText: 'Table 5' })
+  await news.getByText('Out of paper').waitFor()
+  await news.getByRole('button', { name: 'Close' }).click()
+  await gone('Kitchen ticket not printed')
+})
+
 test('tills that are behind: a push that fails asks again, and the choice is remembered', async () => {
   const { page, emit, called } = screen
   const peers = [{ url: 'http://10.0.0.7:4000', register_name: 'Bar', dataOutdated: true }]

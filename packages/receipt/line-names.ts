@@ -7,7 +7,7 @@ interface NamedLine {
 }
 
 /** A letter that printers lack: they have Latin and Cyrillic ones. */
-const FOREIGN = /(?![\p{sc=Latin}\p{sc=Cyrillic}])\p{L}/u
+const FOREIGN = /(?![\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Common}])\p{L}/u
 
 /** Lines as paper can name them: in the reader's language, and never in letters that would come out as "????". */
 export function printedNames<L extends NamedLine>(db: Db, lines: readonly L[], language?: string): L[] {

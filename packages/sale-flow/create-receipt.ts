@@ -70,8 +70,11 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
   try {
     const asked = askedSale(till.db, sale, verdict)
     const others = otherSales(till, asked)
+    // Meanwhile the order may have got the receipt of a sale whose answer came late.
     const refusal =
-      orderRefusal(till.db, sale) ?? (others.length > 0 ? await finishOther(till, asked, others) : null)
+      orderRefusal(till.db, sale) ??
+      changedRefusal(till, sale) ??
+      (others.length > 0 ? await finishOther(till, asked, others) : null)
     if (refusal) return refusal
     return await signThenWrite(till, SALE, { subject: sale.order_id, asked }, (errand) =>
       signSaleBeforeWrite(till.fiscal, sale.request, errand),
