@@ -1,19 +1,31 @@
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
+import { r2 } from '@zoltpos/pos-core/money'
+import type { TestTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import type { Fault } from '../../tools/back-office/back-office'
+import type { BackOffice, Fault } from '../../tools/back-office/back-office'
 import { startConnected } from '../../tools/back-office/testing'
 import { catalogueChannels } from '../catalogue/channels'
+import { closureChannels } from '../closures/channels'
 import { customerChannels } from '../customers/channels'
 import { orderChannels } from '../orders/channels'
 import { receiptChannels } from '../receipts/channels'
 import { timeclockChannels } from '../timeclock/channels'
 
-const TROUBLES: Fault[] = [
+const PATIENCE_MS = 150
+
+/** What the back office does with a request, in place of answering it. The first is what it should. */
+const MOODS: Fault[] = [
+  {},
   { line: 'drop' },
   { line: 'cut' },
   { line: 'falsify' },
+  { line: 'fail' },
+  { line: 'page' },
+  { delayMs: PATIENCE_MS + 100 },
+  { status: 200, json: 'We are back soon' },
+  { status: 200, json: { ok: false } },
   { status: 503 },
   { status: 421, json: { ok: false, reason: 'not_home' } },
   { status: 429 },
@@ -29,83 +41,123 @@ function dice(seed: number) {
   }
 }
 
-test.each([1, 2, 3, 4])(
-  'whatever the line does (%i), all of a day reaches the back office, and each thing once',
+function openShop({ office, till }: { office: BackOffice; till: TestTill }, roll: (sides: number) => number) {
+  const call = {
+    ...orderChannels(till),
+    ...receiptChannels(till),
+    ...customerChannels(till),
+    ...catalogueChannels(till),
+    ...timeclockChannels(till),
+    ...closureChannels(till),
+  }
+  const [card] = office.shop.giftCards
+  const price = 5.5
+  const sell = async (qty: number, payment: object = { media: 'cash' }) => {
+    const { id: order_id } = call['db:orders:create']({ type: 'counter' })
+    await call['db:orders:update'](order_id, { customer_id: 'customer-1' })
+    const line = { product_id: 'tiramisu', product_name: 'Tiramisù', qty, unit_price: price, vat_rate: 10 }
+    await call['db:order-items:add']({ order_id, ...line })
+    const amount = r2(qty * price)
+    const payments = [{ amount, ...payment }] as { media: 'cash'; amount: number }[]
+    const sale = await call['db:receipts:create']({ order_id, total: amount, payments, coupon_code: 'TEN' })
+    expect(sale).toHaveProperty('id')
+    return sale as { id: string; receipt_number: number }
+  }
+  const guests = [
+    () => sell(1 + roll(3)),
+    () => sell(1 + roll(3), { media: 'card' }),
+    async () => {
+      const hold = await call['gift_cards:cloud-hold']({ code: card!.code, amount: price })
+      if (hold.ok) await sell(1, { media: 'gift_card', hold_id: hold.hold_id, code: card!.code })
+    },
+    async () => call['db:receipts:void']((await sell(1)).id, 'wrong table'),
+    async () => {
+      const { receipt_number: number } = await sell(2)
+      const line = till.db.prepare('SELECT id FROM order_items ORDER BY rowid DESC').get()!
+      const items = [{ order_item_id: String(line.id), qty: 1 }]
+      expect(await call['db:receipts:refund']({ number, method: 'cash', items })).toHaveProperty('id')
+    },
+    async () => {
+      const payments = [{ media: 'card', amount: price }]
+      await call['db:receipts:correct-payment']({ receiptId: (await sell(1)).id, payments } as never)
+    },
+    () => call['db:cash:add']({ type: 'in', amount: r2(0.01 + roll(5000) / 100) } as never),
+    () => syncOnce(till),
+    () => call['db:customers:update']('customer-2', { phone: String(roll(1000)) }),
+    () => call['db:products:update']('cannolo', { cost: roll(1000) }),
+    async () => {
+      const receipt = await sell(1)
+      await call['receipt:email']({ receiptId: receipt.id, to: `${receipt.receipt_number}@shop.example` })
+    },
+  ]
+  return { guests, closeDay: () => call['closure:do']({ type: 'z' }) }
+}
+
+const sum = (amounts: unknown[]) => r2(amounts.reduce<number>((total, each) => total + Number(each), 0))
+
+test.each(Array.from({ length: Number(process.env.DAYS ?? 4) }, (_, day) => day + 1))(
+  'whatever the back office does (%i), it and the till agree to the cent about the day',
   async (seed) => {
     const { office, till } = await startConnected()
     await syncOnce(till)
-    const call = {
-      ...orderChannels(till),
-      ...receiptChannels(till),
-      ...customerChannels(till),
-      ...catalogueChannels(till),
-      ...timeclockChannels(till),
-    }
-    const card = office.shop.giftCards.find(({ balance }) => balance >= 10)!
-    const balance = card.balance
-    const hold = await call['gift_cards:cloud-hold']({ code: card.code, amount: 5.5 })
-    if (!hold.ok) throw new Error(hold.reason)
+    const { shop } = office
+    const { request } = till.cloud
+    till.cloud.request = (ask) => request({ ...ask, timeoutMs: PATIENCE_MS })
+    const balance = shop.giftCards[0]!.balance
 
     const roll = dice(seed)
-    for (let n = 0; n < 80; n++) if (roll(3)) office.fault({ ...TROUBLES[roll(TROUBLES.length)], times: 1 })
-
-    const price = 5.5
-    const sell = async (qty: number, payment: object = { media: 'cash' }) => {
-      const { id: order_id } = call['db:orders:create']({ type: 'counter' })
-      await call['db:orders:update'](order_id, { customer_id: 'customer-1' })
-      const line = { product_id: 'tiramisu', product_name: 'Tiramisù', qty, unit_price: price, vat_rate: 10 }
-      await call['db:order-items:add']({ order_id, ...line })
-      const amount = qty * price
-      const payments = [{ amount, ...payment }] as { media: 'cash'; amount: number }[]
-      const sale = await call['db:receipts:create']({ order_id, total: amount, payments })
-      return (sale as { id: string }).id
-    }
-    const first = await sell(1)
-    await sell(1, { media: 'gift_card', hold_id: hold.hold_id, code: card.code })
-    await sell(2)
-    call['db:receipts:void'](first, 'wrong table')
-    const line = till.db.prepare('SELECT id FROM order_items WHERE qty = 2').get()!
-    const items = [{ order_item_id: String(line.id), qty: 1 }]
-    expect(await call['db:receipts:refund']({ number: 3, method: 'cash', items })).toHaveProperty('id')
-    call['db:cash:add']({ type: 'in', amount: 20 } as never)
-    for (const phone of ['1', '2', '3']) call['db:customers:update']('customer-2', { phone })
-    for (const cost of [1, 2, 3]) call['db:products:update']('cannolo', { cost })
-    await call['receipt:email']({ receiptId: first, to: 'ana@shop.example' })
-
-    for (let pass = 0; pass < 100 && getOutboundPending(till.db).total > 0; pass++) {
+    for (let n = 0; n < 150; n++) office.fault({ ...MOODS[roll(MOODS.length)], times: 1 })
+    const { guests, closeDay } = openShop({ office, till }, roll)
+    for (const serve of [...guests, ...guests.map(() => guests[roll(guests.length)]!)]) await serve()
+    expect(await closeDay()).toMatchObject({ ok: true })
+    for (let pass = 0; pass < 200 && getOutboundPending(till.db).total > 0; pass++) {
       await till.clock.advance(60_000)
       await flushOutbound(till, true)
     }
     expect(getOutboundPending(till.db)).toMatchObject({ total: 0 })
+    expect(await syncOnce(till)).toMatchObject({ ok: true })
 
-    const { shop } = office
-    const own = (sql: string) => till.db.prepare(sql).get()
-    expect(Object.values(shop.receipts).map(({ total, voided }) => [total, voided])).toEqual(
-      expect.arrayContaining([
-        [5.5, true],
-        [5.5, false],
-        [11, false],
-        [-5.5, false],
-      ]),
+    const own = (sql: string) => till.db.prepare<{ value: unknown }>(sql).get()?.value
+    const all = (sql: string) => till.db.prepare(sql).all()
+    const received = (kind: string) =>
+      Object.keys(shop.received).flatMap((key) => (key.startsWith(`${kind}:`) ? [shop.received[key]] : []))
+    const emails = (received('email') as { to: string }[]).map(({ to }) => to)
+    expect(emails).not.toEqual([])
+    const amounts = (kind: string) => (received(kind) as { amount: number }[]).map(({ amount }) => amount)
+    expect(
+      Object.values(shop.receipts)
+        .map(({ id, total, voided, coupon_code }) => ({ id, total, voided: Number(voided), coupon_code }))
+        .sort((a, b) => (a.id < b.id ? -1 : 1)),
+    ).toEqual(
+      all(`SELECT id, total, voided, CASE WHEN refund_of IS NULL THEN 'TEN' END AS coupon_code
+           FROM receipts ORDER BY id`).map((row) => ({ ...row, coupon_code: row.coupon_code ?? undefined })),
     )
     expect({
-      receipts: Object.keys(shop.receipts).length,
       stock: shop.stock.find(({ product_id }) => product_id === 'tiramisu')?.qty,
-      card: card.balance,
+      card: shop.giftCards[0],
       points: shop.customers.find(({ id }) => id === 'customer-1')?.loyalty_points,
       phone: shop.customers.find(({ id }) => id === 'customer-2')?.phone,
       cost: shop.products.find(({ id }) => id === 'cannolo')?.cost,
-      emails: Object.keys(shop.received).filter((key) => key.startsWith('email:')).length,
-      movements: Object.keys(shop.received).filter((key) => key.startsWith('cash movement:')).length,
-    }).toEqual({
-      receipts: 4,
-      stock: own("SELECT qty FROM inventory WHERE product_id = 'tiramisu'")?.qty,
-      card: balance - 5.5,
-      points: own("SELECT loyalty_points FROM customers WHERE id = 'customer-1'")?.loyalty_points,
-      phone: '3',
-      cost: 3,
-      emails: 1,
-      movements: 1,
+      drawer: sum(amounts('cash movement')),
+      corrections: received('correction').length,
+      closures: received('closure').length,
+      emailsTwice: emails.length - new Set(emails).size,
+    }).toMatchObject({
+      stock: own("SELECT qty AS value FROM inventory WHERE product_id = 'tiramisu'"),
+      card: {
+        balance: r2(
+          balance -
+            Number(own("SELECT TOTAL(amount) AS value FROM receipt_payments WHERE media = 'gift_card'")),
+        ),
+        held: {},
+      },
+      points: own("SELECT loyalty_points AS value FROM customers WHERE id = 'customer-1'"),
+      phone: own("SELECT phone AS value FROM customers WHERE id = 'customer-2'"),
+      cost: own("SELECT cost AS value FROM products WHERE id = 'cannolo'"),
+      drawer: r2(Number(own('SELECT TOTAL(amount) AS value FROM cash_movements'))),
+      corrections: own('SELECT COUNT(*) AS value FROM receipt_payment_corrections'),
+      closures: 1,
+      emailsTwice: 0,
     })
   },
 )

@@ -54,6 +54,7 @@ export interface Fault {
   status?: number
   json?: unknown
   headers?: Record<string, string>
+  /** How long its answer takes; the request itself is carried out at once. */
   delayMs?: number
   /** What becomes of an answer whose request was carried out: none, half of it, a changed one, an error, a page. */
   line?: 'drop' | 'cut' | 'falsify' | 'fail' | 'page'
@@ -136,14 +137,13 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
 
     const fault = faults.find((each) => hits(each, received))
     if (fault?.times && --fault.times === 0) faults.splice(faults.indexOf(fault), 1)
-    if (fault?.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
-
     const answer = fault?.status
       ? { status: fault.status, json: fault.json ?? { ok: false }, headers: fault.headers }
       : carryOut(received, bytes)
     received.status = answer.status ?? 200
     options.onRequest?.(received)
     if (method !== 'GET' && received.status < 300) save()
+    if (fault?.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
     send(response, answer, fault?.line)
     // A day's tickets with their logos would fill the memory of a demo that runs for weeks.
     if (kept && bytes.length > LONG_BODY) received.body = null

@@ -88,11 +88,13 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
   if (!till.cloud.token()) return
   const { db, clock } = till
   const waiting = db
-    .prepare<{ id: string; payload: string }>(
-      `SELECT id, payload FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
+    .prepare<{ id: string }>(
+      `SELECT id FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
        ORDER BY created_at, rowid`,
     )
     .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS))
+  // Read one at a time: each holds its attachment.
+  const payloadOf = db.prepare<{ payload: string }>('SELECT payload FROM email_outbox WHERE id = ?')
   const drop = (id: string) => db.write((tx) => tx.prepare('DELETE FROM email_outbox WHERE id = ?').run(id))
   const note = (id: string, error: string, counted: 0 | 1) =>
     db.write((tx) =>
@@ -105,8 +107,8 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
         .run(error.slice(0, 200), counted, counted, utcStamp(clock.now()), id),
     )
 
-  await deliverEach(till, waiting, async ({ id, payload }) => {
-    const email = storedRecord(payload)
+  await deliverEach(till, waiting, async ({ id }) => {
+    const email = storedRecord(payloadOf.get(id)?.payload)
     if (!email) {
       drop(id)
       return null

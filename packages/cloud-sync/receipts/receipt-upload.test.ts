@@ -1,4 +1,5 @@
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { storeSale } from '@zoltpos/receipt/testing'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
@@ -50,6 +51,15 @@ test('only answers use up attempts: a receipt rests after five refusals, and wak
   expect(await retryPendingReceipts(till, false)).toEqual({ tried: 0, ok: 0 })
   expect(await retryPendingReceipts(till, true)).toEqual({ tried: 1, ok: 1 })
   expect(state('r1')).toEqual({ status: 'uploaded', tries: 1 })
+})
+
+test('only the receipts of the last seconds wait, not those that a wrong clock dated ahead', async () => {
+  const { till, sell, sent } = open()
+  const createdAt = (ms: number) => ({ created_at: utcStamp(till.clock.now() + ms) })
+  sell('now', {}, createdAt(-5_000))
+  sell('tomorrow', {}, createdAt(86_400_000))
+  await retryPendingReceipts(till, false)
+  expect(sent()).toMatchObject([{ local_receipt_id: 'tomorrow' }])
 })
 
 test('a batch ends where the network does', async () => {
