@@ -1,6 +1,8 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
+import { useAuthStore } from '../../state/auth'
+import { useSupervisorStore } from '../../state/supervisor'
 import { useToast } from '../../ui/toast'
 import { addCombo, addDepartment, addWeightedProduct, takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
@@ -44,6 +46,23 @@ describe('a code sells what a tap sells', () => {
     await enterCode('2811111', 1)
     expect([openDialogs(), shell.called('coupon:validate-cloud')]).toEqual([['weighing'], []])
   })
+})
+
+test('a label’s price that is typed by hand is a discount, a scanned one is the shop’s', async () => {
+  useAuthStore.setState({ currentStaff: { id: 'ben', name: 'Ben', role: 'cashier' } })
+  shell.settings['supervisor.actions'] = '["discount"]'
+  const label = '980000015412345'
+  const asked: string[] = []
+  const stop = useSupervisorStore.subscribe(({ pending, cancel }) => {
+    if (!pending) return
+    asked.push(pending.action)
+    cancel()
+  })
+  await enterCode(label, 1)
+  expect([shop.cart(), asked]).toEqual([[], ['discount']])
+  await scanCode(label)
+  stop()
+  expect([shop.cart(), asked]).toEqual([['1 Beer 4'], ['discount']])
 })
 
 describe('a reader', () => {

@@ -24,14 +24,14 @@ const screen = usePosScreenStore
 
 const inTurn = createQueue()
 
-/** Takes its turn behind the code before it, whose article may still be looked up. */
-export const enterCode = (code: string, qty: number) => inTurn(() => resolveScanCode(code, qty))
+/** Typed by hand. Takes its turn behind the code before it, whose article may still be looked up. */
+export const enterCode = (code: string, qty: number) => inTurn(() => resolveScanCode(code, qty, true))
 
 /**
  * From a reader, which doesn't see what lies over the register: whoever holds it hears that nothing was rung up. A paid
- * sale is over with the next one's first article.
+ * sale is over with the next one's first article. `typed`: somebody may have put digits in front of the code.
  */
-export function scanCode(code: string): Promise<void> {
+export function scanCode(code: string, typed = false): Promise<void> {
   const qty = takePendingQty()
   return inTurn(async () => {
     while (isBusy()) await changeOfScreen()
@@ -42,7 +42,7 @@ export function scanCode(code: string): Promise<void> {
       keepPendingQty(qty)
       return tell('err', translator.t('pos.scan_refused', { code }), 4000)
     }
-    await resolveScanCode(code, qty)
+    await resolveScanCode(code, qty, typed)
     // The cashier may still be counting it out.
     if (paid?.change) tell('ok', `${translator.t('pos.change')}: ${formatMoney(paid.change)}`, 8000)
   })
@@ -67,7 +67,7 @@ const changeOfScreen = () =>
   })
 
 /** The first kind of code that fits, from what can't be anything else to what only the back office knows. */
-async function resolveScanCode(code: string, qty: number): Promise<void> {
+async function resolveScanCode(code: string, qty: number, typed: boolean): Promise<void> {
   const kind = classifyScanCode(code)
   const isEmpty = () => !useCartStore.getState().items.length
   if (kind === 'gift_card') return takeScannedCard(code)
@@ -81,7 +81,7 @@ async function resolveScanCode(code: string, qty: number): Promise<void> {
   if (screen.getState().vidangeMode) return takeBottles(code, qty)
   const product = await findByBarcode(code)
   if (product) return addScanned(product, qty)
-  if ((await tryScaleBarcode(code)) || (await tryMarkdownBarcode(code, qty))) return
+  if ((await tryScaleBarcode(code, typed)) || (await tryMarkdownBarcode(code, qty, typed))) return
   if (isShortCoupon(code) && !isEmpty()) return void (await applyCouponCode(code))
   const known = looksLikeVoucherCode(code) ? await askCloud(api.codeResolveCloud(code)) : null
   const found = known?.ok ? known.kind : null

@@ -2,6 +2,7 @@ import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
+import { requireSupervisor } from '../../state/supervisor'
 import { addAvoirLine, addLine, listPrice } from '../cart/adding'
 import { isOutOfStock, variantPrice, weightText } from '../cart/line-rules'
 import { catalogueIndex } from '../catalogue/catalogue'
@@ -9,7 +10,7 @@ import { tell } from '../message'
 import { usePosScreenStore } from '../screen'
 import { markdownLinePrice, parseMarkdownBarcode, parseScaleBarcode, scaleBarcodeApplies } from './scan-codes'
 
-// Labels that carry a price or a weight. True: the code was one.
+// Labels that carry a price or a weight. True: the code was one. Typed by hand, the price is the cashier's own.
 
 const SHOWN_MS = 1500
 
@@ -18,7 +19,7 @@ export const findByBarcode = async (code: string): Promise<Answer<'db:products:b
   catalogueIndex(usePosScreenStore.getState().products).byBarcode.get(code) ??
   (await api.getProductByBarcode(code))
 
-export async function tryScaleBarcode(code: string): Promise<boolean> {
+export async function tryScaleBarcode(code: string, typed = false): Promise<boolean> {
   const { scaleMode, defaultCourse: course, refundMode } = usePosScreenStore.getState()
   const label = parseScaleBarcode(code, scaleMode)
   if (!label) return false
@@ -27,6 +28,7 @@ export async function tryScaleBarcode(code: string): Promise<boolean> {
   if (!product || !scaleBarcodeApplies(product, scaleMode)) return false
 
   const weighed = scaleMode === 'weight'
+  if (typed && !weighed && !refundMode && !(await requireSupervisor('discount'))) return true
   const qty = weighed ? label.value / 1000 : 1
   const unit_price = weighed ? listPrice(product) : label.value / 100
   const product_name = weighed ? `${product.name} ${weightText(qty)}` : product.name
@@ -41,7 +43,7 @@ export async function tryScaleBarcode(code: string): Promise<boolean> {
   return true
 }
 
-export async function tryMarkdownBarcode(code: string, qty = 1): Promise<boolean> {
+export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): Promise<boolean> {
   const label = parseMarkdownBarcode(code)
   const product = label && (await findByBarcode(label.barcode))
   if (!product) return false
@@ -50,6 +52,8 @@ export async function tryMarkdownBarcode(code: string, qty = 1): Promise<boolean
   const name = variant ? `${product.name} · ${variant.name}` : product.name
   const catalogue = variant ? variantPrice(variant, listPrice(product)) : listPrice(product)
   const charged = Math.min(catalogue, label.price)
+  const isCheaper = charged < catalogue && !refundMode
+  if (typed && isCheaper && !(await requireSupervisor('discount'))) return true
   const count = Math.max(1, qty)
   if (refundMode) {
     addAvoirLine(name, charged, count, vat_rate, product_id)

@@ -60,7 +60,8 @@ function hearReader(event: KeyboardEvent): boolean {
     return false
   if (field) replaceText(field, before)
   usePosScreenStore.setState({ entry: '' })
-  void report(scanCode(field || isPageCovered() ? burst : text))
+  const code = field || isPageCovered() ? burst : text
+  void report(scanCode(code, code !== burst))
   // What lies over the register still has to forget the digits that it heard.
   return field !== null || !isPageCovered()
 }
