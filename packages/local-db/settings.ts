@@ -1,4 +1,5 @@
 import type { Db, Store, Tx } from './store'
+import { isSealed } from './vault'
 
 /** Texts that the operating system can seal; `open` answers null for what it cannot read. */
 export interface Sealing {
@@ -21,6 +22,12 @@ export interface Settings {
   setSecret(key: string, value: string): void
   remove(key: string): void
 }
+
+const SECRET = /token|secret|password|credential|_key\b/i
+
+/** Some are sealed, others stay readable where the system has no key store. */
+export const isSecretSetting = (key: string, value: string | null = null): boolean =>
+  SECRET.test(key) || isSealed(value)
 
 export const readSetting = (db: Db, key: string): string | null =>
   db.prepare<{ value: string | null }>('SELECT value FROM settings WHERE key = ?').get(key)?.value ?? null

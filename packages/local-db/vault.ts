@@ -68,6 +68,8 @@ export function isAvailable(storage: SecureStorage) {
 const PERSONAL = 'ss:'
 const SECRET = 'enc:v1:'
 
+export const isSealed = (stored: string | null) => stored?.startsWith(SECRET) ?? false
+
 export function createVault(
   storage: SecureStorage,
   { platform, log }: { platform: NodeJS.Platform; log: Log },

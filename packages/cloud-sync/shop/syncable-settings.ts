@@ -1,3 +1,5 @@
+import { isSecretSetting } from '@zoltpos/local-db/settings'
+
 /** Settings that belong to this device and are neither sent to the back office nor taken from it. */
 const DEVICE_KEYS = new Set([
   'pos_token',
@@ -24,10 +26,9 @@ const DEVICE_KEYS = new Set([
 const DEVICE_FAMILIES =
   /^(floor\.|cloud\.|z\.|fdm\.|sync\.|printer\.|rt\.|opos\.|peripheral\.|scale\.|ctep\.|payterm\.|viva\.|peer\.|rdp\.|rdp_optin|kds\.)/
 const UPDATE_STATE = /^update\.(staged_|install_failures|last_|critical_|dismissed_|just_installed|web_)/
-const SECRET = /token|secret|password|credential|_key\b/i
 
 export const isSyncableSetting = (key: string) =>
-  !DEVICE_KEYS.has(key) && !DEVICE_FAMILIES.test(key) && !UPDATE_STATE.test(key) && !SECRET.test(key)
+  !DEVICE_KEYS.has(key) && !DEVICE_FAMILIES.test(key) && !UPDATE_STATE.test(key) && !isSecretSetting(key)
 
 const HARDWARE_FAMILIES = /^(printer\.|rt\.(?!void_)|fdm\.|opos\.|peripheral\.|scale\.|ctep\.)/
 const COUNTS = /(^|[._])(counter|seq|sequence|last_number|last_seq)$/i
@@ -45,6 +46,6 @@ const FISCAL_STATE = new Set(
 /** Settings of this machine's devices: the back office sees them, and may set them for this till alone. */
 export const isHardwareSetting = (key: string) =>
   (key === 'pos.courtesy_receipt' || HARDWARE_FAMILIES.test(key)) &&
-  !SECRET.test(key) &&
+  !isSecretSetting(key) &&
   !FISCAL_STATE.has(key) &&
   !COUNTS.test(key)

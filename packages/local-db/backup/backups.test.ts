@@ -63,6 +63,20 @@ test('a copy is made by another thread while the till goes on writing', async ()
   db.close()
 })
 
+test('a copy that anybody can read holds no secret', async () => {
+  const place = emptyFolder()
+  const db = till(place)
+  db.write((tx) => {
+    for (const key of ['pos_token', 'peer.secret', 'fdm.client_key']) writeSetting(tx, key, 'hidden')
+    tx.prepare("INSERT INTO staff (id, name, pin_hash, role) VALUES ('ada', 'Ada', 'hidden', 'admin')").run()
+    tx.prepare("INSERT INTO phone_devices (id, token) VALUES ('phone', 'hidden')").run()
+  })
+  await exportPlainCopy(db, place.file('export.db'))
+  const copy = fs.readFileSync(place.file('export.db'), 'latin1')
+  expect([copy.includes('Ada'), copy.includes('hidden')]).toEqual([true, false])
+  db.close()
+})
+
 test('the 30 newest backups stay, whatever release wrote them; safety copies stay for good', async () => {
   const place = emptyFolder()
   const db = till(place)

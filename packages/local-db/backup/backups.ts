@@ -25,7 +25,7 @@ const HOUR_MS = 3_600_000
 export const backupDatabase = (db: Store, target: string) =>
   copyInTurn(db, () => copyDatabase(db, target, false))
 
-/** A copy that opens without a key. */
+/** A copy that opens without a key, and tells none. */
 export const exportPlainCopy = (db: Store, target: string) =>
   copyInTurn(db, () => copyDatabase(db, target, true))
 
