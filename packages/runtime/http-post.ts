@@ -1,7 +1,7 @@
 import { request as httpRequest } from 'node:http'
 import { request as httpsRequest } from 'node:https'
-import { text } from 'node:stream/consumers'
 import type { Clock } from './clock'
+import { bodyOf, LONGEST_ANSWER } from './requests'
 
 /** What the till shows a device, and whom it trusts. */
 export interface ClientTls {
@@ -43,7 +43,8 @@ export function httpPost(
       ...(secure && { ...tls, minVersion: 'TLSv1.2' as const, rejectUnauthorized: true }),
     }
     const request = (secure ? httpsRequest : httpRequest)(target, options, (answer) => {
-      text(answer).then((content) => end(() => done({ status: answer.statusCode ?? 0, text: content })), fail)
+      const status = answer.statusCode ?? 0
+      bodyOf(answer, LONGEST_ANSWER).then((text) => end(() => done({ status, text })), fail)
     })
     const stopTimer = clock.after(timeoutMs, () =>
       request.destroy(Object.assign(new Error(`timeout after ${timeoutMs}ms`), { name: 'TimeoutError' })),

@@ -21,11 +21,14 @@ export function addressOf({ url }: IncomingMessage): URL | null {
   return url?.startsWith('/') && URL.canParse(address) ? new URL(address) : null
 }
 
+/** No device has more to say to a question. */
+export const LONGEST_ANSWER = 1024 * 1024
+
 /** The body as text. A longer one costs its sender the line: what comes next on it would be read as a request. */
 export async function bodyOf(request: IncomingMessage, mostBytes: number): Promise<string> {
   const tooLong = () => {
     request.socket.destroy()
-    return new Error('request too long')
+    return new Error('message too long')
   }
   if (Number(request.headers['content-length']) > mostBytes) throw tooLong()
   const chunks: Buffer[] = []

@@ -2,6 +2,7 @@ import { connect } from 'node:net'
 import type { Settings } from '@zoltpos/local-db/settings'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { LONGEST_ANSWER } from '@zoltpos/runtime/requests'
 
 interface PaymentResult {
   ok: boolean
@@ -118,6 +119,7 @@ function exchange({ host, port }: TerminalConfig, request: string, clock: Clock)
     socket.once('connect', () => socket.write(request, 'latin1'))
     socket.on('data', (chunk) => {
       text += chunk.toString('latin1')
+      if (text.length > LONGEST_ANSWER) return end(() => failed(new Error('réponse trop longue')))
       // Nothing marks the end of an answer; what belongs to it comes in one go.
       if (text.length >= FIELD_HEAD) stopTimer ??= clock.after(REST_MS, () => end(() => answered(text)))
     })

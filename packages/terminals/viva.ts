@@ -3,6 +3,7 @@ import { request } from 'node:https'
 import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { bodyOf, LONGEST_ANSWER } from '@zoltpos/runtime/requests'
 import type { Till } from '@zoltpos/till/till'
 import { type ChargeErrand, chargeFor, forgetCharge, PENDING_SESSION, unsettledCharge } from './card-charges'
 import { isKnown, outcomeOf, type Reply, type VivaOutcome } from './viva-outcome'
@@ -62,12 +63,8 @@ const httpsLine =
           },
         },
         (response) => {
-          let text = ''
-          response.setEncoding('utf8').on('data', (part: string) => {
-            text += part
-          })
-          response.on('error', failed)
-          response.on('end', () => answered({ status: response.statusCode ?? 0, body: parsed(text) }))
+          const status = response.statusCode ?? 0
+          bodyOf(response, LONGEST_ANSWER).then((text) => answered({ status, body: parsed(text) }), failed)
         },
       )
       call.on('timeout', () => call.destroy(new Error('timeout')))

@@ -11,6 +11,8 @@ export interface HttpAsk {
   signal: AbortSignal
   /** The machine's own address to ask from; the system's choice when absent. */
   localAddress?: string
+  /** A longer answer is none. */
+  mostBytes?: number
 }
 
 export interface HttpAnswer {
@@ -30,7 +32,10 @@ export class PayloadIntegrityError extends Error {
 }
 
 /** One request; rejects when no whole, sound answer came back before the signal. */
-export async function netFetch(url: string, { body, ...ask }: HttpAsk): Promise<HttpAnswer> {
+export async function netFetch(
+  url: string,
+  { body, mostBytes = Number.POSITIVE_INFINITY, ...ask }: HttpAsk,
+): Promise<HttpAnswer> {
   const send = url.startsWith('https:') ? secureRequest : plainRequest
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     send(url, { ...ask, lookup: sharedLookup })
@@ -39,7 +44,13 @@ export async function netFetch(url: string, { body, ...ask }: HttpAsk): Promise<
       .end(body)
   })
   const chunks: Buffer[] = []
-  for await (const chunk of response) chunks.push(chunk)
+  let length = 0
+  for await (const chunk of response) {
+    length += chunk.length
+    // Leaving the loop ends the line, too.
+    if (length > mostBytes) throw new Error('response_too_long')
+    chunks.push(chunk)
+  }
   const bytes = Buffer.concat(chunks)
   if (!response.complete) throw new Error('response_incomplete')
   const received = namesAndTexts(response.headers)

@@ -63,6 +63,8 @@ export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): 
   }
 }
 
+const LONGEST_REPLY = 64 * 1024
+
 // Tickets, fiscal documents and the pole display reach the same printer by different ways.
 const PRINTERS = { db: {} }
 
@@ -124,12 +126,15 @@ function connect(
         hangUp = () => {}
         settle()
       }
-      const stopTimer = clock.after(patienceMs, () => {
-        // A reply that still comes would be taken for the answer to the next command.
+      // A reply that still comes would be taken for the answer to the next command.
+      const giveUp = (error: RtError) => {
         isOpen = false
         socket.destroy()
-        end(() => reject(fiscal('REPLY_TIMEOUT', `K3F timeout waiting reply to ${code}`, true)))
-      })
+        end(() => reject(error))
+      }
+      const stopTimer = clock.after(patienceMs, () =>
+        giveUp(fiscal('REPLY_TIMEOUT', `K3F timeout waiting reply to ${code}`, true)),
+      )
       hangUp = () => end(() => reject(closed()))
       hear = (more) => {
         bytes = Buffer.concat([bytes, more])
@@ -141,7 +146,7 @@ function connect(
           return
         }
         const reply = k3fParseFrame(bytes)
-        if (reply === null) return
+        if (reply === null) return bytes.length > LONGEST_REPLY ? giveUp(closed()) : undefined
         socket.write(Buffer.of(ACK))
         const refusal = refusalIn(reply, code)
         end(() => (refusal ? reject(refusal) : resolve(reply)))

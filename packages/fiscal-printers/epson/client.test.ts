@@ -1,6 +1,9 @@
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { Readable } from 'node:stream'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import type { EpsonFault } from '../../../tools/devices/fiscal/epson'
 import { openEpson } from '../../../tools/devices/fiscal/testing'
 import type { RtSale } from '../client'
@@ -57,6 +60,22 @@ test('a sale comes out as it was sold, and its number comes back', async () => {
   expect(printer.requests[0]?.path).toBe('/cgi-bin/fpmate.cgi?devid=local_printer&timeout=8000')
   expect(log.lines.join()).not.toContain('s3cret')
 })
+
+test('a printer that never ends its answer is heard out no further than it makes sense', {
+  timeout: 5000,
+}, async () => {
+  const babbler = createServer((_ask, reply) => Readable.from(babble()).pipe(reply)).listen(0, '127.0.0.1')
+  onTestFinished(() => void babbler.close())
+  await new Promise((listening) => babbler.once('listening', listening))
+  const { port } = babbler.address() as AddressInfo
+  const client = epsonClient({ host: '127.0.0.1', port }, testTill(openTestStore()))
+  await expect(client.status()).rejects.toMatchObject({ code: 'NETWORK_ERROR' })
+  expect(parseRtResponse('<serial '.repeat(65_536)).serial).toBeUndefined()
+})
+
+function* babble() {
+  while (true) yield '<serial '.repeat(8192)
+}
 
 const unsure = { code: 'OUTCOME_UNKNOWN', retryable: false }
 

@@ -35,8 +35,9 @@ function readAttr(xml: string, name: string): string | undefined {
   return double ?? single
 }
 
+// A tag ends before the next one begins: read beyond, a long answer without any end takes half a minute.
 const readElement = (xml: string, name: string): string | undefined =>
-  new RegExp(`<(?:[\\w.-]+:)?${name}(?:\\s[^>]*)?(?<!/)>([^<]*)</`, 'i').exec(xml)?.[1]?.trim()
+  new RegExp(`<(?:[\\w.-]+:)?${name}(?:\\s[^<>]*)?(?<!/)>([^<]*)</`, 'i').exec(xml)?.[1]?.trim()
 
 const readField = (xml: string, name: string) => readElement(xml, name) ?? readAttr(xml, name)
 

@@ -14,6 +14,9 @@ interface PeerAsk {
 
 export type PeerFetch = (url: string, ask?: PeerAsk) => Promise<PeerAnswer>
 
+/** Whatever answers at that address: it has shown no key yet. */
+const LONGEST_ANSWER = 32 * 1024 * 1024
+
 const failure: PeerAnswer = { ok: false, status: 0, text: '', verified: false }
 
 /** Asks another till; never throws. Only an answer that is `ok` and `verified` comes from a till of the shop. */
@@ -28,6 +31,7 @@ export const createPeerFetch =
         body,
         headers: signed.headers,
         signal: AbortSignal.timeout(timeoutMs),
+        mostBytes: LONGEST_ANSWER,
       })
       if (status >= 300 && status < 400) return failure
       const ok = status >= 200 && status < 300
