@@ -48,6 +48,36 @@ test('strangers, broken bodies and failing handlers each get their own answer', 
   expect((await fetch(`${base}/elsewhere`)).status).toBe(404)
 })
 
+test('of what a page from elsewhere posts, or anybody without the key, next to nothing is read', async () => {
+  registry.handle('db:x', (text) => String(text).length)
+  const sent = async (headers: Record<string, string>, token: string) => {
+    let bytes = 0
+    const body = new ReadableStream({
+      start: (call) => call.enqueue(Buffer.from(`{"token":"${token}","channel":"db:x","args":["`)),
+      pull(call) {
+        bytes += 65_536
+        call.enqueue(Buffer.alloc(65_536, 'a'))
+        if (bytes < 16 * 1024 * 1024) return
+        call.enqueue(Buffer.from('"]}'))
+        call.close()
+      },
+    })
+    const options = { method: 'POST', headers, body, duplex: 'half' } as RequestInit
+    const answer = await fetch(`${base}/invoke`, options).then(
+      ({ status }) => status,
+      () => 'cut off',
+    )
+    return [answer, bytes < 8 * 1024 * 1024]
+  }
+  expect(await sent({}, 'right')).toEqual([200, false])
+  expect(await sent({ origin: 'http://till' }, 'right')).toEqual([200, false])
+  expect((await sent({}, 'wrong'))[1]).toBe(true)
+  expect((await sent({ origin: 'https://elsewhere.example' }, 'right'))[1]).toBe(true)
+  expect(await (await fetch(`${base}/invoke`, { method: 'POST', headers: { origin: 'null' } })).status).toBe(
+    403,
+  )
+})
+
 test('a guest reaches its own channels until it leaves, is told from the interface, and hears nothing', async () => {
   const callers: (number | undefined)[] = []
   for (const channel of ['rdphost:init', 'db:settings:get'])

@@ -57,6 +57,14 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     const [a, b] = [Buffer.from(given), Buffer.from(wanted)]
     return a.length === b.length && timingSafeEqual(a, b)
   }
+  /** Any page that a browser on this machine shows can post here. */
+  const isOwnPage = (from: string | undefined) =>
+    from === undefined || from === origin || /^http:\/\/(127\.0\.0\.1|localhost)(:\d+)?$/.test(from)
+  /** The pages write their key at the beginning of a call. */
+  const beginsWithKey = (call: string) => {
+    const [, key] = /^\{"token":"([^"]*)"/.exec(call) ?? []
+    return sameToken(key) || [...guests.keys()].some((guest) => sameToken(key, guest))
+  }
   const callerOf = (given: unknown, channel: string): CallContext | null => {
     if (sameToken(given)) return context
     const guest = [...guests].find(([key]) => sameToken(given, key))?.[1]
@@ -73,7 +81,11 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     if (!url) return void reply.writeHead(400).end()
     if (request.method === 'OPTIONS') return void reply.writeHead(204).end()
     if (request.method === 'GET' && url.pathname === '/events') return openStream(request, reply, url)
-    if (request.method === 'POST' && url.pathname === '/invoke') return handleCall(request, reply)
+    if (request.method === 'POST' && url.pathname === '/invoke') {
+      if (isOwnPage(request.headers.origin)) return handleCall(request, reply)
+      // Whatever else it sends is not even read.
+      return void reply.writeHead(403).end(() => request.socket.destroy())
+    }
     if (options.otherwise) return options.otherwise(request, reply)
     reply.writeHead(404).end()
   }
@@ -100,7 +112,7 @@ export async function startBridge(options: BridgeOptions): Promise<BridgeServer>
     }
     let call: { token?: unknown; channel?: unknown; kind?: unknown; args?: unknown; known?: unknown }
     try {
-      call = JSON.parse(await bodyOf(request, LONGEST_CALL))
+      call = JSON.parse(await bodyOf(request, LONGEST_CALL, beginsWithKey))
     } catch {
       return answer(400, { ok: false, error: 'bad_request' })
     }

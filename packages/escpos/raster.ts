@@ -1,6 +1,6 @@
 import type { Log } from '@zoltpos/runtime/log'
+import { MOST_DOTS, readPng } from '@zoltpos/runtime/pictures'
 import { decode as decodeJpeg } from 'jpeg-js'
-import { PNG } from 'pngjs'
 
 interface Picture {
   width: number
@@ -10,8 +10,11 @@ interface Picture {
 }
 
 const FORMATS: { signature: string; read(image: Buffer): Picture }[] = [
-  { signature: '89504e47', read: (image) => PNG.sync.read(image) },
-  { signature: 'ffd8ff', read: (image) => decodeJpeg(image, { useTArray: true }) },
+  { signature: '89504e47', read: readPng },
+  {
+    signature: 'ffd8ff',
+    read: (image) => decodeJpeg(image, { useTArray: true, maxResolutionInMP: MOST_DOTS / 1e6 }),
+  },
 ]
 
 /** The picture as printers of the usual family draw it; null when it can't be read. */

@@ -95,3 +95,8 @@ test('a logo is drawn in black dots; one that can’t be read costs no ticket', 
   expect([await logo('AAAA', 16), await logo('', 16)]).toEqual([null, null])
   expect(log.lines).toEqual(Array(2).fill('[printer] logo: format image non décodable'))
 })
+
+test('a logo with more dots than any ticket shows is left out', async () => {
+  const large = PNG.sync.write(new PNG({ width: 4000, height: 2600 }), { colorType: 0 })
+  expect(await logoMaker(memoryLog())(large.toString('base64'), 384)).toBeNull()
+})

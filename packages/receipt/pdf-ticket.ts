@@ -1,3 +1,4 @@
+import { readPng } from '@zoltpos/runtime/pictures'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { PNG } from 'pngjs'
 import QRCode from 'qrcode'
@@ -57,7 +58,7 @@ let lastLogo: { base64: string; bytes: Buffer } | undefined
 function opaque(base64: string): Buffer {
   if (lastLogo?.base64 !== base64) {
     const bytes = Buffer.from(base64.replace(/^data:image\/[\w.+-]+;base64,/, ''), 'base64')
-    lastLogo = { base64, bytes: isPng(bytes) ? PNG.sync.write(PNG.sync.read(bytes), OPAQUE) : bytes }
+    lastLogo = { base64, bytes: isPng(bytes) ? PNG.sync.write(readPng(bytes), OPAQUE) : bytes }
   }
   return lastLogo.bytes
 }

@@ -24,8 +24,15 @@ export function addressOf({ url }: IncomingMessage): URL | null {
 /** No device has more to say to a question. */
 export const LONGEST_ANSWER = 1024 * 1024
 
+const SHORT_BODY = 64 * 1024
+
 /** The body as text. A longer one costs its sender the line: what comes next on it would be read as a request. */
-export async function bodyOf(request: IncomingMessage, mostBytes: number): Promise<string> {
+export async function bodyOf(
+  request: IncomingMessage,
+  mostBytes: number,
+  /** Sees the beginning of a long one, and may end it there. */
+  goesOn: (beginning: string) => boolean = () => true,
+): Promise<string> {
   const tooLong = () => {
     request.socket.destroy()
     return new Error('message too long')
@@ -37,6 +44,8 @@ export async function bodyOf(request: IncomingMessage, mostBytes: number): Promi
     length += chunk.length
     if (length > mostBytes) throw tooLong()
     chunks.push(chunk)
+    const isLong = length > SHORT_BODY && length - chunk.length <= SHORT_BODY
+    if (isLong && !goesOn(Buffer.concat(chunks).toString('utf8'))) throw tooLong()
   }
   return Buffer.concat(chunks).toString('utf8')
 }
