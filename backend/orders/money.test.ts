@@ -37,6 +37,7 @@ test('what the dishes no longer cost goes back: first to gift cards, then over t
   expect(await orders['db:orders:give-back']('o1', { staff_id: 'ada' })).toEqual({
     ok: true,
     cash: 10,
+    cards: 0,
     payments: [{ ...card, amount: 5 }],
   })
   expect([out(), released()]).toEqual([
@@ -102,8 +103,11 @@ test('what a card paid for an order that nobody takes up again is handed back, n
   const terminals = terminalChannels(till)
   await terminals['payterm:charged']('o1', 2500, { cardLabel: 'Visa', cardType: 'debit' })
   expect(await orders['db:orders:delete']('o1')).toEqual({ ok: false, reason: 'has_payments', amount: 25 })
-  expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ ok: true, cash: 25 })
-  expect([out(), terminals['payterm:open']('o1')]).toMatchObject([[{ amount: 25 }], null])
+  expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ cash: 0, cards: 25 })
+  expect([out(), terminals['payterm:open']('o1')]).toEqual([[], null])
+  expect(row("SELECT details FROM activity_log WHERE action = 'order.card_refund'")).toEqual({
+    details: '{"amount":25}',
+  })
   expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
 
   order('o2', [{ unit_price: 8 }])

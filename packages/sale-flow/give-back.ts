@@ -1,3 +1,4 @@
+import { logActivity } from '@zoltpos/local-db/activity'
 import { readSetting } from '@zoltpos/local-db/settings'
 import { languageOf } from '@zoltpos/pos-core/languages'
 import { roundToCashStep } from '@zoltpos/pos-core/money'
@@ -16,6 +17,8 @@ export type GivenBack =
       ok: true
       /** To hand over now, in cash. */
       cash: number
+      /** To give back on the card terminal, of a sale that is given up. */
+      cards: number
       /** What is left on the order for its receipt. */
       payments: PaymentLine[]
     }
@@ -37,10 +40,10 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
   inTurnOfOrders(till, [orderId], async () => {
     const { db, clock, settings } = till
     const found = orderById(db, orderId)
-    if (!found || hasEnded(found.status)) return { ok: true, cash: 0, payments: [] }
+    if (!found || hasEnded(found.status)) return { ok: true, cash: 0, cards: 0, payments: [] }
     const order = db.write((tx) => takeInCharges(tx, found))
     const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
-    const surplus = surplusOf(db, order, due)
+    const surplus = surplusOf(db, order, due, ask.all)
     const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))
     if (amount > 0) {
       const movement = { type: 'out', amount, reason: reasonText(till), staffId: ask.staff_id } as const
@@ -48,11 +51,22 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
       if (!moved.ok) return moved
     } else {
       // A cent or two that no coin pays stay with the payment that they came with.
-      if (surplus.cash > 0) return { ok: true, cash: 0, payments: paymentsOn(order) }
+      if (surplus.cash > 0 && !ask.all) return { ok: true, cash: 0, cards: 0, payments: paymentsOn(order) }
       db.write((tx) => writeSurplus(tx, orderId, surplus))
     }
     till.cloud.flush('giftHolds')
-    return { ok: true, cash: amount, payments: surplus.payments }
+    const { cards, payments } = surplus
+    if (cards > 0) {
+      const [staff_id, details] = [ask.staff_id, { amount: cards }]
+      logActivity(till, {
+        staff_id,
+        action: 'order.card_refund',
+        entity: 'order',
+        entity_id: orderId,
+        details,
+      })
+    }
+    return { ok: true, cash: amount, cards, payments }
   })
 
 function reasonText({ db }: Till): string {

@@ -31,6 +31,8 @@ interface MoneyTaken {
   payments: PaymentLine[]
   /** What of them somebody has to hand back when nothing is sold. Gift cards get theirs back by themselves. */
   toHandBack: number
+  /** Of that, what cards paid: it goes back over their terminal, not out of the drawer. */
+  onCards: number
   /** Reserved on gift cards for credit notes in the cart. */
   giftHolds: GiftHold[]
   /** Redeemed points and coupons: they lower the bill. */
@@ -46,6 +48,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
     receipts: order.paid_amount,
     payments,
     toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
+    onCards: sumPayments(payments.filter(isCharged)),
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
   }
@@ -113,18 +116,24 @@ const isOnReceipt = (db: Db, orderId: string, { media, amount }: PaymentLine) =>
     .all(orderId)
     .some((paid) => toCents(paid.amount) === toCents(amount) && isCard(paid.media) === isCard(media))
 
+/** Meal vouchers may be cards too. */
+const isCharged = ({ media, automatic }: PaymentLine) => isCard(media) || automatic === true
+
 /** What the payments of an order exceed its bill by, and how that goes back. */
 export interface Surplus {
   /** What still waits for the receipt. */
   payments: PaymentLine[]
   /** Goes back over the counter. */
   cash: number
+  /** Goes back over the terminal. */
+  cards: number
   /** Gift cards of which nothing is needed any more. */
   holds: string[]
   debits: string[]
 }
 
-export function surplusOf(db: Db, order: Order, due: number): Surplus {
+/** Of a sale that goes on, the customer gets cash for what a card paid too much. */
+export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false): Surplus {
   const lines = paymentsOn(order)
   const onCard = isGiftCard(db)
   // A gift card gives back first: of what it only reserved, less is taken.
@@ -136,9 +145,12 @@ export function surplusOf(db: Db, order: Order, due: number): Surplus {
     used.some(({ hold_id, redeem_id }) => hold_id === line.hold_id && redeem_id === line.redeem_id)
   const returned = left.filter((line) => onCard(line) && (line.hold_id || !isNeeded(line)))
   const unneeded = returned.filter((line) => !isNeeded(line))
+  const money = left.filter((line) => !returned.includes(line))
+  const charged = isGivenUp ? money.filter(isCharged) : []
   return {
     payments: used,
-    cash: sumPayments(left.filter((line) => !returned.includes(line))),
+    cash: sumPayments(money.filter((line) => !charged.includes(line))),
+    cards: sumPayments(charged),
     holds: unneeded.flatMap(({ hold_id }) => hold_id ?? []),
     debits: unneeded.flatMap(({ redeem_id }) => redeem_id ?? []),
   }

@@ -21,6 +21,7 @@ import { finishSale } from '../leaving'
 import { tell } from '../message'
 import { isAvoirLine, staff } from '../sale'
 import { orderMetaFromOrder, usePosScreenStore } from '../screen'
+import { openDrawer } from './drawer'
 import { watchReceipts } from './lost-answer'
 import { handBackSurplus } from './money-taken'
 import { refusalText } from './sale-refusal'
@@ -165,12 +166,6 @@ export function endWritten(orderId: string, reason: string, change: number) {
 function refuse(text: string) {
   void uiError(text)
   return false
-}
-
-/** Beside the receipt: a printer that doesn't answer keeps nobody waiting. */
-async function openDrawer() {
-  await api.invoke('printer:open-drawer', { context: 'sale' }).catch(logged('drawer'))
-  await api.invoke('opos:exec', 'drawer:open', {}).catch(logged('drawer'))
 }
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

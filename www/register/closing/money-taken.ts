@@ -63,12 +63,12 @@ export async function handBackSurplus(orderId: string, promo_total: number): Pro
   return answer.cash
 }
 
-/** The sale is given up: everything that was paid for it goes back. Answers what to hand over now. */
-export async function handBackAll(orderId: string): Promise<number> {
+/** The sale is given up: everything that was paid for it goes back. Answers what to hand over now, in cash and by card. */
+export async function handBackAll(orderId: string) {
   const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, all: true })
   if (!answer.ok) throw new Error(answer.message || answer.reason)
   screen.setState({ prepaidLines: answer.payments })
-  return answer.cash
+  return { cash: answer.cash, cards: answer.cards }
 }
 
 /** Vouchers whose money was taken at once; what is only reserved goes back with its order. */

@@ -5,6 +5,7 @@ import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { formatFiscalError, isFiscalErrorCode, type Refusal } from '../../state/fiscal-texts'
 import { requireSupervisor } from '../../state/supervisor'
+import { openDrawer } from '../closing/drawer'
 import { staff } from '../sale'
 
 type Sale = Extract<Answer<'db:receipts:refund-lookup'>, { ok: true }>
@@ -93,6 +94,7 @@ export const createRefund = (onDone: (text: string) => void) =>
           ...(need?.z && wholeNumber(rtZ) > 0 && { rtZ: wholeNumber(rtZ) }),
           ...(need?.doc && wholeNumber(rtDoc) > 0 && { rtDoc: wholeNumber(rtDoc) }),
         })
+        if (answer.ok && method === 'cash') void openDrawer()
         if (answer.ok) return onDone(t('pos.refund.done', { n: answer.receipt_number }))
         if (answer.reason === 'rt_ref_required') {
           const asks = 'need' in answer ? answer.need : null

@@ -1,5 +1,7 @@
+import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
+import type { TextKey } from '../../shell/i18n/keys'
 import { translator } from '../../shell/i18n/translator'
 import { uiAlert, uiConfirm, uiError } from '../../state/dialogs'
 import { reportFiscalError } from '../../state/fiscal-texts'
@@ -7,6 +9,7 @@ import { requireSupervisorAlways } from '../../state/supervisor'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
+import { openDrawer } from '../closing/drawer'
 import { giveVouchersBack, handBackAll } from '../closing/money-taken'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
@@ -37,10 +40,12 @@ async function cancel() {
   const taken = await api.invoke('db:orders:money-taken', orderId)
   if (taken && taken.receipts > 0)
     return uiError(t('pos.special.cancel_current_receipts', { amount: formatMoney(taken.receipts) }))
-  const paid = taken?.toHandBack
-    ? t('pos.special.cancel_current_paid', { amount: formatMoney(taken.toHandBack) })
-    : null
-  const question = [t('pos.special.cancel_current_confirm'), ...(paid ? [paid] : [])]
+  const { toHandBack = 0, onCards = 0 } = taken ?? {}
+  const paid = [
+    ...textOf('pos.special.cancel_current_paid', r2(toHandBack - onCards)),
+    ...textOf('pos.special.cancel_current_card', onCards),
+  ]
+  const question = [t('pos.special.cancel_current_confirm'), ...paid]
   if (!(await uiConfirm(question.join('\n\n')))) return
 
   const givenUp = {
@@ -50,9 +55,14 @@ async function cancel() {
     total: currentBill().billTotal,
     items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
   }
-  const handBack = paid ? await handBackAll(orderId) : 0
+  const { cash, cards } = paid.length ? await handBackAll(orderId) : { cash: 0, cards: 0 }
+  if (cash) void openDrawer()
   const say = async () => {
-    if (handBack) await uiAlert(t('pos.special.cancel_current_hand_back', { amount: formatMoney(handBack) }))
+    const texts = [
+      ...textOf('pos.special.cancel_current_hand_back', cash),
+      ...textOf('pos.special.cancel_current_card', cards),
+    ]
+    if (texts.length) await uiAlert(texts.join('\n\n'))
   }
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) {
@@ -67,8 +77,11 @@ async function cancel() {
   await startFreshSale()
   void say()
   record(givenUp)
-  await printSlip(givenUp, paid ?? t('pos.cancelled_hint'))
+  await printSlip(givenUp, paid.join(' ') || t('pos.cancelled_hint'))
 }
+
+const textOf = (key: TextKey, euros: number) =>
+  euros > 0 ? [translator.t(key, { amount: formatMoney(euros) })] : []
 
 interface GivenUp {
   order_id: string

@@ -77,11 +77,14 @@ test('a cancelled sale gives back what a card paid, and its slip says so', async
   await persistAllNewItems()
   const { orderId } = cart()
   await addPrepaidLine({ media: 'card', amount: 5 })
+  await addPrepaidLine({ media: 'check', amount: 2 })
   await cancelCurrentTicket()
   expect(register.row('SELECT status FROM orders WHERE id = ?', orderId!)?.status).toBe('cancelled')
-  expect(register.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 5 })
+  expect(register.row('SELECT type, amount FROM cash_movements')).toEqual({ type: 'out', amount: 2 })
+  expect(shell.called('printer:open-drawer')).toHaveLength(1)
   const [slip] = shell.called('print:cancelled')[0] as [{ labels: { hint: string } }]
-  expect(slip.labels.hint).toContain('€5.00 was already taken')
+  expect(slip.labels.hint).toContain('€2.00 was already taken')
+  expect(slip.labels.hint).toContain('€5.00 was paid by card: refund it on the card terminal')
 })
 
 test('a coupon has to earn its discount again, and a silent back office takes none away', async () => {

@@ -20,6 +20,7 @@ import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
+import { openDrawer } from '../closing/drawer'
 import { watchReceipts } from '../closing/lost-answer'
 import { keepCharge } from '../closing/money-taken'
 import { refusalText } from '../closing/sale-refusal'
@@ -87,6 +88,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         const { prepaidLines, orderMeta } = screen.getState()
         const { used, left } = takePayments(prepaidLines, part.amount)
         const payments = close ? paymentsOf(close, part.amount, used) : used
+        if (close && close.cash > 0) void openDrawer()
         const answer = await askForReceipt({
           ...requestOf(get(), part),
           order_id: orderId!,
