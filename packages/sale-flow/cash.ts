@@ -6,6 +6,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
+import { takeOffBottles } from '@zoltpos/pos-services/orders/bottles'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -34,10 +35,11 @@ function checkCashMovement(
     : { ok: true, type: known, amount: euros }
 }
 
-/** Cash that goes back to a customer, because the payments on an order exceed its bill. */
+/** Cash that goes to a customer from an order: its payments exceed the bill, or the bottles that came back do. */
 interface PaidBack {
   orderId: string
-  surplus: Surplus
+  surplus?: Surplus
+  bottles?: number
 }
 
 export async function addCashMovement(
@@ -64,7 +66,8 @@ export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string> = 
   kind: 'movement',
   keyOf: ({ type, amount, reason, staffId, surplus }) => [type, amount, reason, staffId, surplus],
   write(till, tx, { surplus, ...asked }, { fdm }, askedAt) {
-    if (surplus) writeSurplus(tx, surplus.orderId, surplus.surplus)
+    if (surplus?.surplus) writeSurplus(tx, surplus.orderId, surplus.surplus)
+    if (surplus?.bottles) takeOffBottles(tx, surplus.orderId, surplus.bottles)
     const movement = { ...asked, id: randomUUID() }
     const { id, type, amount, reason, staffId } = movement
     const training = fdm ? fdm.training === true : till.settings.flag('fdm.training')

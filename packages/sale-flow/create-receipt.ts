@@ -7,7 +7,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
-import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/due'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { paidTwice } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
@@ -92,12 +92,15 @@ function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
 
 /**
  * Nobody would ever see the goods of an order that was cancelled, nor look for its receipt. And what somebody paid at
- * another window isn't taken a second time: the bill is lower than this one knows.
+ * another window isn't taken a second time: the bill is lower than this one knows. What the customer has to get is handed
+ * out first.
  */
 function changedRefusal({ db, clock }: Till, { order_id, total, request, payments }: CheckedSale) {
   const order = orderById(db, order_id)
   if (!order) return null
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
+  const owed = total > 0 ? 0 : owedInCash(db, order_id, clock.now(), request.promo_total)
+  if (owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed } as const
   if (!order.prepaid_lines) return null
   const due = stillDue(db, order_id, clock.now(), request.promo_total)
   const twice = paidTwice(db, order, request.payments ?? payments, Math.max(0, r2(due - total)))

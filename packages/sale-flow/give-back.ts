@@ -1,10 +1,10 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import { readSetting } from '@zoltpos/local-db/settings'
 import { languageOf } from '@zoltpos/pos-core/languages'
-import { roundToCashStep } from '@zoltpos/pos-core/money'
+import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
-import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/due'
 import { surplusOf, takeInCharges, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
@@ -33,25 +33,38 @@ interface Ask {
 }
 
 /**
- * Dishes were taken off after somebody had paid for them: what the payments on an order exceed its bill by goes back to
- * the customer, and is recorded as cash that left the drawer.
+ * Dishes were taken off after somebody had paid for them, or more came back in bottles than was bought: what an order
+ * owes its customer is paid out, and recorded as cash that left the drawer.
  */
 export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Promise<GivenBack> =>
   inTurnOfOrders(till, [orderId], async () => {
     const { db, clock, settings } = till
     const found = orderById(db, orderId)
     if (!found || hasEnded(found.status)) return { ok: true, cash: 0, cards: 0, payments: [] }
+    const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
     const order = db.write((tx) => takeInCharges(tx, found))
+
+    const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask.promo_total)
+    if (bottles > 0) {
+      const movement = { type: 'out', amount: inCoins(bottles), reason: textOf(till, BOTTLES) } as const
+      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { orderId, bottles })
+      if (!moved.ok) return moved
+    }
+
     const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
     const surplus = surplusOf(db, order, due, ask.all)
-    const amount = roundToCashStep(surplus.cash, settings.number('cash_rounding', 0))
+    const amount = inCoins(surplus.cash)
+    const cash = r2(amount + inCoins(bottles))
     if (amount > 0) {
-      const movement = { type: 'out', amount, reason: reasonText(till), staffId: ask.staff_id } as const
-      const moved = await addCashMovement(till, movement, { orderId, surplus })
+      const movement = { type: 'out', amount, reason: textOf(till, SURPLUS) } as const
+      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { orderId, surplus })
+      // What is paid out for bottles by now has to reach the customer all the same.
+      if (!moved.ok && bottles > 0)
+        return { ok: true, cash: inCoins(bottles), cards: 0, payments: paymentsOn(order) }
       if (!moved.ok) return moved
     } else {
       // A cent or two that no coin pays stay with the payment that they came with.
-      if (surplus.cash > 0 && !ask.all) return { ok: true, cash: 0, cards: 0, payments: paymentsOn(order) }
+      if (surplus.cash > 0 && !ask.all) return { ok: true, cash, cards: 0, payments: paymentsOn(order) }
       db.write((tx) => writeSurplus(tx, orderId, surplus))
     }
     till.cloud.flush('giftHolds')
@@ -66,15 +79,21 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
         details,
       })
     }
-    return { ok: true, cash: amount, cards, payments }
+    return { ok: true, cash, cards, payments }
   })
 
-function reasonText({ db }: Till): string {
-  const texts = {
-    fr: 'Trop-perçu rendu au client',
-    it: 'Eccedenza resa al cliente',
-    en: 'Overpayment given back',
-    nl: 'Te veel betaald, terug aan klant',
-  }
-  return texts[languageOf(readSetting(db, 'app_language'))]
+const SURPLUS = {
+  fr: 'Trop-perçu rendu au client',
+  it: 'Eccedenza resa al cliente',
+  en: 'Overpayment given back',
+  nl: 'Te veel betaald, terug aan klant',
 }
+
+const BOTTLES = {
+  fr: 'Vidanges payées au client',
+  it: 'Vuoti pagati al cliente',
+  en: 'Bottle deposits paid out',
+  nl: 'Statiegeld aan klant uitbetaald',
+}
+
+const textOf = ({ db }: Till, texts: typeof SURPLUS) => texts[languageOf(readSetting(db, 'app_language'))]

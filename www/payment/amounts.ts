@@ -45,7 +45,7 @@ export function amountsOf(entered: Entered, bill: PayableBill, allowPartialCard:
   const back = moneyToHandBack([...bill.prepaid, { media: 'cash', amount: cashPart }], bill.total)
   return {
     ...step,
-    change: step.fullyCovered ? back : step.change,
+    change: step.fullyCovered ? r2(back + (bill.owed ?? 0)) : step.change,
     typed,
     started: covered > 0 || cashPart > 0,
     rounding: method === 'cash' ? r2(step.due - step.rest) : 0,

@@ -6,6 +6,8 @@ import type { PendingCardAuth } from './card-auths'
 export interface PayableBill {
   /** Less what earlier receipts took in, and before the payments of this one. */
   total: number
+  /** What the customer gets whatever was paid: bottles that came back. */
+  owed?: number
   /** Payments that the order has already; they can't be taken back here. */
   prepaid: readonly PaymentLine[]
   /** The most that meal vouchers may pay; without it, whatever is left. */

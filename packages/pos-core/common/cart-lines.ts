@@ -1,3 +1,6 @@
+import { lineNet, type PricedLine } from './bill'
+import { r2 } from './money'
+
 interface VoucherCandidate {
   id: string
   /** The stored order line, once there is one. */
@@ -11,6 +14,24 @@ interface VoucherCandidate {
 /** Money given back on the bill without an article: a deposit, a credit note. */
 export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
   line.unit_price < 0 && !line.product_id
+
+interface NamedLine extends PricedLine {
+  unit_price: number
+  product_id?: string | null
+  product_name: string
+}
+
+export const isBottles = (line: NamedLine) => isCreditLine(line) && line.product_name.startsWith('VIDANGE')
+
+/**
+ * Returned bottles may be worth more than the goods beside them: the rest is the customer's, in cash. A credit note only
+ * pays. `net` is what all lines come to after every discount.
+ */
+export function owedForBottles(lines: readonly NamedLine[], net: number): number {
+  if (net >= 0) return 0
+  const worth = lines.filter(isBottles).reduce((sum, line) => sum - lineNet(line), 0)
+  return r2(Math.min(-net, worth))
+}
 
 /** What credit notes are called, in each language of the till: their lines keep the name of their moment. */
 export const VOUCHER_TITLES = ['BON À AVOIR', 'BUONO A CREDITO', 'CREDIT VOUCHER', 'TEGOEDBON']

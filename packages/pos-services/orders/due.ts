@@ -1,7 +1,8 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
@@ -19,6 +20,17 @@ export function stillDue(db: Db, orderId: string, now: number, promotion?: numbe
   // A receipt of nothing, for a bill below the smallest coin, pays it too.
   const paid = paidAmount || Number(hasValidReceipt(db, orderId))
   return leftToPay({ paid, due }, numberOf(readSetting(db, 'cash_rounding')))
+}
+
+/** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
+export function owedInCash(db: Db, orderId: string, now: number, promotion?: number): number {
+  const { lines, gross, discountTotal } = computeBillTotals(
+    db,
+    orderId,
+    ...promotionsOf(db, orderId, now, promotion),
+  )
+  const owed = owedForBottles(lines, r2(gross - discountTotal))
+  return roundToCashStep(owed, numberOf(readSetting(db, 'cash_rounding'))) > 0 ? owed : 0
 }
 
 /** A happy hour that is over since doesn't make a paid bill dearer; a delivery was sold without any promotion. */

@@ -1,4 +1,5 @@
 import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -16,6 +17,10 @@ import { catalogueIndex, lastAnswer } from '../catalogue/catalogue'
 import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 
+/** May be below nothing, which the total never is. */
+export const netOf = ({ goods, credits, orderDiscount, promo }: Bill) =>
+  r2(goods + credits - orderDiscount - promo)
+
 type LinePromotions = { name: string; amount: number }[]
 
 /** The bill of the open order as it stands now. */
@@ -26,6 +31,8 @@ export interface RegisterBill {
   /** Less what earlier receipts of the order took in. */
   amountDue: number
   promoAmount: number
+  /** What the customer gets for bottles, beyond the goods. */
+  owed: number
   /** Less the payments already taken: what the payment dialog collects. */
   dueAfterPrepaid: number
   /** Cart line id → the automatic promotions on that line. */
@@ -88,6 +95,7 @@ const billOf = lastAnswer(
       billTotal: bill.total,
       amountDue: bill.due,
       promoAmount: total,
+      owed: owedForBottles(items, netOf(bill)),
       dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
       mealCap: mealVoucherCap({

@@ -186,6 +186,22 @@ test('a bill that shrank to what its receipts took in: the rest of the money goe
   expect(shell.called('printer:open-drawer')).toHaveLength(1)
 })
 
+test('bottles worth more than the goods: the rest is handed out, and recorded', async () => {
+  cart().setItemPrice(cart().items[0]!.id, 1)
+  const bottles = { product_name: 'VIDANGE Cola', qty: 30, unit_price: -0.1, vat_rate: 0 }
+  cart().appendItem(bottles)
+  await openPayment()
+  expect(toHandBack()).toBe(2)
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect([written(), status()]).toMatchObject([[{ total: 0 }], 'closed'])
+  expect(shop.row('SELECT type, amount, reason FROM cash_movements')).toMatchObject({
+    type: 'out',
+    amount: 2,
+  })
+  expect(dialogData('receipt')?.receipt.change).toBe(2)
+  expect(shell.called('printer:open-drawer')).toHaveLength(1)
+})
+
 test('a bill that is no longer what was shown is not paid', async () => {
   shop.run('UPDATE order_items SET qty = 2 WHERE order_id = ?', order)
   expect(await closeTicket(paid({ cash: 12.3 }))).toBe(false)

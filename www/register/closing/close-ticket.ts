@@ -1,4 +1,5 @@
 import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
@@ -12,7 +13,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { currentBill, promoFor } from '../cart/bill'
+import { currentBill, netOf, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -58,18 +59,17 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   await persistAllNewItems()
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
-  const order = await api.getOrderById(orderId)
-  if (!order.id) throw new Error(t('pos.cart_reload_failed'))
-  const meta = orderMetaFromOrder(order)
-  const promo = promoFor(order.items).total
-  let bill = computeBill(order.items, meta, promo)
+  let { order, meta, bill } = await billOf(orderId)
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
     if (shown === 0) return endWithout(orderId, await handBack(orderId, bill))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
-    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, promo)
+    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
   }
-  const back = await handBack(orderId, bill)
+  const owed = owedForBottles(order.items, netOf(bill)) > 0
+  const back = await handBack(orderId, bill, owed)
+  // What was paid out for bottles is off the bill.
+  if (owed) ({ order, meta, bill } = await billOf(orderId))
   if (!order.items.length) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
@@ -121,12 +121,19 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   return true
 }
 
+async function billOf(orderId: string) {
+  const order = await api.getOrderById(orderId)
+  if (!order.id) throw new Error(t('pos.cart_reload_failed'))
+  const meta = orderMetaFromOrder(order)
+  return { order, meta, bill: computeBill(order.items, meta, promoFor(order.items).total) }
+}
+
 const closeOrder = (orderId: string) =>
   api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
 
 /** Answers the cash that the customer gets. */
-async function handBack(orderId: string, { due, promo }: Bill): Promise<number> {
-  if (sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0
+async function handBack(orderId: string, { due, promo }: Bill, owed = false): Promise<number> {
+  if (!owed && sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0
   const back = await handBackSurplus(orderId, promo)
   if (back > 0) void openDrawer()
   return back

@@ -1,3 +1,4 @@
+import { r2 } from '@zoltpos/pos-core/money'
 import { chargeId, moneyToHandBack, type PaymentLine } from '@zoltpos/pos-core/payments'
 import type { PendingCardAuth } from '../../payment/card-auths'
 import { api } from '../../shell/api'
@@ -51,9 +52,11 @@ const addToOrder = (orderId: string | null, line: PaymentLine) =>
     return { ok: true } as const
   })
 
-/** What goes back to the customer, because dishes were taken off that were paid already. */
-export const toHandBack = (): number =>
-  moneyToHandBack(screen.getState().prepaidLines, currentBill().amountDue)
+/** What goes to the customer: dishes were taken off that were paid already, or bottles are worth more than the goods. */
+export function toHandBack(): number {
+  const { amountDue, owed } = currentBill()
+  return r2(moneyToHandBack(screen.getState().prepaidLines, amountDue) + owed)
+}
 
 /** Records it and takes it off the order; answers what to hand over now. Rejects when that is refused. */
 export async function handBackSurplus(orderId: string, promo_total: number): Promise<number> {

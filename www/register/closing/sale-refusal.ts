@@ -21,7 +21,7 @@ export function refusalText(
   }
   if (refusal.reason === 'integrity_blocked') return t('integrity.still_blocked')
   if (refusal.reason === 'invalid_payments') return t('pos.receipt_refused_payments')
-  if (refusal.reason === 'paid_in_part') {
+  if (refusal.reason === 'paid_in_part' || refusal.reason === 'owes_customer') {
     const [shown, real] = [refusal.asked, refusal.due].map((amount) => formatMoney(amount ?? 0))
     return t('pos.total_mismatch', { shown, real })
   }

@@ -23,7 +23,7 @@ const screen = usePosScreenStore
 
 const billOf = lastAnswer(
   (
-    { bill, mealCap }: RegisterBill,
+    { bill, mealCap, owed }: RegisterBill,
     lines: CartLine[],
     prepaid: PaymentLine[],
     roundingStep: number,
@@ -32,6 +32,7 @@ const billOf = lastAnswer(
     askCardType: boolean,
   ): PayableBill => ({
     total: leftToPay(bill, roundingStep),
+    owed,
     mealCap,
     prepaid,
     roundingStep,

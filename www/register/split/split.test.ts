@@ -6,7 +6,9 @@ import type { CloseRecord } from '../../payment/payable'
 import { createPayment } from '../../payment/payment'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
+import { useAuthStore } from '../../state/auth'
 import { useDialogStore } from '../../state/dialogs'
+import { useSupervisorStore } from '../../state/supervisor'
 import { addProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
@@ -234,7 +236,18 @@ test('a bill is closed with something left only when somebody gives it up', asyn
   expect(status()).toBe('open')
   const second = now().closeBill()
   await question()
+  // It asks for the right that a discount of that size asks for.
+  shell.settings['supervisor.actions'] = '["discount"]'
+  useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'cashier' } })
   useDialogStore.getState().submit()
+  await vi.waitFor(() => expect(useSupervisorStore.getState().pending?.action).toBe('discount'))
+  useSupervisorStore.getState().cancel()
   await second
+  expect(status()).toBe('open')
+  delete shell.settings['supervisor.actions']
+  const third = now().closeBill()
+  await question()
+  useDialogStore.getState().submit()
+  await third
   expect([status(), receipts().length, cart().orderId]).toEqual(['closed', 1, null])
 })

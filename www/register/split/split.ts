@@ -17,6 +17,7 @@ import { uiConfirm, uiError } from '../../state/dialogs'
 import { printerFaultText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
 import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
+import { requireSupervisor } from '../../state/supervisor'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
@@ -193,7 +194,8 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         const { left, prepaid, byAmount } = currentShares(get())
         const lost = r2(left - prepaid)
         const question = t('pos.split_close_unpaid_confirm', { amount: formatMoney(lost) })
-        if (lost > NOTHING && !(await uiConfirm(question))) return
+        // Whoever may give no discount of that size may not give the rest away either.
+        if (lost > NOTHING && !((await uiConfirm(question)) && (await requireSupervisor('discount')))) return
         await once(async () => {
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
