@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
@@ -15,6 +16,7 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
@@ -24,7 +26,7 @@ import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
-import { spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
+import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
@@ -185,9 +187,15 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
 
 /** `debits` names what became of each hold: of a gift card that paid, or of a credit note among the lines. */
 function takenOf(order: Order, { request }: CheckedSale, debits: Map<string, string>): TakenByReceipt {
-  const paid = holdIdsOf(request.payments)
+  const { payments = [] } = request
+  const paid = holdIdsOf(payments)
+  const waiting = waitingAmong(order, payments)
+  // A gift card may also pay at the moment of the sale.
+  const others = payments
+    .filter((line) => (line.hold_id || line.redeem_id) && !waiting.some((one) => isSamePayment(one, line)))
+    .map((line): PaymentLine => ({ ...line, id: randomUUID(), media: 'gift_card' }))
   return {
-    payments: waitingAmong(order, request.payments ?? []).flatMap(({ hold_id, ...line }) => {
+    payments: [...waiting, ...others].flatMap(({ hold_id, ...line }) => {
       const redeem_id = hold_id ? debits.get(hold_id) : line.redeem_id
       return redeem_id ? [{ ...line, redeem_id }] : hold_id ? [] : [line]
     }),

@@ -17,14 +17,14 @@ export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLi
 /** The payments of a receipt. */
 export type Spent = readonly { id?: string; media: string; amount?: number }[]
 
-const isSame = (waiting: PaymentLine, { id, media }: Spent[number]) =>
+export const isSamePayment = (waiting: PaymentLine, { id, media }: Spent[number]) =>
   // Only older payments lack an id.
   waiting.id ? id === waiting.id : media === waiting.media
 
 /** Which payments of a receipt waited on its order, each with what the receipt has of it. */
 export const waitingAmong = (order: Order, spent: Spent): PaymentLine[] =>
   paymentsOn(order).flatMap((line) => {
-    const taken = spent.filter((each) => isSame(line, each)).map(({ amount }) => numberOf(amount))
+    const taken = spent.filter((each) => isSamePayment(line, each)).map(({ amount }) => numberOf(amount))
     const amount = Math.min(line.amount, r2(taken.reduce((sum, each) => sum + each, 0)))
     return amount > 0 ? [{ ...line, amount }] : []
   })
@@ -33,7 +33,7 @@ export const waitingAmong = (order: Order, spent: Spent): PaymentLine[] =>
 export function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
   const taken = waitingAmong(order, spent)
   return paymentsOn(order).flatMap((line) => {
-    const amount = r2(line.amount - (taken.find((each) => isSame(line, each))?.amount ?? 0))
+    const amount = r2(line.amount - (taken.find((each) => isSamePayment(line, each))?.amount ?? 0))
     return amount > 0 ? [{ ...line, amount }] : []
   })
 }

@@ -1,0 +1,76 @@
+import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { expect, test } from 'vitest'
+import { startConnected } from '../../tools/back-office/testing'
+import { customerChannels } from '../customers/channels'
+import { orderChannels } from '../orders/channels'
+import { receiptChannels } from './channels'
+import { written } from './testing'
+
+/** A bill of 30, and a back office where the gift card has 50 and a credit note 20. */
+async function open() {
+  const { office, till } = await startConnected()
+  const call = { ...orderChannels(till), ...receiptChannels(till), ...customerChannels(till) }
+  office.shop.giftCards.push({ code: '29000001', kind: 'credit', balance: 20, held: {}, debits: {} })
+  const { id } = call['db:orders:create']({ type: 'counter' })
+  const add = (unit_price: number, fields: object = {}) =>
+    call['db:order-items:add']({
+      order_id: id,
+      product_name: 'Soup',
+      qty: 1,
+      unit_price,
+      vat_rate: 10,
+      ...fields,
+    })
+  await add(30)
+  const balances = async () => {
+    for (let pass = 0; pass < 3; pass++) await flushOutbound(till, true)
+    return office.shop.giftCards.map(({ balance }) => balance)
+  }
+  const reserve = async (code: string, amount: number) => {
+    const hold = await call['gift_cards:cloud-hold']({ code, amount })
+    if (!hold.ok) throw new Error(hold.reason)
+    return { hold_id: hold.hold_id, code, amount }
+  }
+  const pay = async (total: number, payments: object[]) =>
+    written(await call['db:receipts:create']({ order_id: id, total, payments: payments as PaymentLine[] }))
+  const waiting = () => call['db:orders:money-taken'](id)!.payments
+  return { office, till, call, id, add, balances, reserve, pay, waiting }
+}
+
+test('a reopened ticket keeps what its gift card paid, and takes nothing more from it', async () => {
+  const { call, id, balances, reserve, pay, waiting } = await open()
+  const card = { media: 'gift_card', ...(await reserve('REGALO50', 10)) }
+  await pay(30, [card, { media: 'cash', amount: 20 }])
+  // Before the debit was ever sent, and after it.
+  for (const _ of [1, 2]) {
+    expect(await call['db:orders:reopen'](id)).toEqual({ ok: true })
+    expect(waiting()).toMatchObject([{ media: 'gift_card', amount: 10, code: 'REGALO50' }])
+    await pay(30, [...waiting(), { media: 'cash', amount: 20 }])
+    expect((await balances())[0]).toBe(40)
+  }
+  await call['db:orders:reopen'](id)
+  expect(await call['db:orders:delete'](id)).toEqual({ ok: true })
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a credit note among the lines of a reopened ticket is taken once, and comes back with a cancelled one', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  await add(-20, { product_name: 'Credit note', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  for (const _ of [1, 2]) {
+    await pay(10, [{ media: 'cash', amount: 10 }])
+    expect(await balances()).toEqual([50, 0])
+    expect(await call['db:orders:reopen'](id)).toEqual({ ok: true })
+  }
+  await call['db:orders:delete'](id)
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a voided receipt gives its gift card the money back', async () => {
+  const { call, balances, reserve, pay } = await open()
+  const { id } = await pay(30, [{ media: 'gift_card', ...(await reserve('REGALO50', 30)) }])
+  expect((await balances())[0]).toBe(20)
+  expect(call['db:receipts:void'](id, 'wrong table')).toEqual({ ok: true })
+  expect((await balances())[0]).toBe(50)
+})
