@@ -74,3 +74,23 @@ test('a voided receipt gives its gift card the money back', async () => {
   expect(call['db:receipts:void'](id, 'wrong table')).toEqual({ ok: true })
   expect((await balances())[0]).toBe(50)
 })
+
+test('a sold gift card is refunded with what is still on it, and is worth nothing afterwards', async () => {
+  const { office, call, add, balances, reserve, pay } = await open()
+  await add(25, { product_name: 'Gift card', vat_rate: 0, gift_card_code: '29316766139177' })
+  const card = () => office.shop.giftCards.find(({ code }) => code === '29316766139177')?.balance
+  const { receipt_number: number } = await pay(55, [{ media: 'cash', amount: 55 }])
+  await balances()
+  await reserve('29316766139177', 15)
+  const sold = call['db:receipts:refund-lookup']({ number })
+  const item = sold.ok && sold.items.find(({ gift_card_code }) => gift_card_code)
+  const refund = { number, method: 'cash', items: [{ order_item_id: (item as { id: string }).id, qty: 1 }] }
+  expect(await call['db:receipts:refund-preview'](refund)).toMatchObject({ ok: true, total: 10 })
+
+  office.fault({ path: '/api/pos/gift-cards/hold', status: 503, times: 1 })
+  expect(await call['db:receipts:refund'](refund)).toEqual({ ok: false, reason: 'gift_card_unknown' })
+  expect(await call['db:receipts:refund'](refund)).toMatchObject({ ok: true, total: -10 })
+  await balances()
+  expect(card()).toBe(15)
+  expect(await call['db:receipts:refund'](refund)).toMatchObject({ ok: false })
+})

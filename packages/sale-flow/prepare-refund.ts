@@ -29,6 +29,7 @@ export interface SoldItem {
   vat_rate: number
   discount_value: number
   discount_type: string | null
+  gift_card_code: string | null
 }
 
 export interface PreparedRefund {
@@ -58,7 +59,7 @@ export const soldItems = (db: Db, orderId: string) =>
   db
     .prepare<SoldItem>(
       `SELECT id, product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,
-         discount_type
+         discount_type, gift_card_code
        FROM order_items WHERE order_id = ? ORDER BY rowid`,
     )
     .all(orderId)

@@ -8,7 +8,15 @@ import { comandaPrinter } from '@zoltpos/pos-services/kitchen/paper'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { findSale, prepareRefund, type RefundRequest, refundedTotal, soldItems } from './prepare-refund'
+import {
+  findSale,
+  type PreparedRefund,
+  prepareRefund,
+  type RefundRequest,
+  refundedTotal,
+  soldItems,
+} from './prepare-refund'
+import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
 import { refundSlip } from './refund-slip'
 import { refundedQtyByItem } from './refund-stock'
 import type { WrittenReceipt } from './write-receipt'
@@ -34,9 +42,14 @@ export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?
   } as const
 }
 
-export function previewRefund({ db, clock }: Till, request?: RefundRequest | null) {
-  const refund = prepareRefund(db, request ?? { number: 0, items: [] }, clock.now())
+export function previewRefund(till: Till, request?: RefundRequest | null) {
+  const refund = prepareRefund(till.db, request ?? { number: 0, items: [] }, till.clock.now())
   if (!refund.ok) return refund
+  if (!sellsGiftCards(refund)) return preview(refund)
+  return worthOfCards(till, refund).then((worth) => (worth.ok ? preview(worth) : worth))
+}
+
+function preview(refund: PreparedRefund) {
   return {
     ok: true,
     total: refund.total,
@@ -66,14 +79,34 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
   if (running.has(id)) return { ok: false, reason: 'refund_in_progress' } as const
   running.add(id)
   try {
-    const asked = { refund, request: { ...request, method } }
+    const plain: AskedRefund = { refund, request: { ...request, method } }
+    const asked = sellsGiftCards(refund) ? await withCards(till, plain) : plain
+    if (!('refund' in asked)) return asked
     const done = await signThenWrite(till, REFUND, { subject: id, asked }, (errand) =>
       sign(till, asked, errand),
     )
-    return done.ok ? answerOf(till, { ...done, asked }) : done
+    if (done.ok) return answerOf(till, { ...done, asked })
+    // While nobody knows whether the device took it, the cards stay reserved for whoever asks again.
+    if (asked.cards && !openRefund(till, id, asked.request)) giveCardsBack(till, asked.cards)
+    return done
   } finally {
     running.delete(id)
   }
+}
+
+const openRefund = ({ db }: Till, receiptId: string, request: AskedRefund['request']) =>
+  errandsOf<AskedRefund, FiscalAnswer>(db, REFUND.kind, receiptId).find(
+    ({ asked }) => JSON.stringify(asked.request) === JSON.stringify(request),
+  )
+
+/** Sold gift cards come back with what is on them, which nobody can spend any more. */
+async function withCards(till: Till, { refund, request }: AskedRefund) {
+  const open = openRefund(till, refund.source.id, request)
+  if (open) return open.asked
+  const worth = await worthOfCards(till, refund)
+  if (!worth.ok) return worth
+  const reserved = await reserveCards(till, worth)
+  return reserved.ok ? { refund: worth, request, cards: reserved.cards } : reserved
 }
 
 /** The record of the same refund, when it was made without the cashier: its answer got lost. */
@@ -137,6 +170,7 @@ interface WrittenRefund {
 /** What follows a refund that stands, and what the cashier is told. */
 function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, written }: WrittenRefund) {
   till.cloud.flush('loyalty')
+  till.cloud.flush('giftHolds')
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
   const footer = fdm?.footer ?? []

@@ -1,4 +1,5 @@
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
@@ -10,12 +11,15 @@ import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
 import type { PreparedRefund, RefundRequest } from './prepare-refund'
+import type { CardsTakenBack } from './refund-gift-cards'
 import { putBack, type RefundedLine } from './refund-stock'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
   refund: PreparedRefund
   request: RefundRequest & { method: ReceiptRow['payment_method'] }
+  /** Sold gift cards that are paid out. */
+  cards?: CardsTakenBack
 }
 
 /** A refund as the till's books keep it: a receipt of its own, with its stock and loyalty. */
@@ -32,7 +36,7 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   }),
 }
 
-function writeRefund(till: Till, tx: Tx, { refund, request }: AskedRefund, { fdm }: FiscalAnswer) {
+function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund, { fdm }: FiscalAnswer) {
   const { source, total } = refund
   const { method, reason, staffId } = request
   const written = writeReceipt(
@@ -60,6 +64,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request }: AskedRefund, { fdm
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
   takeLoyaltyBack(tx, till, source, written.id, total)
+  if (cards) queueGiftHoldCommits(tx, cards.holds)
   logActivity(till, {
     staff_id: staffId,
     action: 'receipt.refund',

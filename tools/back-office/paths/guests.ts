@@ -11,15 +11,26 @@ const queue =
 const isNew = ({ status }: Item) => status === undefined || status === 'pending' || status === 'placed'
 
 /** What an answer makes of an order; null takes it off the list. */
-type Answering = (order: Item, body: Record<string, unknown>) => Partial<Item> | null | undefined
+type Answering = (
+  order: Item,
+  body: Record<string, unknown>,
+  till: string,
+) => Partial<Item> | null | undefined
+
+const tillOf = ({ headers }: Ask) => headers['x-pos-token'] ?? ''
 
 /** The same answer twice is no mistake: the till asks again when it heard nothing. */
 const answer =
   (name: string, follow: Answering) =>
-  ({ shop, params: [id], body }: Ask): Answer => {
+  (ask: Ask): Answer => {
+    const {
+      shop,
+      params: [id],
+      body,
+    } = ask
     const order = shop.orders[name]?.find((each) => each.id === id)
     if (!order) return id && shop.received[`${name}:${id}`] ? { json: done } : refuse(404, 'not_found')
-    const next = follow(order, body)
+    const next = follow(order, body, tillOf(ask))
     if (next === undefined) return refuse(409, 'order_changed')
     shop.received[`${name}:${id}`] = { ...order, ...body }
     if (next === null) remove(shop.orders[name]!, id)
@@ -32,15 +43,26 @@ const online: Answering = (_, { action, pickup_at }) => {
   return { status: 'confirmed', ...(pickup_at ? { pickup_at: `${pickup_at}:00` } : {}) }
 }
 
-const delivery: Answering = ({ status, asap }, { action, stage }) => {
+/** Several tills see the same orders; the first that takes one has it. */
+const deliveries = (ask: Ask): Answer => {
+  const orders = (ask.shop.orders.delivery ?? []).map(({ handled_by, ...order }) => ({
+    ...order,
+    handled_here: handled_by === tillOf(ask),
+    handled_elsewhere: Boolean(handled_by) && handled_by !== tillOf(ask),
+  }))
+  return { json: { ok: true, orders, count: orders.filter(isNew).length } }
+}
+
+const delivery: Answering = ({ status, asap, handled_by }, { action, stage }, till) => {
+  if (handled_by && handled_by !== till) return undefined
   const isOpen = status === 'placed' || status === 'accepted' || status === 'confirmed'
   if (action === 'accept')
-    return status === 'placed' ? { status: asap ? 'confirmed' : 'accepted', handled_here: true } : undefined
+    return status === 'placed' ? { status: asap ? 'confirmed' : 'accepted', handled_by: till } : undefined
   if (action === 'confirm') return { status: 'confirmed' }
   if (action === 'reject') return isOpen ? { status: 'rejected' } : undefined
   if (action === 'prep_stage') return { prep_stage: stage }
   if (action === 'paid') return null
-  return { handled_here: true, synced: action === 'sync' }
+  return { handled_by: till, synced: action === 'sync' }
 }
 
 export const guestPaths: Paths = {
@@ -50,7 +72,7 @@ export const guestPaths: Paths = {
   'POST /api/pos/online/:id/resolve': answer('online', online),
   'GET /api/pos/kiosk/pending': queue('kiosk'),
   'POST /api/pos/kiosk/orders/:id/ack': answer('kiosk', () => null),
-  'GET /api/pos/delivery/orders': queue('delivery'),
+  'GET /api/pos/delivery/orders': deliveries,
   'POST /api/pos/delivery/:id/resolve': answer('delivery', delivery),
   'GET /api/pos/delivery/stores': ({ shop }) => ({ json: { ok: true, stores: shop.deliveryStores } }),
   'POST /api/pos/delivery/stores/:id/status': ({ shop, params: [id], body }) => {

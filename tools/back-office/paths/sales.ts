@@ -13,9 +13,9 @@ const receipt = ({ shop, body, base }: Ask): Answer => {
   const voided = sent.voided === true || known?.voided === true || Object.hasOwn(shop.received, `void:${id}`)
   if (!known && !voided) {
     moveStock(shop, sent, -1)
-    sellGiftCards(shop, sent)
+    sellGiftCards(shop, sent, 1)
   }
-  if (known && !known.voided && voided) moveStock(shop, known, 1)
+  if (known && !known.voided && voided) undo(shop, known)
   const token = known?.token ?? randomUUID()
   shop.receipts[id] = { ...known, ...sent, voided, id, token }
   return { json: { ok: true, token, url: `${base}/r/${token}` } }
@@ -29,13 +29,22 @@ function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown
   }
 }
 
-/** Every part of a split bill names the cards that its order sold. */
-function sellGiftCards({ giftCards }: Shop, { items }: Record<string, unknown>) {
+/** A card is worth what was paid for it: each part of a split bill adds its share. */
+function sellGiftCards({ giftCards }: Shop, { items, is_refund }: Record<string, unknown>, sign: 1 | -1) {
+  // The till has taken off the card what it paid out.
+  if (is_refund) return
   for (const { gift_card_code: code, qty, unit_price } of (items as Item[]) ?? []) {
-    if (typeof code !== 'string' || giftCards.some((card) => card.code === code)) continue
-    const balance = r2(Number(qty) * Number(unit_price))
-    giftCards.push({ code, kind: 'gift', balance, held: {}, debits: {} })
+    if (typeof code !== 'string') continue
+    const paid = sign * Number(qty) * Number(unit_price)
+    const card = giftCards.find((each) => each.code === code)
+    if (card) card.balance = r2(card.balance + paid)
+    else giftCards.push({ code, kind: 'gift', balance: r2(paid), held: {}, debits: {} })
   }
+}
+
+function undo(shop: Shop, sold: Record<string, unknown>) {
+  moveStock(shop, sold, 1)
+  sellGiftCards(shop, sold, -1)
 }
 
 export const salesPaths: Paths = {
@@ -47,7 +56,7 @@ export const salesPaths: Paths = {
   'POST /api/pos/receipts/void': ({ shop, body }) => {
     const id = String(body.local_receipt_id)
     const found = shop.receipts[id]
-    if (found && !found.voided) moveStock(shop, found, 1)
+    if (found && !found.voided) undo(shop, found)
     if (found) shop.receipts[id] = { ...found, voided: true, void_reason: body.reason }
     else shop.received[`void:${id}`] = body
     return { json: { ok: true, found: !!found } }

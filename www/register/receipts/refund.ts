@@ -140,6 +140,8 @@ const REASONS = {
   refund_in_progress: 'pos.refund.in_progress',
   no_items: 'pos.refund.no_items',
   not_found: 'pos.refund.not_found',
+  gift_card_empty: 'pos.gift_card_empty',
+  gift_card_unknown: 'cloud_check.offline',
 } as const
 
 function refundRefusalText({ code, reason, message }: Refusal): string {
