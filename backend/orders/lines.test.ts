@@ -29,6 +29,17 @@ test('a line that is sent again, because its answer got lost, is one line', asyn
   expect(orders['db:order-items:list'](id).map(({ qty }) => qty)).toEqual([1])
 })
 
+test('a barcode is neither a quantity nor a price, whoever sends it', async () => {
+  const { orders, add, id, row } = openOrder()
+  const refused = { ok: false, reason: 'impossible_amount' }
+  const line = await add({ ...pizza, order_id: id })
+  for (const slip of [{ qty: 5_410_041_001_204 }, { unit_price: 8_000_000_000_316 }]) {
+    expect(await orders['db:order-items:add']({ ...pizza, order_id: id, ...slip })).toEqual(refused)
+    expect(await orders['db:order-items:update'](line.id, slip)).toEqual(refused)
+  }
+  expect(row('SELECT total FROM orders')).toEqual({ total: 10 })
+})
+
 test('an order that was given up while the guests still chose comes back with its first line', async () => {
   const { orders, add, id, version, row } = openOrder()
   const status = () => row('SELECT status, closed_at FROM orders')

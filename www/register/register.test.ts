@@ -523,6 +523,14 @@ describe('the kitchen', () => {
 })
 
 describe('prices', () => {
+  test('what no shop sells leaves the cart, and the rest of it stays', async () => {
+    cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
+    await tap('pizza')
+    addLine({ product_name: 'Slip', qty: 1, unit_price: 8_000_000_000_316, vat_rate: 21 })
+    await settled()
+    expect([shop.cart(), shop.stored(cart().orderId!)]).toEqual([['1 Pizza 10'], ['1 Pizza 10']])
+  })
+
   test('the cart follows the catalogue, but not where somebody set a price by hand', async () => {
     const order = shop.openTable('t4')
     await tap('pizza')

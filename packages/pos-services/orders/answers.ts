@@ -125,7 +125,7 @@ export type LineAdded =
 
 export type LineRefusal = 'order_not_found' | 'order_ended' | 'impossible_amount'
 
-export type LineChanged = { ok: true } | { ok: false; reason: 'order_ended' }
+export type LineChanged = { ok: true } | { ok: false; reason: 'order_ended' | 'impossible_amount' }
 
 /** What of an order line a patch may change. */
 export const LINE_FIELDS = [

@@ -40,7 +40,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
   const present = line.id && lineById(till.db, line.id)
   if (present) return { id: present.id, vat_rate: present.vat_rate }
   if (!isPossibleLine({ qty: numberOf(line.qty ?? 1), unit_price: numberOf(line.unit_price) }))
-    return { ok: false, reason: 'impossible_amount' }
+    return IMPOSSIBLE
   const id = line.id ?? randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
   const refused = till.db.write((tx): Refused | null => {
@@ -88,12 +88,14 @@ const lineById = (db: Db, lineId: string) =>
   db.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(lineId)
 
 const ENDED = { ok: false, reason: 'order_ended' } as const
+const IMPOSSIBLE = { ok: false, reason: 'impossible_amount' } as const
 
 export const updateOrderItem = (till: Till, lineId: string, patch: LinePatch): Promise<LineChanged> =>
   inTurnOfLine(till, lineId, () => changeLine(till, lineId, patch))
 
 function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
-  const { qty, status } = patch
+  const { qty, unit_price, status } = patch
+  if (!isPossibleLine({ qty: numberOf(qty), unit_price: numberOf(unit_price) })) return IMPOSSIBLE
   const line = till.db.write((tx) => {
     const line = lineById(tx, lineId)
     if (!line) return null

@@ -98,7 +98,7 @@ async function writeLine(orderId: string, id: string) {
   const known = Object.entries(now.stored ?? {}).filter(([field]) => !(field in changes))
   patchItems([{ id, stored: Object.fromEntries(known) }])
   const answer = await api.updateOrderItem(now.db_id, patchOf(now, changes))
-  if (answer?.ok === false) return giveUp(orderId, now)
+  if (answer?.ok === false) return giveUp(orderId, now, answer.reason)
   markPersisted(id, now.db_id, lineFields(now))
 }
 
@@ -110,7 +110,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   patchItems([{ id: line.id, stored: sent }])
   const answer = await api.addOrderItem({ ...sent, id: line.id, order_id })
   const { id: dbId, vat_rate } = answer
-  if (answer.ok === false) giveUp(order_id, line, answer.reason === 'impossible_amount')
+  if (answer.ok === false) giveUp(order_id, line, answer.reason)
   if (!dbId) return false
   for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
   if (!lineNow(line)) {
@@ -124,10 +124,11 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   return true
 }
 
-/** The order would refuse the line for ever: it is gone, paid or cancelled, unless the fault lies in the line alone. */
-function giveUp(orderId: string, line: CartLine, inLine = false) {
+/** The order would refuse the line for ever: it is gone, paid or cancelled, unless no shop sells what the line says. */
+function giveUp(orderId: string, line: CartLine, reason: string) {
   const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
-  if (open === orderId && !tableId && !inLine) {
+  const ended = reason !== 'impossible_amount'
+  if (open === orderId && !tableId && ended) {
     // Whoever stands at the counter now is another customer.
     usePosScreenStore.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
     return startAnew()
@@ -135,7 +136,8 @@ function giveUp(orderId: string, line: CartLine, inLine = false) {
   removeItem(line.id)
   forgetLeft(line.id)
   const { t } = translator
-  const text = line.db_id ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: line.product_name })
+  const text =
+    line.db_id && ended ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: line.product_name })
   tell('err', text, 5000)
 }
 

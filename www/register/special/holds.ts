@@ -134,10 +134,14 @@ const resume = oneAtATime(
     // Before its lines: those have the prices of this list.
     if (isNew && found.price_list && registerFlags().pricelistsOn) switchPriceList(found.price_list)
     const added: string[] = []
+    const dishes = new Set(found.items.map(({ dish }) => dish))
     for (const held of found.items) {
       const line = lineOfHold(held)
       const dish = added[held.dish ?? -1]
-      added.push(addLine({ ...line, parent_item_id: dish && rowId(lineNow({ id: dish }) ?? { id: dish }) }))
+      const parent_item_id = dish && rowId(lineNow({ id: dish }) ?? { id: dish })
+      // Its add-ons come after it, and are for nothing else.
+      const add = dishes.has(added.length) ? useCartStore.getState().appendItem : addLine
+      added.push(add({ ...line, parent_item_id }))
       if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
     }
     // A till that is killed now must find the lines in the order or the code still open.

@@ -64,6 +64,16 @@ test('a parked sale comes back whole, once, and its old order is gone', async ()
   expect(await resumeHold(held!.code)).toEqual({ ok: false, reason: 'already_used' })
 })
 
+test('an add-on of a parked sale comes back under its own dish', async () => {
+  await addProduct(register.product('pizza'))
+  const dish = cart().appendItem({ ...cart().items[0]!, db_id: undefined })
+  addLine({ product_name: '+ Ham', qty: 1, unit_price: 2, vat_rate: 10, parent_item_id: dish })
+  await holdTicket()
+  await resumeHold(register.orders['hold:list']()[0]!.code)
+  const [plain, withHam, ham] = cart().items
+  expect([plain!.qty, withHam!.qty, ham!.parent_item_id]).toEqual([1, 1, withHam!.db_id])
+})
+
 test('a sale whose order can’t be cancelled is not parked either', async () => {
   await addProduct(register.product('pizza'))
   shell.answers['db:orders:delete'] = () => ({ ok: false, reason: 'order_ended' })
