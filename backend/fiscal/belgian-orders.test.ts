@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { exportFdmData } from '@zoltpos/fdm/journal/export'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { renderTicket } from '@zoltpos/receipt/template'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { expect, onTestFinished, test } from 'vitest'
@@ -47,14 +48,14 @@ test('an order whose answer was lost is not signed again with the next dish', as
 
 test('parties that join another table are signed there, and a cancelled order takes everything back', async () => {
   const { till, order, fdm, signed, row } = await openBelgianShop()
-  const { signTableMove, cancelOrder } = till.fiscal.belgian
+  const { cancelOrder } = till.fiscal.belgian
   order('o1', [{}], { table_id: 't4' })
   order('o2', [{ qty: 2 }], { table_id: 't5' })
-  const move = { srcOrderIds: ['o1'], targetTableId: 't5', tgtOrderId: 'o2', staffId: CASHIER.id }
+  const move = () => transferTable(till, 't4', 't5', CASHIER.id)
   // The answer is lost: asked again, nothing is signed twice.
   fdm.fault({ operation: 'SignCostCenterChange', reply: 'hang up', times: 1 })
-  await expect(signTableMove(move)).rejects.toThrow('Network error')
-  await signTableMove(move)
+  expect(await move()).toMatchObject({ ok: false, retryable: true })
+  expect(await move()).toMatchObject({ ok: true, mode: 'merged' })
   expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 20', '3 COST_CENTER_CHANGE'])
   expect(fdm.log[2]?.input.transfer).toMatchObject({
     from: [{ costCenter: { id: '4', reference: 'o1' }, transaction: { transactionTotal: -10 } }],
@@ -65,6 +66,28 @@ test('parties that join another table are signed there, and a cancelled order ta
   await cancelOrder('o2', CASHIER.id)
   await cancelOrder('o2', CASHIER.id)
   expect(signed().slice(3)).toEqual(['4 ORDER -30'])
+})
+
+test('a move whose answer got lost is taken back when others are served first', async () => {
+  const { till, order, pay, fdm, signed, rows } = await openBelgianShop()
+  order('o1', [{}], { table_id: 't4' })
+  order('o2', [{ qty: 2 }], { table_id: 't5' })
+  const known = () => rows('SELECT order_id, qty FROM fdm_order_lines ORDER BY order_id')
+  fdm.fault({ operation: 'SignCostCenterChange', reply: 'hang up', times: 1 })
+  expect(await transferTable(till, 't4', 't5', CASHIER.id)).toMatchObject({ ok: false })
+  written(await pay(order('o3', [{ qty: 3 }]), 30, by))
+  expect(signed().slice(2)).toEqual(['3 COST_CENTER_CHANGE', '4 COST_CENTER_CHANGE', '5 SALE 30'])
+  expect(fdm.log[3]?.input.transfer).toMatchObject({
+    from: [{ costCenter: { id: '5' }, transaction: { transactionTotal: -10 } }],
+    to: [{ costCenter: { id: '4', reference: 'o1' }, transaction: { transactionTotal: 10 } }],
+  })
+  expect(known()).toEqual([
+    { order_id: 'o1', qty: 1 },
+    { order_id: 'o2', qty: 2 },
+  ])
+  expect(await transferTable(till, 't4', 't5', CASHIER.id)).toMatchObject({ ok: true })
+  written(await pay('o2', 30, by))
+  expect(signed().slice(5)).toEqual(['6 COST_CENTER_CHANGE', '7 SALE 30'])
 })
 
 test('a bill before payment and a copy say that they are no receipts', async () => {

@@ -162,3 +162,32 @@ test.each(['movement', 'correction', 'clock'] as const)(
   },
   120_000,
 )
+
+test('wherever a till dies while guests move, the module knows them where they sit', async () => {
+  const alive = await newShop('move-alive')
+  let steps = 0
+  const till = startBelgianTill(alive.file, () => void steps++)
+  expect(await till.act.move()).toMatchObject({ ok: true })
+  till.close()
+  await alive.fdm.close()
+
+  const seen = new Set<string | null>()
+  const die = async (diesAt: number) => {
+    const { file, fdm } = await newShop(`move-${diesAt}`)
+    expect(await actAndDie('move', file, diesAt).signal).toBe('SIGKILL')
+    const { till, pay, close } = startBelgianTill(file)
+    await vi.waitFor(() => expect(errandsOf(till.db, 'move')).toEqual([]))
+    expect(await pay('o2')).toMatchObject({ fiscal_status: 'success' })
+    const sits = till.db.prepare<{ name: string }>(
+      "SELECT name FROM tables WHERE id = (SELECT table_id FROM orders WHERE id = 'o1')",
+    )
+    const moved = fdm.log.flatMap(({ input }) => input.transfer?.to ?? [])
+    const { name } = sits.get()!
+    expect({ diesAt, at: moved.at(-1)?.costCenter.id ?? '4' }).toEqual({ diesAt, at: name })
+    seen.add(name)
+    close()
+    await fdm.close()
+  }
+  await Promise.all(Array.from({ length: steps }, (_, at) => die(at + 1)))
+  expect([...seen].sort()).toEqual(['4', '5'])
+}, 120_000)

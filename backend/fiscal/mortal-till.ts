@@ -1,6 +1,7 @@
 import { belgianModule } from '@zoltpos/fdm/module'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { createStore } from '@zoltpos/local-db/store'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
@@ -48,6 +49,7 @@ export function startMortalTill(device: Device, file: string, step = () => {}) {
     act: {
       sale: () => pay('o1'),
       movement: () => receipts['db:cash:add']({ type: 'in', amount: 50, staffId: 'ada' }),
+      move: () => transferTable(till, 't4', 't5', 'ada'),
       clock: () => clockIn(till, 'ada'),
       correction: () =>
         receipts['db:receipts:correct-payment']({

@@ -32,10 +32,10 @@ const outcome = async (signed: Promise<Journalled | null>): Promise<FdmOutcome |
 }
 
 /**
- * For what gives out a ticket. Who hears that it failed gives out none, and needn't come back: should the module have
- * signed, that is taken back before the next event.
+ * Who hears that it failed gives out no ticket and moves no guest, and needn't come back: should the module have signed,
+ * that is taken back before the next event.
  */
-const ticket = async ({ db }: FdmTill, { id }: Errand, signed: Promise<Journalled | null>) => {
+const orTakenBack = async ({ db }: FdmTill, { id }: Errand, signed: Promise<Journalled | null>) => {
   try {
     return await outcome(signed)
   } catch (error) {
@@ -52,8 +52,8 @@ export function belgianModule(till: FdmTill): BelgianModule {
   }
   return {
     settle: () => inModuleTurn(till, replay),
-    signSale: (sale, errand) => ticket(till, errand, fdmSignSale(till, sale, errand)),
-    signRefund: (refund, errand) => ticket(till, errand, fdmSignRefund(till, refund, errand)),
+    signSale: (sale, errand) => orTakenBack(till, errand, fdmSignSale(till, sale, errand)),
+    signRefund: (refund, errand) => orTakenBack(till, errand, fdmSignRefund(till, refund, errand)),
     signPaymentCorrection: (correction, errand) =>
       outcome(fdmSignPaymentCorrection(till, correction, errand)),
     signCashMovement: (movement, errand) => outcome(fdmSignCashMovement(till, movement, errand)),
@@ -61,7 +61,7 @@ export function belgianModule(till: FdmTill): BelgianModule {
     syncOrder: (orderId, staffId) => outcome(fdmSyncOrder(till, orderId, staffId)),
     cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),
     signOrderCopy: (orderId, staffId) => outcome(fdmSignOrderCopy(till, orderId, staffId)),
-    signTableMove: (move) => outcome(fdmSignMove(till, move)),
+    signTableMove: (move, errand) => orTakenBack(till, errand, fdmSignMove(till, move, errand)),
     signWork: (staffId, kind, errand) => fdmSignWork(till, staffId, kind, errand),
     signReports: (kind, options) => fdmSignReports(till, kind, options),
     signAutoZ: (day) => fdmSignAutoZ(till, day),

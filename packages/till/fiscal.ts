@@ -103,7 +103,7 @@ export interface BelgianModule extends Device {
   syncOrder(orderId: string, staffId: string | null): Signed
   cancelOrder(orderId: string, staffId: string | null): Signed
   signOrderCopy(orderId: string, staffId: string | null): Signed
-  signTableMove(move: FdmTableMove): Signed
+  signTableMove(move: FdmTableMove, errand: Errand): Signed
   signWork(staffId: string, kind: 'IN' | 'OUT', errand: Errand): Signed<FdmWorkEvent>
   /** "already": a Z is asked for, but the day is closed and nothing was signed since. */
   signReports(

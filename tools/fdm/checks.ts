@@ -34,7 +34,7 @@ export interface Input {
   costCenter?: unknown
   transaction?: Transaction
   financials?: { amount: number; amountType: string }[]
-  transfer?: { from: { transaction: Transaction }[]; to: { transaction: Transaction }[] }
+  transfer?: Record<'from' | 'to', { costCenter: { id: string }; transaction: Transaction }[]>
   fdmRef?: unknown
   reportNo?: number
 }

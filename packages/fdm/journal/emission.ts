@@ -1,6 +1,8 @@
 import { answerErrand, errandById, errandsOf, noteTrail } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { orderById } from '@zoltpos/pos-services/orders/order'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
@@ -18,7 +20,10 @@ import {
   type Consequences,
   clearPending,
   lastTicketNo,
+  noteOpenMoves,
   noteOpenSales,
+  type OpenMove,
+  openMoves,
   openSales,
   type Pending,
   readPending,
@@ -26,7 +31,7 @@ import {
   ticketNoAfter,
   withdrawPending,
 } from './pending'
-import { reversalOf } from './reversal'
+import { returnOf, reversalOf } from './reversal'
 
 /** One act that has the module to itself. */
 export interface Turn {
@@ -65,7 +70,8 @@ export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
 const periodOf = ({ bookingPeriodId: id, bookingDate }: EventInput): Period => ({ id, bookingDate })
 
 function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
-  const { operation, errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report } = event
+  const { operation, errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report, move } =
+    event
   const employeeId = event.employeeId ?? employeeIdFor(till, config, staffId)
   const now = till.clock.now()
   const period = event.period ?? periodFor(till, config, now)
@@ -93,7 +99,7 @@ function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
     prev,
     training: event.training ?? config.training,
     simulated: config.mode === 'simulator',
-    opts: { errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report },
+    opts: { errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report, move },
   }
 }
 
@@ -185,11 +191,12 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   const { till } = turn
   forgetSalesWithReceipt(till)
   const pending = readPending(till)
-  if (!pending && openSales(till.db).length === 0) return { answer: null, replayed: null }
+  const isSettled = openSales(till.db).length === 0 && openMoves(till.db).length === 0
+  if (!pending && isSettled) return { answer: null, replayed: null }
   const event = draft?.()
   const asked = event && inputOf(turn, event)
   const key = asked && contentKey(asked.op, asked.input)
-  if (!pending) return { answer: await settleSales(turn, asked, key), replayed: null }
+  if (!pending) return { answer: await settleOpen(turn, asked, key), replayed: null }
 
   if (asked && key === contentKey(pending.op, pending.input) && isSameErrand(till.db, pending, asked)) {
     const { errand, staffId, orderId, receiptId, refEventId } = asked.opts
@@ -199,7 +206,7 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   }
   const replayed = await send(turn, pending, true)
   deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
-  return { answer: await settleSales(turn, asked, key), replayed }
+  return { answer: await settleOpen(turn, asked, key), replayed }
 }
 
 /** Two guests may drink the same coffee: somebody else's event stays his as long as he waits for it. */
@@ -228,8 +235,9 @@ export interface Settled {
   replayed: Journalled | null
 }
 
-async function settleSales(turn: Turn, asked: Pending | null | undefined, key: string | null | undefined) {
+async function settleOpen(turn: Turn, asked: Pending | null | undefined, key: string | null | undefined) {
   const { till } = turn
+  for (const move of openMoves(till.db)) await settleMove(turn, move)
   let answer: Journalled | null = null
   for (const id of openSales(till.db)) {
     const sale = eventRow(till, id)
@@ -259,27 +267,56 @@ const waitsForItsReceipt = (db: Db, eventId: string) =>
     errandsOf<unknown, FiscalAnswer>(db, kind).some(({ answer }) => answer?.fdm?.eventId === eventId),
   )
 
+/** The till may not have moved the guests: nobody heard of the answer, or they had left by then. */
+async function settleMove(turn: Turn, { eventId, errand, from, into, table, before }: OpenMove) {
+  const { till } = turn
+  // Whoever asked for it is about to make it.
+  if (errand && errandById(till.db, errand)) return
+  const isMade = from.every((id) => {
+    const order = orderById(till.db, id)
+    return !order || (id === into ? order.table_id === table : hasEnded(order.status))
+  })
+  const event = isMade ? null : eventRow(till, eventId)
+  if (event?.input.transfer) {
+    return takeBack(turn, event, {
+      operation: 'COST_CENTER_CHANGE',
+      orderId: event.order_id,
+      snapshots: before,
+      body: returnOf(event.input.transfer),
+    })
+  }
+  till.db.write((tx) =>
+    noteOpenMoves(
+      tx,
+      openMoves(tx).filter((open) => open.eventId !== eventId),
+    ),
+  )
+}
+
 /** Takes back a sale that was signed for nobody. */
-async function reverse(turn: Turn, sale: EventRow) {
+const reverse = (turn: Turn, sale: EventRow) =>
+  takeBack(turn, sale, { operation: 'SALE', body: reversalOf(sale.input, sale.result.fdmRef) })
+
+async function takeBack(turn: Turn, event: EventRow, opposite: FdmEvent) {
+  const { id, input, simulated, training } = event
   const log = deviceLog('fdm', turn.till)
   // Sealed on another machine: signed with an empty number, it would be nobody's.
-  if (!sale.input.employeeId) return log.error('annulation impossible : INSZ illisible', { eventId: sale.id })
+  if (!input.employeeId) return log.error('annulation impossible : INSZ illisible', { eventId: id })
   try {
     await emit(
-      { ...turn, config: { ...turn.config, mode: sale.simulated ? 'simulator' : 'production' } },
+      { ...turn, config: { ...turn.config, mode: simulated ? 'simulator' : 'production' } },
       {
-        operation: 'SALE',
-        employeeId: sale.input.employeeId,
-        deviceId: sale.input.deviceId,
-        training: sale.training,
-        refEventId: sale.id,
-        reverses: sale.id,
-        body: reversalOf(sale.input, sale.result.fdmRef),
+        ...opposite,
+        employeeId: input.employeeId,
+        deviceId: input.deviceId,
+        training,
+        refEventId: id,
+        reverses: id,
       },
     )
   } catch (error) {
     // A refusal must not keep the shop from selling: it stays owed and is tried again before the next event.
     if (mayHaveSigned(error)) throw error
-    log.error('annulation refusée', { eventId: sale.id, message: String(error) })
+    log.error('annulation refusée', { eventId: id, message: String(error) })
   }
 }

@@ -10,7 +10,7 @@ import { type Operation, rulesOf } from '../operations'
 import { closeReport, type ReportClosing } from '../report-notes'
 import type { FdmTill } from '../till'
 import { answerOf } from './outcome'
-import { clearPending, noteOpenSales, openSales, type Pending } from './pending'
+import { clearPending, noteOpenMoves, noteOpenSales, openMoves, openSales, type Pending } from './pending'
 
 /** A signed event as it stands in the journal. */
 export interface Journalled {
@@ -73,17 +73,22 @@ export function journal(
   clearPending(tx)
   if (!simulated && readSetting(tx, 'fdm.sce_locked') !== '1') writeSetting(tx, 'fdm.sce_locked', '1')
 
-  const { snapshots, reverses, report } = opts
+  const { snapshots, reverses, report, move, errand } = opts
   for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeSnapshot(tx, orderId, lines)
-  if (reverses)
+  if (reverses) {
     noteOpenSales(
       tx,
       openSales(tx).filter((id) => id !== reverses),
     )
-  else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
+    noteOpenMoves(
+      tx,
+      openMoves(tx).filter((open) => open.eventId !== reverses),
+    )
+  } else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
+  if (move) noteOpenMoves(tx, [...openMoves(tx), { ...move, eventId, errand }])
   if (report) closeReport(tx, report)
   const signed = { eventId, operation: op, result, simulated, training, report }
-  if (opts.errand) answerErrand(tx, opts.errand, answerOf(signed))
+  if (errand) answerErrand(tx, errand, answerOf(signed))
   return signed
 }
 

@@ -1,3 +1,4 @@
+import type { Errand } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { FdmTableMove } from '@zoltpos/till/fiscal'
@@ -113,9 +114,13 @@ export async function fdmCancelOrder(till: FdmTill, orderId: string, staffId: st
 }
 
 /** Orders go to another table, or onto the bill of the one that sits there. */
-export const fdmSignMove = (till: FdmTill, move: FdmTableMove): Promise<Journalled | null> =>
+export const fdmSignMove = (
+  till: FdmTill,
+  move: FdmTableMove,
+  { id: errand }: Errand,
+): Promise<Journalled | null> =>
   inModuleTurn(till, async (turn) => {
-    const transfer = () => transferOf(turn, move)
+    const transfer = () => transferOf(turn, move, errand)
     const { answer } = await settle(turn, transfer)
     if (answer) return answer
     const { srcOrderIds, tgtOrderId, staffId } = move
@@ -125,7 +130,11 @@ export const fdmSignMove = (till: FdmTill, move: FdmTableMove): Promise<Journall
     return sign(turn, transfer)
   })
 
-function transferOf(turn: Turn, { srcOrderIds, targetTableId, tgtOrderId, staffId }: FdmTableMove) {
+function transferOf(
+  turn: Turn,
+  { srcOrderIds, targetTableId, tgtOrderId, staffId }: FdmTableMove,
+  errand: number,
+) {
   const { db } = turn.till
   const sources = [...new Set(srcOrderIds)]
     .filter((id) => id && id !== tgtOrderId)
@@ -142,8 +151,17 @@ function transferOf(turn: Turn, { srcOrderIds, targetTableId, tgtOrderId, staffI
     .reduce((lines, source) => joinSnapshots(lines, source.lines), signedSnapshot(db, into))
   return {
     operation: 'COST_CENTER_CHANGE' as const,
+    errand,
     staffId,
     orderId: sources[0]!.id,
+    move: {
+      from: sources.map(({ id }) => id),
+      table: targetTableId,
+      into,
+      before: Object.fromEntries(
+        [...sources.map(({ id }) => id), into].map((id) => [id, signedSnapshot(db, id)]),
+      ),
+    },
     snapshots: { ...Object.fromEntries(sources.map(({ id }) => [id, []])), [into]: joined },
     body: {
       transfer: {

@@ -24,9 +24,20 @@ export interface Belongings {
 export interface Consequences {
   /** The lines of these orders that the module knows from now on. */
   snapshots?: Record<string, SnapshotLine[]>
-  /** The sale that this event takes back. */
+  /** The sale or move that this event takes back. */
   reverses?: string
+  move?: Move
   report?: ReportClosing
+}
+
+/** Orders that the module knows at another table from now on. */
+interface Move {
+  from: string[]
+  table: string
+  /** The order that remains. */
+  into: string
+  /** What the module knew of them before. */
+  before: Record<string, SnapshotLine[]>
 }
 
 /** An event on its way to the module. As long as it stands here, nobody knows whether it was signed. */
@@ -90,3 +101,18 @@ export const noteOpenSales = (tx: Tx, ids: readonly string[]) =>
   ids.length > 0
     ? writeSetting(tx, OPEN_SALES, JSON.stringify(ids))
     : void tx.prepare('DELETE FROM settings WHERE key = ?').run(OPEN_SALES)
+
+export interface OpenMove extends Move {
+  eventId: string
+  errand?: number | null
+}
+
+const OPEN_MOVES = 'fdm.open_moves'
+
+/** Signed moves that the till has not been seen to make yet. */
+export const openMoves = (db: Db): OpenMove[] => storedList<OpenMove>(readSetting(db, OPEN_MOVES))
+
+export const noteOpenMoves = (tx: Tx, moves: readonly OpenMove[]) =>
+  moves.length > 0
+    ? writeSetting(tx, OPEN_MOVES, JSON.stringify(moves))
+    : void tx.prepare('DELETE FROM settings WHERE key = ?').run(OPEN_MOVES)

@@ -11,25 +11,33 @@ export function reversalOf({ costCenter, transaction, financials }: EventInput, 
   }
 }
 
+/** The guests were never at the other table. */
+export const returnOf = ({ from, to }: NonNullable<EventInput['transfer']>): EventBody => ({
+  transfer: {
+    from: to.map((there) => ({ ...there, transaction: turned(there.transaction, 'COST_CENTER_CHANGE') })),
+    to: from.map((here) => ({ ...here, transaction: turned(here.transaction) })),
+  },
+})
+
 const minus = (amount: number | undefined) => round2(0 - (amount ?? 0))
 
-const turned = ({ transactionLines, transactionTotal }: Transaction): Transaction => ({
+const turned = ({ transactionLines, transactionTotal }: Transaction, reason = 'CORRECTION'): Transaction => ({
   transactionLines: transactionLines.map((line) => ({
     ...line,
-    mainProduct: product(line.mainProduct),
-    ...(line.subProducts && { subProducts: line.subProducts.map(product) }),
+    mainProduct: product(line.mainProduct, reason),
+    ...(line.subProducts && { subProducts: line.subProducts.map((part) => product(part, reason)) }),
     lineTotal: minus(line.lineTotal),
   })),
   transactionTotal: minus(transactionTotal),
 })
 
-function product({ negQuantityReason: _, ...sold }: Product): Product {
+function product({ negQuantityReason: _, ...sold }: Product, reason: string): Product {
   const quantity = 0 - sold.quantity
   return {
     ...sold,
     quantity,
     // A refund that is taken back has positive quantities again.
-    ...(quantity < 0 && { negQuantityReason: 'CORRECTION' }),
+    ...(quantity < 0 && { negQuantityReason: reason }),
     vats: sold.vats.map(vat),
   }
 }

@@ -1,3 +1,4 @@
+import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
@@ -5,7 +6,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
-import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
+import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { bcastTable } from '../orders/announce'
@@ -106,34 +107,52 @@ async function signAndMove(
 ): Promise<Move | Refusal | FiscalFailure> {
   const planned = planMove(till.db, sources, target)
   if (!planned.ok) return planned
-  try {
-    await till.fiscal.belgian.signTableMove({
-      srcOrderIds: planned.orders.map(({ id }) => id),
-      targetTableId: target,
-      tgtOrderId: planned.seated?.id ?? null,
-      staffId: staffId ?? null,
-    })
-  } catch (error) {
-    return fdmFailure(error)
+  const move = {
+    srcOrderIds: planned.orders.map(({ id }) => id),
+    targetTableId: target,
+    tgtOrderId: planned.seated?.id ?? null,
+    staffId: staffId ?? null,
   }
+  const asked = { sources, target, orders: move.srcOrderIds }
+  const done = await signThenWrite(till, MOVE, { subject: target, asked }, (errand) =>
+    signedBy(till.fiscal.belgian.signTableMove(move, errand)),
+  )
+  return done.ok ? done.written : done
+}
 
-  const moved = till.db.write((tx) => {
+interface AskedMove {
+  sources: string[]
+  target: string
+  /** Who sat there when the device was asked. */
+  orders: string[]
+}
+
+/** A move as the device has signed it. One that is refused here after all is taken back there. */
+export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
+  kind: 'move',
+  keyOf: ({ orders }) => orders,
+  write(till, tx, { sources, target, orders }) {
     // While the device signed, guests may have paid, left or sat down.
     const move = planMove(tx, sources, target)
     if (!move.ok) return move
-    if (move.orders.some(({ id }, i) => id !== planned.orders[i]?.id)) return NO_SOURCE
+    if (move.orders.some(({ id }, i) => id !== orders[i])) return NO_SOURCE
     for (const { id } of move.orders) applyTableMove(tx, till.clock.now(), id, target, move.into.id)
     return move
-  })
-  if (!moved.ok) {
-    till.log.warn('[tables] signed, but no longer possible:', moved.reason)
-    return moved
-  }
-  for (const { id } of moved.orders) if (id !== moved.into.id) closeTickets(till, id)
-  // The kitchen must see the dishes at the table where they go now.
-  scheduleKdsPush(till, moved.into.id)
-  for (const table of [...sources, target]) bcastTable(till, table)
-  return moved
+  },
+  trace: ({ sources, target }) => ({
+    action: 'tables.write_failed',
+    entity: 'table',
+    entity_id: target,
+    details: { source_tables: sources },
+  }),
+  announce(till, moved, { sources, target }) {
+    if (!moved.ok) return till.log.warn('[tables] signed, but no longer possible:', moved.reason)
+    for (const { id } of moved.orders) if (id !== moved.into.id) closeTickets(till, id)
+    // The kitchen must see the dishes at the table where they go now.
+    scheduleKdsPush(till, moved.into.id)
+    for (const table of [...sources, target]) bcastTable(till, table)
+  },
+  isAskedAgain: true,
 }
 
 const NO_SOURCE = { ok: false, reason: 'no source order' } as const
