@@ -302,7 +302,23 @@ test('a reversal that the module refuses stays owed, and the shop goes on sellin
   expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE -10', '4 SALE 30'])
 })
 
-test('no national number lies on the disk in the clear, and none that can’t be read is replaced by nothing', async () => {
+test.each(['INTERNAL_ERROR', 'CORRUPT_RECORD_ENCOUNTERED'])(
+  'an event that the module answers with %s again is set aside with its number, and the shop goes on selling',
+  async (code) => {
+    const { till, fdm, order, pay, signed, channels } = await openBelgianShop()
+    fdm.fault({ reply: 'half', times: 1 })
+    expect(await pay(order('o1'), 10, by)).toMatchObject({ ok: false })
+    fdm.fault({ refuse: { code }, times: 2 })
+    written(await pay(order('o2', [{ qty: 2 }]), 20, by))
+    written(await pay('o1', 10, by))
+    expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE 10'])
+    expect(channels['fdm:journal']().map(({ pos_ticket_no }) => pos_ticket_no)).toEqual([3, 2, 1])
+    const told = till.events.sent.filter(({ name }) => name === 'fdm:messages')
+    expect(told).toMatchObject([{ args: [[{ code: 'ZOLT_EVENT_SET_ASIDE', params: { number: 1 } }]] }])
+  },
+)
+
+test('no national number lies on the disk in the clear, and one that can’t be read is not replaced by nothing', async () => {
   let machine = 'this'
   const storage = {
     isEncryptionAvailable: () => true,
@@ -314,18 +330,24 @@ test('no national number lies on the disk in the clear, and none that can’t be
     },
   }
   const vault = createVault(storage, { platform: 'linux', log: memoryLog() })
-  const { till, fdm, order, pay, signed } = await openBelgianShop({ vault })
+  const { till, fdm, order, pay, signed, channels } = await openBelgianShop({ vault })
   fdm.fault({ reply: 'hang up', times: 1 })
   await pay(order('o1'), 10, by)
   const pending = till.settings.get('fdm.pending')
   expect(pending).toContain('"employeeId":"ss:')
   expect(pending).not.toContain(CASHIER.insz)
   machine = 'another'
-  expect(await pay('o1', 10, { staff_id: null })).toMatchObject({ ok: false, fiscal_error: true })
-  expect(till.settings.get('fdm.pending')).toBe(pending)
+  expect(await pay('o1', 10, by)).toMatchObject({ ok: false, fiscal_error: true })
   machine = 'this'
+  // What was begun on the other machine can't be read here either, and must not stop every sale for good.
   written(await pay('o1', 10, by))
-  expect(signed()).toEqual(['1 SALE 10'])
+  expect(signed()).toEqual(['1 SALE 10', '3 SALE 10'])
+  const unreadable = { reason: expect.stringContaining('INSZ') }
+  expect(channels['fdm:journal']()).toMatchObject([
+    { pos_ticket_no: 3, fdm_id: 'DEMO0000001' },
+    { pos_ticket_no: 2, ...unreadable },
+    { pos_ticket_no: 1, ...unreadable },
+  ])
   expect(JSON.stringify(till.db.prepare('SELECT * FROM fdm_events').all())).not.toContain(CASHIER.insz)
 })
 

@@ -1,6 +1,7 @@
 import { answerErrand, errandById, errandsOf, noteTrail } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { deviceLog } from '@zoltpos/runtime/device-log'
@@ -19,6 +20,7 @@ import {
   type Belongings,
   type Consequences,
   clearPending,
+  hasPending,
   lastTicketNo,
   noteOpenMoves,
   noteOpenSales,
@@ -27,6 +29,7 @@ import {
   openSales,
   type Pending,
   readPending,
+  setAside,
   storePending,
   ticketNoAfter,
   withdrawPending,
@@ -163,6 +166,11 @@ const EVENT_FAULTS = new Set([
 const isAboutTheEvent = (error: unknown): boolean =>
   error instanceof FdmError && error.kind === 'graphql' && EVENT_FAULTS.has(error.code)
 
+/** What it can't do with an event now, it may never be able to do. */
+const isHopeless = (error: unknown): boolean =>
+  error instanceof FdmError &&
+  (error.code === 'INTERNAL_ERROR' || error.code === 'CORRUPT_RECORD_ENCOUNTERED')
+
 const isDuplicate = (error: unknown): boolean =>
   error instanceof FdmError && error.code === 'DUPLICATE_REQUEST'
 
@@ -201,11 +209,13 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   if (asked && key === contentKey(pending.op, pending.input) && isSameErrand(till.db, pending, asked)) {
     const { errand, staffId, orderId, receiptId, refEventId } = asked.opts
     const opts = { ...pending.opts, errand, staffId, orderId, receiptId, refEventId }
-    const answer = await send(turn, { ...pending, opts }, true)
-    return { answer, replayed: answer }
+    const answer = await sendAgain(turn, { ...pending, opts })
+    if (answer) return { answer, replayed: answer }
   }
-  const replayed = await send(turn, pending, true)
-  deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
+  const replayed = hasPending(till.db) ? await sendAgain(turn, pending) : null
+  if (replayed) {
+    deviceLog('fdm', till).warn('confirmé après abandon', { operation: pending.op, no: pending.no })
+  }
   return { answer: await settleOpen(turn, asked, key), replayed }
 }
 
@@ -223,10 +233,27 @@ function forgetSalesWithReceipt(till: FdmTill) {
   db.write((tx) => noteOpenSales(tx, waiting))
 }
 
+/** Null when the event is out of the way without an answer: the next one can be signed. */
+async function sendAgain(turn: Turn, pending: Pending, isLast = false): Promise<Journalled | null> {
+  try {
+    return await send(turn, pending, true)
+  } catch (error) {
+    if (isHopeless(error)) {
+      if (!isLast) return sendAgain(turn, pending, true)
+      setAside(turn.till, pending, messageOf(error))
+    }
+    const { errand } = pending.opts
+    // Whoever asks for what was signed already must not have it signed once more.
+    const isAnswered = errand && errandById(turn.till.db, errand)?.answer
+    if (hasPending(turn.till.db) || isAnswered) throw error
+    return null
+  }
+}
+
 /** Learns what became of the event whose answer is missing. Nothing new is signed. */
 export async function replay(turn: Turn) {
   const pending = readPending(turn.till)
-  if (pending) await send(turn, pending, true)
+  if (pending) await sendAgain(turn, pending)
 }
 
 export interface Settled {

@@ -17,12 +17,31 @@ const LISTED = `SELECT id, operation, event_label, pos_ticket_no, pos_date_time,
 
 // The rows stand in the order in which they were signed; sorted by the module's counter, each list would read years.
 
-/** The latest signed events, of one day or of all. */
+interface ListedEvent {
+  operation: string
+  pos_ticket_no: number
+  pos_date_time: string
+  booking_date: string
+}
+
+/** The latest signed events, of one day or of all, with those that were set aside. */
 export function journalList(db: Db, { bookingDate, limit }: JournalAsk = {}) {
   const most = limitOf(limit, 200, 5000)
-  return isDate(bookingDate)
-    ? db.prepare(`${LISTED} WHERE booking_date = ? ORDER BY rowid DESC LIMIT ?`).all(bookingDate, most)
-    : db.prepare(`${LISTED} ORDER BY rowid DESC LIMIT ?`).all(most)
+  const day = isDate(bookingDate) ? [bookingDate] : []
+  const latest = (list: string) =>
+    db
+      .prepare<ListedEvent>(
+        `${list} ${day.length > 0 ? 'WHERE booking_date = ?' : ''} ORDER BY rowid DESC LIMIT ?`,
+      )
+      .all(...day, most)
+  const signed = latest(LISTED)
+  const setAside = latest(
+    'SELECT operation, pos_ticket_no, pos_date_time, booking_date, reason FROM fdm_events_set_aside',
+  )
+  if (setAside.length === 0) return signed
+  return [...signed, ...setAside]
+    .sort((a, b) => b.pos_date_time.localeCompare(a.pos_date_time) || b.pos_ticket_no - a.pos_ticket_no)
+    .slice(0, most)
 }
 
 interface ReportRow {

@@ -1,8 +1,10 @@
 import { noteTrail } from '@zoltpos/local-db/errands'
+import { insertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
+import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { EventInput, TicketMedium } from '../event'
 import type { SnapshotLine } from '../lines/order-snapshot'
 import type { Operation } from '../operations'
@@ -58,14 +60,36 @@ const LAST_NUMBER = 999_999_999
 
 export const hasPending = (db: Db): boolean => readSetting(db, KEY) !== null
 
-export function readPending({ db, vault }: Pick<FdmTill, 'db' | 'vault'>): Pending | null {
-  const stored = storedRecord(readSetting(db, KEY))
+/** Its number is used up. An event that can't be read here would be another one, with nobody's number. */
+export function readPending(till: FdmTill): Pending | null {
+  const { db, vault } = till
+  const stored = storedRecord(readSetting(db, KEY)) as Pending | null
   if (!stored?.op || !stored.input) return null
-  // Sent again with an empty number, it would be another event.
-  if (unreadableInsz(vault, stored)) {
-    throw new Error("FDM : l'événement en attente ne peut pas être lu sur cette machine")
-  }
-  return vault.openInszIn(stored) as unknown as Pending
+  if (!unreadableInsz(vault, stored)) return vault.openInszIn(stored)
+  setAside(till, stored, 'INSZ illisible sur cette machine')
+  return null
+}
+
+/** An event whose outcome the module will never tell must not keep the shop from selling. */
+export function setAside(till: FdmTill, { op, input, no, opts }: Pending, reason: string) {
+  const { db, vault, events } = till
+  db.write((tx) => {
+    clearPending(tx)
+    if (opts.errand) noteTrail(tx, opts.errand, null)
+    insertRow(tx, 'fdm_events_set_aside', {
+      pos_ticket_no: no,
+      operation: op,
+      pos_date_time: input.posDateTime,
+      booking_date: input.bookingDate,
+      input: JSON.stringify(vault.sealInszIn(input)),
+      reason,
+    })
+  })
+  deviceLog('fdm', till).error('événement mis de côté', { operation: op, no, reason })
+  const message = `Événement FDM n° ${no} mis de côté : ${reason}`
+  events.emit('fdm:messages', [
+    { code: 'ZOLT_EVENT_SET_ASIDE', level: 'warning', message, params: { number: no } },
+  ])
 }
 
 export const lastTicketNo = (db: Db): number => {

@@ -86,6 +86,15 @@ const TABLES = [
     record TEXT,
     at INTEGER NOT NULL
   )`,
+  // Its ticket number is used, and nobody knows whether the Belgian module has signed it
+  `CREATE TABLE IF NOT EXISTS fdm_events_set_aside (
+    pos_ticket_no INTEGER NOT NULL,
+    operation TEXT NOT NULL,
+    pos_date_time TEXT NOT NULL,
+    booking_date TEXT NOT NULL,
+    input TEXT NOT NULL,
+    reason TEXT NOT NULL
+  )`,
 
   // The signed price list and the chain of sales
   'CREATE TABLE IF NOT EXISTS integrity_kv (k TEXT PRIMARY KEY, v TEXT)',
