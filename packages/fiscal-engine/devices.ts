@@ -1,10 +1,26 @@
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import type { FiscalFailure } from '@zoltpos/till/fiscal'
 
 const isOn = (db: Db, key: string) => readSetting(db, key) === '1'
 
 /** The Belgian cash-register system is on; once it has signed a real event it can't be switched off. */
 export const beSceActive = (db: Db) => isOn(db, 'fdm.sce_enabled') || isOn(db, 'fdm.sce_locked')
+
+/** What is sold now is practice: it must leave no trace in real receipts, points, vouchers or orders. */
+export const isTraining = (db: Db) => beSceActive(db) && isOn(db, 'fdm.training')
+
+const TRAINING: FiscalFailure = {
+  ok: false,
+  fiscal_error: true,
+  reason: 'training',
+  code: 'FDM_TRAINING',
+  retryable: false,
+  message: 'Mode formation : les vrais tickets, points et bons ne se touchent pas.',
+}
+
+/** For what touches real money or goods. */
+export const trainingRefusal = (db: Db) => (isTraining(db) ? TRAINING : null)
 
 /** Sales go through the Italian fiscal printer. */
 export const rtIsEnabled = (db: Db) => isOn(db, 'rt.enabled')

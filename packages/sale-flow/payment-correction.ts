@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import {
   finishEarlier,
@@ -51,6 +52,8 @@ async function correct(
   if (made) return { ok: true, correction_id: made.written }
   const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
+  const training = receipt.training === 1 ? null : trainingRefusal(db)
+  if (training) return training
   if (receipt.voided === 1) return { ok: false, reason: 'voided' }
   if (receipt.refund_of || receipt.total <= 0) return { ok: false, reason: 'refund' }
 

@@ -1,5 +1,6 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
+import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -68,6 +69,8 @@ const METHODS = ['cash', 'card', 'mixed', 'voucher'] as const
 export const refundsInProgress = perTill(() => new Set<string>())
 
 export async function refundReceipt(till: Till, request: RefundRequest) {
+  const training = trainingRefusal(till.db)
+  if (training) return training
   const made = await madeBefore(till, request)
   if (made) return answerOf(till, made)
   const refund = prepareRefund(till.db, request, till.clock.now())

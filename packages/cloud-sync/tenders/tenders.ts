@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import {
@@ -102,6 +103,7 @@ export async function giftCardRedeemCloud(
   amount: number,
   requestId: string = randomUUID(),
 ): Answer<{ ok: true; balance: number; request_id: string }> {
+  if (isTraining(till.db)) return { ok: false, reason: 'training' }
   const body = { code: cardCode(code), amount: numberOf(amount), request_id: requestId }
   const told = await post(till, '/api/pos/gift-cards/redeem', body)
   // Not sent at once: the debit may still be on its way there.

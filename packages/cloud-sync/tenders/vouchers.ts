@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import {
   answerErrand,
   closeErrand,
@@ -40,6 +41,7 @@ type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud'>
 
 async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>): Answer<A> {
   const { kind, subject, asked, path, body, read, isBookedLater } = act
+  if (isTraining(till.db)) return { ok: false, reason: 'training' }
   const ask = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
     if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' } as const
     const key = textOf(trail) || randomUUID()

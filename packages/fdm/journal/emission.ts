@@ -72,7 +72,20 @@ export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
 
 const periodOf = ({ bookingPeriodId: id, bookingDate }: EventInput): Period => ({ id, bookingDate })
 
+/** What was begun in training isn't ended for real, nor the other way round: the module keeps the two apart. */
+function assertSameMode({ till: { db }, config }: Turn, { orderId, snapshots = {}, reverses }: FdmEvent) {
+  if (reverses) return
+  for (const id of new Set([orderId, ...Object.keys(snapshots)])) {
+    const order = id ? orderById(db, id) : null
+    if (!order || (order.training === 1) === config.training) continue
+    throw config.training
+      ? new FdmError('Commande réelle : quittez le mode formation.', { code: 'FDM_ORDER_IS_REAL' })
+      : new FdmError('Commande de formation : passez en mode formation.', { code: 'FDM_ORDER_IS_TRAINING' })
+  }
+}
+
 function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
+  assertSameMode({ till, config }, event)
   const { operation, errand, staffId, orderId, receiptId, refEventId, snapshots, reverses, report, move } =
     event
   const employeeId = event.employeeId ?? employeeIdFor(till, config, staffId)

@@ -15,6 +15,7 @@ export function ensureTables(tx: Tx) {
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables of older tills lack them.
+  addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
   carryOverSigned(tx)

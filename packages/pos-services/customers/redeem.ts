@@ -1,5 +1,6 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
@@ -20,13 +21,14 @@ export interface Redemption {
 
 type RedemptionAnswer =
   | { ok: true; debited: number; euros: number; capped: boolean }
-  | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' }
+  | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' | 'training' }
 
 /** Pays a part of the order with its customer's points, never more than is due. */
 export const redeemPoints = (till: Till, redemption: Redemption): Promise<RedemptionAnswer> =>
   inTurnOfOrders(till, [redemption.order_id], async () => redeem(till, redemption))
 
 function redeem(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
+  if (isTraining(till.db)) return { ok: false, reason: 'training' }
   const requested = Math.floor(Number(points))
   const rate = till.settings.number('loyalty_euro_per_point', 0.05) || 0.05
   const redeemed = till.db.write((tx) => {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
@@ -18,6 +19,7 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
   const type = order.type ?? 'dine-in'
   const tableId = knownId(db, 'tables', order.table_id)
   const staffId = knownId(db, 'staff', order.staff_id)
+  const prepaid_total = Math.max(0, r2(numberOf(order.prepaid_total)))
   db.write((tx) =>
     insertRow<Partial<Order>>(tx, 'orders', {
       id,
@@ -32,7 +34,9 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
       price_list: order.price_list ?? 1,
       guests: order.guests ?? 1,
       origin_device: originFromRenderer(order.origin),
-      prepaid_total: Math.max(0, r2(numberOf(order.prepaid_total))),
+      prepaid_total,
+      // Whoever has paid already isn't practising.
+      training: isTraining(tx) && prepaid_total === 0 ? 1 : 0,
     }),
   )
   logActivity(till, {
@@ -77,6 +81,7 @@ export function duplicateOrder(
       guests: source.guests ?? 1,
       discount_type: source.discount_type,
       discount_value: source.discount_value ?? 0,
+      training: isTraining(tx) ? 1 : 0,
     })
     const copies = new Map(lines.map((line) => [line.id, randomUUID()]))
     for (const line of lines) {

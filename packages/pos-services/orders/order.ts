@@ -48,6 +48,8 @@ export interface Order {
   peer_paid_qty: string | null
   gift_holds: string | null
   origin_device: string | null
+  /** Begun in the training mode of the fiscal module. */
+  training: 0 | 1
 }
 
 /** A row of `order_items`. */

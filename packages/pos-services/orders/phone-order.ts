@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
@@ -84,6 +85,7 @@ function newOrder(tx: Tx, phone: PhoneOrder): string {
     table_id,
     customer_name: table_id ? null : phone.customer_name,
     guests: 1,
+    training: isTraining(tx) ? 1 : 0,
   })
   return id
 }

@@ -90,6 +90,7 @@ export default function GiftCardPayment(props: GiftCardPaymentProps) {
 
   function refusalText({ reason, available }: Refusal) {
     if (OFFLINE.includes(reason)) return t('cloud_check.offline')
+    if (reason === 'training') return t('fiscal_errors.FDM_TRAINING')
     return reason === 'insufficient_balance'
       ? t('pos.gift_card_insufficient', { amount: formatMoney(available ?? 0) })
       : t('pos.gift_card_not_found')

@@ -21,6 +21,7 @@ const REFUSALS = {
   nothing_due: 'pos.loyalty_nothing_due',
   insufficient: 'pos.loyalty_invalid_points',
   no_customer: 'pos.loyalty_no_customer',
+  training: 'fiscal_errors.FDM_TRAINING',
 } as const
 
 /** Points of the customer pay a part of the bill. */

@@ -49,6 +49,9 @@ const issueCreditNote = oneAtATime(async () => {
   if (amount === 0) return endReturn(returned)
 
   const voucher = await askCloud(api.invoke('avoir:issue', amount, orderId))
+  if (voucher?.ok === false && voucher.reason === 'training') {
+    return tell('err', t('fiscal_errors.FDM_TRAINING'), 5000)
+  }
   if (!voucher?.ok) return tell('err', t('pos.avoir.issue_failed'), 3000)
   const title = t('pos.avoir.bon_title')
   const { code } = voucher

@@ -1,6 +1,7 @@
 import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
+import type { TextKey } from '../../shell/i18n/keys'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { oneAtATime } from '../../shell/turns'
@@ -17,6 +18,12 @@ import { askCloud } from '../special/ask-cloud'
 // Credit notes, deposits and gift cards that somebody scans. What they are worth, the back office says.
 
 const OFFLINE = ['net', 'no_pos_token']
+
+/** `reason` is null when nobody answered. */
+export function refusalText(reason: string | null, otherwise: TextKey): string {
+  if (reason === 'training') return translator.t('fiscal_errors.FDM_TRAINING')
+  return translator.t(reason === null || OFFLINE.includes(reason) ? 'cloud_check.offline' : otherwise)
+}
 
 /** Money that comes off the bill as a line of its own. */
 const creditLine = (product_name: string, unit_price: number, qty = 1) =>
@@ -50,8 +57,7 @@ const redeemOnce = oneAtATime(async (typed: string, available: number, left: num
   }
   const refusal = await askCloud(take(code, amount))
   if (refusal !== 'taken') {
-    const isOffline = refusal === null || OFFLINE.includes(refusal)
-    tell('err', t(isOffline ? 'cloud_check.offline' : 'pos.avoir.redeem_failed'), 3000)
+    tell('err', refusalText(refusal, 'pos.avoir.redeem_failed'), 3000)
     return false
   }
   sale.redeemedCodes.add(code)
@@ -88,11 +94,8 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
   const answer = await askCloud(api.invoke('vidange:redeem', code, true))
   if (!answer?.ok) {
     const message = answer && 'message' in answer ? answer.message : undefined
-    tell(
-      'err',
-      message || translator.t(isUnheard(answer) ? 'cloud_check.offline' : 'pos.vidange_invalid'),
-      2500,
-    )
+    const reason = isUnheard(answer) ? null : (answer?.reason ?? '')
+    tell('err', message || refusalText(reason, 'pos.vidange_invalid'), 2500)
     return false
   }
   // Whatever sign the back office gives it: it is the customer's money.

@@ -1,0 +1,67 @@
+import { addCashMovement } from '@zoltpos/sale-flow/cash'
+import { expect, test } from 'vitest'
+import { customerChannels } from '../customers/channels'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+const by = { staff_id: CASHIER.id }
+
+/** One order begun for real, one in training, and a paid receipt. */
+async function openSchool() {
+  const shop = await openBelgianShop()
+  const { till, orders, pay, order, receipts } = shop
+  const begin = (table: string) => {
+    const { id } = orders['db:orders:create']({ type: 'dine-in', table_id: table })
+    const pizza = { product_id: 'pizza', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }
+    orders['db:order-items:add']({ order_id: id, ...pizza })
+    return id
+  }
+  const { id: receiptId } = written(await pay(order('o1'), 10, by))
+  const real = begin('t4')
+  expect(await orders['db:orders:fire-all'](real, CASHIER.id)).toMatchObject({ ok: true })
+  till.settings.set('fdm.training', '1')
+  const practice = begin('t5')
+  return { ...shop, receiptId, real, practice, receipts, customers: customerChannels(till) }
+}
+
+test('real receipts, points, vouchers and tables are out of reach in training', async () => {
+  const { receiptId, real, receipts, customers, orders, pay, signed, row } = await openSchool()
+  const items = [{ order_item_id: 'o1-1', qty: 1 }]
+  const training = { ok: false, code: 'FDM_TRAINING' }
+  expect(await receipts['db:receipts:refund']({ number: 1, method: 'cash', items })).toMatchObject(training)
+  const card = [{ media: 'card', amount: 10 }] as const
+  expect(
+    await receipts['db:receipts:correct-payment']({ receiptId, payments: [...card], staffId: CASHIER.id }),
+  ).toMatchObject(training)
+  const refused = { ok: false, reason: 'training' }
+  expect(await customers['db:loyalty:redeem']({ order_id: real, points: 5 })).toEqual(refused)
+  expect(await customers['avoir:issue'](5)).toEqual(refused)
+  expect(await customers['vidange:redeem']('VD1')).toEqual(refused)
+  expect(await customers['gift_cards:cloud-redeem']({ code: 'GC1', amount: 5 })).toEqual(refused)
+
+  const isReal = { ok: false, code: 'FDM_ORDER_IS_REAL' }
+  expect(await pay(real, 10, by)).toMatchObject(isReal)
+  expect(await orders['db:orders:delete'](real, CASHIER.id)).toMatchObject(isReal)
+  expect(signed()).toEqual(['1 SALE 10', '2 ORDER 10'])
+  expect(row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 1 })
+})
+
+test('practice ends as practice, and what was begun so is never paid for real', async () => {
+  const { till, practice, real, pay, orders, fdm, row } = await openSchool()
+  expect(await orders['db:orders:fire-all'](practice, CASHIER.id)).toMatchObject({ ok: true })
+  await addCashMovement(till, { type: 'in', amount: 5, staffId: CASHIER.id })
+  till.settings.set('fdm.training', '0')
+  expect(await pay(practice, 10, by)).toMatchObject({ ok: false, code: 'FDM_ORDER_IS_TRAINING' })
+  written(await pay(real, 10, by))
+  till.settings.set('fdm.training', '1')
+  expect(written(await pay(practice, 10, by))).toMatchObject({ receipt_number: 0 })
+  expect(fdm.log.map(({ operation, isTraining }) => [operation, isTraining])).toEqual([
+    ['SALE', false],
+    ['ORDER', false],
+    ['ORDER', true],
+    ['MONEY_IN_OUT', true],
+    ['SALE', false],
+    ['SALE', true],
+  ])
+  expect(row('SELECT SUM(training) AS practised FROM receipts')).toEqual({ practised: 1 })
+})
