@@ -166,7 +166,7 @@ test.each(['movement', 'correction', 'clock'] as const)(
 test('wherever a till dies while guests move, the module knows them where they sit', async () => {
   const alive = await newShop('move-alive')
   let steps = 0
-  const till = startBelgianTill(alive.file, () => void steps++)
+  const till = startMortalTill('belgian', alive.file, () => void steps++)
   expect(await till.act.move()).toMatchObject({ ok: true })
   till.close()
   await alive.fdm.close()
@@ -174,8 +174,8 @@ test('wherever a till dies while guests move, the module knows them where they s
   const seen = new Set<string | null>()
   const die = async (diesAt: number) => {
     const { file, fdm } = await newShop(`move-${diesAt}`)
-    expect(await actAndDie('move', file, diesAt).signal).toBe('SIGKILL')
-    const { till, pay, close } = startBelgianTill(file)
+    expect(await mortal.actAndDie('move', file, diesAt).signal).toBe('SIGKILL')
+    const { till, pay, close } = startMortalTill('belgian', file)
     await vi.waitFor(() => expect(errandsOf(till.db, 'move')).toEqual([]))
     expect(await pay('o2')).toMatchObject({ fiscal_status: 'success' })
     const sits = till.db.prepare<{ name: string }>(
