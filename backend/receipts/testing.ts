@@ -1,3 +1,4 @@
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { Till } from '@zoltpos/till/till'
 import { openShop } from '../orders/testing'
@@ -24,7 +25,8 @@ export function openCounter(doors: Partial<Till> = {}) {
   const receipts = receiptChannels(shop.till)
 
   function order(id: string, lines: SoldLine[] = [{}], fields: Record<string, string | number> = {}) {
-    shop.run("INSERT INTO orders (id, type, status) VALUES (?, 'counter', 'open')", id)
+    const training = isTraining(shop.till.db) ? 1 : 0
+    shop.run("INSERT INTO orders (id, type, status, training) VALUES (?, 'counter', 'open', ?)", id, training)
     for (const [field, value] of Object.entries(fields)) {
       shop.run(`UPDATE orders SET ${field} = ? WHERE id = ?`, value, id)
     }
