@@ -27,6 +27,7 @@ import {
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
+import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { splitState } from '@zoltpos/pos-services/orders/paid'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
@@ -54,6 +55,7 @@ export const orderChannels = (till: Till) => ({
   'db:orders:reopen': (orderId: string, staffId?: string | null, paper?: PaperReference | null) =>
     reopenOrder(till, orderId, staffId, paper),
   'db:orders:adopt-peer': (order: PeerOrder) => adoptPeerOrder(till, order),
+  'db:orders:take-in': (key: string) => takeInOrder(till, String(key)),
 
   'db:orders:fire-course': (orderId: string, course: number, options?: FireOptions | null) =>
     fireCourse(till, orderId, course, options),

@@ -1,6 +1,6 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
@@ -29,10 +29,11 @@ test('a course goes to the kitchen once; an order in service keeps its version',
 })
 
 test('lines wait for the fiscal signature, and stay when it is refused', async () => {
-  let answer = (_signed: boolean) => {}
+  const asked: ((signed: boolean) => void)[] = []
+  const answer = async (signed: boolean) => (await vi.waitUntil(() => asked.pop()))(signed)
   const syncOrder = () =>
     new Promise<null>((signed, refused) => {
-      answer = (ok) => (ok ? signed(null) : refused(new Error('FDM away')))
+      asked.push((ok) => (ok ? signed(null) : refused(new Error('FDM away'))))
     })
   const fiscal = { ...noFiscalDevices, belgian: { ...noFiscalDevices.belgian, syncOrder } }
   const { printer, papers } = openPrinters('kitchen')
@@ -41,13 +42,13 @@ test('lines wait for the fiscal signature, and stay when it is refused', async (
   await line(shop, id, {})
 
   const refused = shop.orders['db:orders:fire-all'](id)
-  answer(false)
+  await answer(false)
   expect(await refused).toMatchObject({ ok: false, fiscal_error: true, message: 'FDM away' })
   expect([statuses(shop, id), papers]).toEqual([['pending'], []])
 
   const fired = shop.orders['db:orders:fire-all'](id)
   const late = line(shop, id, { product_name: 'Late pizza' })
-  answer(true)
+  await answer(true)
   expect(await fired).toEqual({ ok: true, fired: 1 })
   await late
   expect(statuses(shop, id)).toEqual(['sent', 'pending'])

@@ -1,7 +1,11 @@
 import { request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
+import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { handClock } from '@zoltpos/runtime/clock'
+import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createPeerPoll } from './peers/poll'
 import { meet, ownUdpPort, type ShopTill, seat, shopTill } from './testing'
@@ -101,20 +105,21 @@ test('of two tills that take the same payment at the same moment, one goes on', 
   const tills = [await start({ clock }), await start({ clock }), await start({ clock })]
   for (const till of tills) seat(till, 'order-1')
   meet(tills)
+  const claim = ({ lan }: ShopTill, order = 'order-1') => lan.door.claimOrder(order)
 
-  const claims = await Promise.all(tills.map(({ lan }) => lan.door.claimPayment('order-1')))
-  expect(claims.filter(Boolean)).toHaveLength(1)
-  const payer = claims.findIndex(Boolean)
+  const claims = await Promise.all(tills.map((till) => claim(till)))
+  expect(claims.filter(({ ok }) => ok)).toHaveLength(1)
+  const payer = claims.findIndex(({ ok }) => ok)
   const other = tills[(payer + 1) % 3]!
   // Still at the fiscal device.
-  expect(await other.lan.door.claimPayment('order-1')).toBeNull()
-  expect(await other.lan.door.claimPayment('order-2')).not.toBeNull()
+  expect(await claim(other)).toEqual({ ok: false, reason: 'busy' })
+  expect(await claim(other, 'order-2')).toMatchObject({ ok: true })
 
   // It gave up: the customer can pay at another till.
-  claims[payer]!()
-  const later = await other.lan.door.claimPayment('order-1')
-  expect(later).not.toBeNull()
-  later!()
+  for (const held of claims) if (held.ok) held.end()
+  const later = await claim(other)
+  expect(later).toMatchObject({ ok: true, copies: [{ order_id: 'order-1' }, { order_id: 'order-1' }] })
+  if (later.ok) later.end()
 
   // It is paid: the other tills learn so even before they have closed their copy.
   tills[payer]!.till.db.write((tx) => {
@@ -123,7 +128,56 @@ test('of two tills that take the same payment at the same moment, one goes on', 
     ).run()
     tx.prepare("UPDATE orders SET paid_amount = 10 WHERE id = 'order-1'").run()
   })
-  expect(await other.lan.door.claimPayment('order-1')).toBeNull()
+  expect(await claim(other)).toEqual({ ok: false, reason: 'paid_elsewhere' })
+})
+
+/** Two tills with the same table open. */
+async function shareTable() {
+  const clock = handClock()
+  const [bar, terrace] = [await start({ clock, name: 'Bar' }), await start({ clock, name: 'Terrace' })]
+  for (const till of [bar, terrace]) seat(till, 'order-1')
+  meet([bar, terrace])
+  return { bar, terrace, clock }
+}
+const pay = ({ till }: ShopTill, total: number, more = {}) =>
+  createReceipt(till, { order_id: 'order-1', total, payments: [{ media: 'cash', amount: total }], ...more })
+
+test('a bill that another till has changed is looked at again before it is paid', async () => {
+  const { bar, terrace } = await shareTable()
+  await addOrderItem(bar.till, { order_id: 'order-1', product_name: 'Steak', unit_price: 30 })
+  expect(await pay(terrace, 10)).toEqual({ ok: false, reason: 'order_changed' })
+  expect(await pay(terrace, 40)).toMatchObject({ receipt_number: 1 })
+  expect(await pay(bar, 40)).toEqual({ ok: false, reason: 'paid_elsewhere' })
+})
+
+test('two guests pay their halves at two tills at once, and nobody pays a third', async () => {
+  const { bar, terrace, clock } = await shareTable()
+  const payBoth = async (split_paid_slices: number) => {
+    const half = { split_people: 2, split_paid_slices }
+    const answers: unknown[] = []
+    for (const till of [bar, terrace]) void pay(till, 5, half).then((answer) => answers.push(answer))
+    await vi.waitFor(async () => {
+      await clock.advance(250)
+      expect(answers).toHaveLength(2)
+    })
+    return answers
+  }
+  expect(await payBoth(1)).toMatchObject([{ receipt_number: 1 }, { receipt_number: 1 }])
+  expect(await payBoth(2)).toMatchObject([{ ok: false }, { ok: false }])
+})
+
+test('a dish is sent, and an order from outside taken in, by one till', async () => {
+  const { bar, terrace } = await shareTable()
+  for (const { till } of [bar, terrace])
+    till.db.write((tx) => tx.prepare("UPDATE order_items SET status = 'pending', revision = 0").run())
+  const fired = [await fireAll(bar.till, 'order-1'), await fireAll(terrace.till, 'order-1')]
+  expect(fired).toEqual([
+    { ok: true, fired: 1 },
+    { ok: true, fired: 0 },
+  ])
+  const taken = await Promise.all([bar, terrace].map(({ till }) => takeInOrder(till, 'kiosk:7')))
+  expect(taken.filter(({ ok }) => ok)).toHaveLength(1)
+  expect(await takeInOrder(taken[0]!.ok ? bar.till : terrace.till, 'kiosk:7')).toEqual({ ok: true })
 })
 
 test('a till that hangs holds a payment up for half a second', async () => {
@@ -134,7 +188,7 @@ test('a till that hangs holds a payment up for half a second', async () => {
   const { port } = silent.address() as AddressInfo
   bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], heardAt: 0 }]
   const before = performance.now()
-  expect(await bar.lan.door.claimPayment('order-1')).not.toBeNull()
+  expect(await bar.lan.door.claimOrder('order-1')).toMatchObject({ ok: true })
   expect(performance.now() - before).toBeLessThan(900)
   for (const socket of sockets) socket.destroy()
   silent.close()

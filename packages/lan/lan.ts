@@ -1,12 +1,12 @@
 import type { PeersDoor } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
+import { createOrderClaims } from './peers/claims'
 import { createPeerFetch, createPeerSign } from './peers/client'
 import { broadcastPeerEvents } from './peers/cloud-events'
 import { createDiscovery, newPeerId } from './peers/discovery'
 import { createPeerGuard } from './peers/guard'
 import { createPeerKey } from './peers/key'
-import { createPaymentClaims } from './peers/payments'
 import { createRelay } from './peers/relay'
 import { peerRoutes } from './peers/routes'
 import { peerOpen } from './peers/signing'
@@ -59,7 +59,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
 
   const discovery = createDiscovery(parts, id, { port: discoveryPort, interfaces, scope, urls })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
-  const payments = createPaymentClaims({ db, clock }, { id, peers: list, fetch, scope })
+  const claims = createOrderClaims({ db, clock }, { id, peers: list, fetch, scope })
   const relay = createRelay(parts, {
     primaryBase,
     started: options.relayStarted,
@@ -80,7 +80,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
       return shopKey ? peerOpen(shopKey, sealed) : undefined
     },
     urls,
-    claimPayment: payments.claim,
+    claimOrder: claims.claim,
     publishPdf(bytes, fileName) {
       if (!server) return null
       const token = documents.publish(bytes, fileName)
@@ -124,7 +124,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
           ...bookingRoutes(till),
           ...pairing.routes,
           ...phoneRoutes(till),
-          ...peerRoutes(till, { version, key, scope, online, payments, localAddress: relay.localAddress }),
+          ...peerRoutes(till, { version, key, scope, online, claims, localAddress: relay.localAddress }),
           ...more,
         },
       })

@@ -7,6 +7,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
+import { claimOrder } from '@zoltpos/pos-services/orders/claim'
 import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/due'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { paidTwice } from '@zoltpos/pos-services/orders/money-taken'
@@ -65,14 +66,16 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
 
 /** Two tills may be asked to take the same bill at the same moment: one of them goes on. */
 async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict | null) {
-  const finished = await till.peers.claimPayment(sale.order_id)
-  if (!finished) return { ok: false, reason: 'paid_elsewhere' } as const
+  const due = dueNow(till, sale)
+  const claim = await claimOrder(till, sale.order_id)
+  if (!claim.ok) return claim
   try {
     const asked = askedSale(till.db, sale, verdict)
     const others = otherSales(till, asked)
     // Meanwhile the order may have got the receipt of a sale whose answer came late.
     const refusal =
       orderRefusal(till.db, sale) ??
+      (dueNow(till, sale) === due ? null : changedElsewhere(till, sale)) ??
       changedRefusal(till, sale) ??
       (others.length > 0 ? await finishOther(till, asked, others) : null)
     if (refusal) return refusal
@@ -80,8 +83,23 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
       signSaleBeforeWrite(till.fiscal, sale.request, errand),
     )
   } finally {
-    finished()
+    claim.end()
   }
+}
+
+const dueNow = ({ db, clock }: Till, { order_id, request }: CheckedSale) =>
+  stillDue(db, order_id, clock.now(), request.promo_total)
+
+/**
+ * Another till had added a dish, or taken money, that this screen didn't show. A part of the bill can be paid all the
+ * same as long as so much is owed.
+ */
+function changedElsewhere(till: Till, sale: CheckedSale): SaleRefusal | null {
+  const order = orderById(till.db, sale.order_id)
+  if (order && hasEnded(order.status)) return { ok: false, reason: 'paid_elsewhere' }
+  const { split_people, split_mode } = sale.request
+  const isPart = Boolean(sale.split_lines || split_people || split_mode)
+  return isPart && sale.total <= dueNow(till, sale) ? null : { ok: false, reason: 'order_changed' }
 }
 
 function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {

@@ -7,6 +7,10 @@ export interface PeerAnswer {
   verified: boolean
 }
 
+export type OrderClaim =
+  /** `copies`: the order as each of the others has it. `end` says that it is over. */
+  { ok: true; copies: object[]; end(): void } | { ok: false; reason: 'busy' | 'paid_elsewhere' }
+
 /** The shop's other tills, on the local network or through the back office. */
 export interface PeersDoor {
   /** The company whose tills may talk to this one; empty when unknown. */
@@ -21,11 +25,8 @@ export interface PeersDoor {
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
   publishPdf(bytes: Buffer, fileName: string): { token: string; url: string } | null
-  /**
-   * Tells the tills around that this one takes an order's payment; the answer says that it is over. Null when another
-   * one takes it.
-   */
-  claimPayment(orderId: string): Promise<(() => void) | null>
+  /** Tells the tills around that this one acts on an order. */
+  claimOrder(orderId: string): Promise<OrderClaim>
   /** Drops the shop's key when it was bound to another token or company. */
   checkKey(): void
   forgetKey(): void
@@ -39,7 +40,7 @@ export const noPeers: PeersDoor = {
   open: () => undefined,
   urls: () => [],
   publishPdf: () => null,
-  claimPayment: async () => () => {},
+  claimOrder: async () => ({ ok: true, copies: [], end: () => {} }),
   checkKey: () => {},
   forgetKey: () => {},
 }

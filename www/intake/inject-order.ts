@@ -1,7 +1,9 @@
 import type { IntakeEntry, IntakeItem } from '@zoltpos/pos-core/intake'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
 import { api } from '../shell/api'
+import { translator } from '../shell/i18n/translator'
 import { useAuthStore } from '../state/auth'
+import { uiError } from '../state/dialogs'
 import { useInjectedOrdersStore } from '../state/intake'
 
 interface NewLine {
@@ -12,6 +14,8 @@ interface NewLine {
 }
 
 export interface IntakeHooks {
+  /** Whether this till may: each one of the shop shows the order, and the first that takes it cooks it. */
+  takeIn(): Promise<boolean>
   /** An order that is there already and takes the lines. */
   findExistingOrder?: () => Promise<string | null | undefined>
   /** An order that is there already under this id is not created again. */
@@ -36,6 +40,7 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
   }
 
   if (!now.localOrderId) {
+    if (!(await hooks.takeIn())) throw new TakenElsewhere()
     const existing = await hooks.findExistingOrder?.()
     const localOrderId = existing || (await hooks.createOrder(now, now.newOrderId))
     if (!localOrderId) throw new Error('order create failed')
@@ -66,13 +71,25 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
   return now
 }
 
+class TakenElsewhere extends Error {}
+
+/** Says why an order from outside didn't come in. */
+export const tellIntakeFailed = (error: unknown, text: string) =>
+  void uiError(error instanceof TakenElsewhere ? translator.t('tables.taken_elsewhere') : text)
+
 export const staffId = () => useAuthStore.getState().currentStaff?.id ?? null
 
 /** What is the same for every source. */
 export const tillHooks = (
   key: string,
   origin: OrderOrigin,
-): Pick<IntakeHooks, 'addItem' | 'fire' | 'save'> => ({
+): Pick<IntakeHooks, 'takeIn' | 'addItem' | 'fire' | 'save'> => ({
+  async takeIn() {
+    const { ok } = await api.invoke('db:orders:take-in', key)
+    // There is nothing to resume here.
+    if (!ok) await useInjectedOrdersStore.getState().remove([key])
+    return ok
+  },
   async addItem(order_id, item, { id, note, parentId }) {
     const { name: product_name, qty, unit_price, vat_rate } = item
     const answer = await api.addOrderItem({

@@ -3,12 +3,11 @@ import { type IntakeEntry, type IntakeItem, intakeKey, type ToRingUp } from '@zo
 import { toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { mediaOfCard } from '@zoltpos/pos-core/payments'
-import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { rememberCardAuth } from '../payment/card-auths'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { uiError } from '../state/dialogs'
 import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { createBoard, entryOf, forgetStale } from './board'
 
@@ -155,7 +154,7 @@ export const takeKioskOrder = (order: KioskOrder) =>
       if (done.resolved) kioskBoard.remove(id)
     } catch (error) {
       console.error('[kiosk]', error)
-      void uiError(t('kiosk.take_failed'))
+      tellIntakeFailed(error, t('kiosk.take_failed'))
     }
   })
 

@@ -1,7 +1,7 @@
 import type { OnlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import { r2 } from '@zoltpos/pos-core/money'
-import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
@@ -78,7 +78,7 @@ export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null =
       onlineBoard.change(id, confirmedBy(done))
     } catch (error) {
       console.error('[online]', error)
-      void uiError(t('online.confirm_failed'))
+      tellIntakeFailed(error, t('online.confirm_failed'))
     }
   })
 

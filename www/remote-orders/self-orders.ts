@@ -1,6 +1,6 @@
 import type { SelfOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { intakeKey } from '@zoltpos/pos-core/intake'
-import { injectOrder, staffId, tillHooks } from '../intake/inject-order'
+import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
@@ -63,7 +63,7 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
       taken = true
     } catch (error) {
       console.error('[selforder]', error)
-      void uiError(t('selforder.validate_failed'))
+      tellIntakeFailed(error, t('selforder.validate_failed'))
     }
   })
   return taken

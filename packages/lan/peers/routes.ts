@@ -3,10 +3,10 @@ import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
+import type { OrderClaims } from './claims'
 import { forwardToCloud } from './cloud-proxy'
 import type { PeerKey } from './key'
 import { buildLocalKdsTickets, bumpLines } from './kitchen'
-import type { PaymentClaims } from './payments'
 import { mutationAllowed, sameStore } from './scope'
 import { peerOpen, peerSeal } from './signing'
 import { tillState } from './state'
@@ -19,7 +19,7 @@ interface PeerRoutesOptions {
   scope(): string
   /** Whether this till reaches the back office by itself. */
   online(): boolean
-  payments: PaymentClaims
+  claims: OrderClaims
   /** The machine's own address that reaches the internet. */
   localAddress(): string | undefined
 }
@@ -27,7 +27,7 @@ interface PeerRoutesOptions {
 /** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
 export function peerRoutes(
   till: Till,
-  { version, key, scope, online, payments, localAddress }: PeerRoutesOptions,
+  { version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
 ): Routes {
   const { db, settings, cloud, clock } = till
   const counterSince = () => utcStamp(clock.now() - COOKED_WITHIN_MS)
@@ -64,8 +64,9 @@ export function peerRoutes(
       return { json: { ok: true } }
     }),
 
+    // Older tills ask here for their payments.
     'POST /peer/paying': guarded(({ body }) => ({
-      json: { ok: true, ...payments.answer(textOf(body.order_id), textOf(body.till)) },
+      json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till)) },
     })),
 
     // For the main till of a POS id, which reports what its terminals signed.

@@ -55,6 +55,11 @@ const TABLES = [
     voided INTEGER NOT NULL DEFAULT 0
   )`,
   'CREATE INDEX IF NOT EXISTS idx_peer_receipts_order ON peer_receipts (order_id)',
+  // Orders from outside that this till has begun to take in
+  `CREATE TABLE IF NOT EXISTS orders_taken_in (
+    key TEXT PRIMARY KEY,
+    at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
   `CREATE TABLE IF NOT EXISTS kitchen_undelivered (
     order_id TEXT PRIMARY KEY,
     lost TEXT NOT NULL DEFAULT '[]',

@@ -174,6 +174,7 @@ export const CHANNELS = {
     member: 'adoptPeerOrder',
     alone: (payload) => ({ ok: true, order_id: (payload as { order_id: string }).order_id }),
   },
+  'db:orders:take-in': { generic: true },
   'db:order-items:list': { generic: true, member: 'getOrderItems', alone: list },
   'db:order-items:add': { generic: true, member: 'addOrderItem', alone: noId },
   'db:order-items:update': { generic: true, member: 'updateOrderItem', alone: done },

@@ -5,6 +5,7 @@ import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from '../orders/announce'
 import type { Fired, FireOptions, Resent } from '../orders/answers'
+import { claimOrder } from '../orders/claim'
 import { orderById } from '../orders/order'
 import { inTurnOfOrders } from '../orders/turn'
 import { printComandaTickets } from './print'
@@ -44,6 +45,22 @@ const firePending = (till: Till, orderId: string, staffId: string | null, course
   inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, courses))
 
 async function signAndFire(
+  till: Till,
+  orderId: string,
+  staffId: string | null,
+  courses: Courses,
+): Promise<Fired> {
+  if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
+  // Another till may have sent the same dishes a moment ago.
+  const claim = await claimOrder(till, orderId)
+  try {
+    return await signAndSend(till, orderId, staffId, courses)
+  } finally {
+    if (claim.ok) claim.end()
+  }
+}
+
+async function signAndSend(
   till: Till,
   orderId: string,
   staffId: string | null,

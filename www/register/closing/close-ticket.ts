@@ -20,6 +20,7 @@ import { closeDialog, openDialog } from '../dialogs/open'
 import { registerFlags } from '../flags'
 import { finishSale } from '../leaving'
 import { tell } from '../message'
+import { reloadCart } from '../order'
 import { isAvoirLine, staff } from '../sale'
 import { orderMetaFromOrder, usePosScreenStore } from '../screen'
 import { openDrawer } from './drawer'
@@ -101,6 +102,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   }
   if (answer.ok === false) {
     if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
+    if (answer.reason === 'order_changed') await reloadCart('addition modifiée ailleurs')
     return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale', close))
   }
 

@@ -26,5 +26,7 @@ export function refusalText(
     return t('pos.total_mismatch', { shown, real })
   }
   if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
+  if (refusal.reason === 'order_changed') return t('tables.changed_elsewhere')
+  if (refusal.reason === 'busy') return t('tables.busy_elsewhere')
   return t('pos.receipt_refused', { reason: refusal.message || refusal.reason || '?' })
 }

@@ -97,7 +97,9 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
           lottery_code: close?.lotteryCode ?? null,
         })
         if (answer.ok === false) {
-          if (answer.reason === 'already_paid') return await lookAgain(answer.message ?? answer.reason)
+          if (answer.reason === 'already_paid')
+            return await lookAgain(writtenAlready(answer.message ?? answer.reason))
+          if (answer.reason === 'order_changed') return await lookAgain(refusalText(answer, 'slice', close))
           return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice', close))
         }
         noteReceipt(part, r2(orderMeta.paid_amount + part.amount))
@@ -187,7 +189,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       async keepCard(card) {
         const place = await keepCharge(card)
         // The charge is on a receipt that this register didn't hear of.
-        if (await hasMoreReceipts()) await lookAgain(t('common.error'))
+        if (await hasMoreReceipts()) await lookAgain(writtenAlready(t('common.error')))
         return place !== 'refused'
       },
       async closeBill() {
@@ -241,8 +243,10 @@ async function askForReceipt(sale: SaleRequest) {
 }
 
 /** Another till was faster, or an earlier answer got lost: what the order says counts. */
-async function lookAgain(reason: string) {
-  void uiError(t('pos.receipt_written_despite_error', { reason }))
+const writtenAlready = (reason: string) => t('pos.receipt_written_despite_error', { reason })
+
+async function lookAgain(text: string) {
+  void uiError(text)
   const order = await readOrder()
   if (order && hasEnded(order.status)) finish()
   else await openSplit()

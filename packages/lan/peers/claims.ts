@@ -1,0 +1,95 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { orderById } from '@zoltpos/pos-services/orders/order'
+import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
+import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import type { OrderClaim } from '@zoltpos/till/peers'
+import type { Till } from '@zoltpos/till/till'
+import type { PeerFetch } from './client'
+
+/** Nobody at the counter waits longer for a till that doesn't answer. */
+const PATIENCE_MS = 500
+
+/**
+ * One order, one till at a time: before a till takes its money, sends it to the kitchen or takes it in from outside, it
+ * tells the others, and hears what they know of it. Of two that do so at the same moment the one with the lower id goes
+ * on, which both find out by themselves.
+ */
+export interface OrderClaims {
+  claim(orderId: string): Promise<OrderClaim>
+  /** What another till is told that wants to act on this order. */
+  answer(orderId: string, tillId: string): ClaimAnswer
+}
+
+interface ClaimAnswer {
+  /** It may not go on, */
+  taken: boolean
+  /** but may ask again in a moment. */
+  busy?: boolean
+  /** This till's copy. */
+  order?: object
+}
+
+interface Claim {
+  /** The others have agreed, or didn't answer in time. */
+  granted: boolean
+  lost: boolean
+}
+
+interface ClaimOptions {
+  id: string
+  peers(): { url: string }[]
+  fetch: PeerFetch
+  scope(): string
+}
+
+export function createOrderClaims(
+  { db, clock }: Pick<Till, 'db' | 'clock'>,
+  { id, peers, fetch, scope }: ClaimOptions,
+): OrderClaims {
+  const claims = new Map<string, Claim>()
+
+  async function ask(url: string, orderId: string) {
+    const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id })
+    const answer = await fetch(`${url}/peer/paying`, { method: 'POST', body, timeoutMs: PATIENCE_MS })
+    return answer.ok && answer.verified ? storedRecord(answer.text) : null
+  }
+
+  return {
+    async claim(orderId) {
+      const claim: Claim = { granted: false, lost: false }
+      claims.set(orderId, claim)
+      const end = () => void (claims.get(orderId) === claim && claims.delete(orderId))
+      const answers = await Promise.all(peers().map(({ url }) => ask(url, orderId)))
+      const refused = answers.filter((answer) => answer?.taken === true)
+      if (claim.lost || refused.length > 0) {
+        end()
+        return { ok: false, reason: refused.some((answer) => !answer?.busy) ? 'paid_elsewhere' : 'busy' }
+      }
+      claim.granted = true
+      return { ok: true, copies: answers.flatMap((answer) => answer?.order ?? []), end }
+    },
+
+    answer(orderId, tillId) {
+      const own = claims.get(orderId)
+      if (own && (own.granted || id < tillId)) return { taken: true, busy: true }
+      if (own) own.lost = true
+      if (isPaidHere(db, orderId, clock.now()) || wasTakenIn(db, orderId)) return { taken: true }
+      return { taken: false, order: copyOf(db, orderId) }
+    },
+  }
+}
+
+/** By this till's own receipts: what it only heard of others may have changed since. */
+const isPaidHere = (db: Db, orderId: string, now: number): boolean =>
+  hasValidReceipt(db, orderId) && stillDue(db, orderId, now) <= 0
+
+function copyOf(db: Db, orderId: string): object | undefined {
+  const order = orderById(db, orderId)
+  if (!order || hasEnded(order.status)) return undefined
+  const { type, table_id, guests } = order
+  return { order_id: orderId, type, table_id, guests, ...peerOrderSnapshot(db, orderId) }
+}

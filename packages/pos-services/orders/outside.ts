@@ -1,0 +1,23 @@
+import type { Db } from '@zoltpos/local-db/store'
+import type { Till } from '@zoltpos/till/till'
+
+// Orders that guests place elsewhere wait on every till of the shop, and are cooked once.
+
+export const wasTakenIn = (db: Db, key: string): boolean =>
+  db.prepare('SELECT 1 FROM orders_taken_in WHERE key = ?').get(key) !== undefined
+
+/** Asked before the first line comes in. Who has begun to take it in may go on at any time. */
+export async function takeInOrder(
+  { db, peers }: Pick<Till, 'db' | 'peers'>,
+  key: string,
+): Promise<{ ok: true } | { ok: false; reason: 'taken_elsewhere' }> {
+  if (wasTakenIn(db, key)) return { ok: true }
+  const claim = await peers.claimOrder(key)
+  if (!claim.ok) return { ok: false, reason: 'taken_elsewhere' }
+  db.write((tx) => {
+    tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
+    tx.prepare('INSERT OR IGNORE INTO orders_taken_in (key) VALUES (?)').run(key)
+  })
+  claim.end()
+  return { ok: true }
+}
