@@ -34,7 +34,7 @@ test('an order travels to another till and back with all it carries', async () =
     unit_price: 50,
     gift_card_code: '123456',
   })
-  expect(await adopt(there, { ...announced(here), table_id: 't4' })).toEqual({ ok: true, order_id: id })
+  expect(await adopt(there, { ...announced(here), table_id: 't4' })).toMatchObject({ ok: true, ended: false })
   expect(there.orders['db:orders:get'](id)).toMatchObject({
     status: 'in-progress',
     table_id: 't4',
@@ -192,7 +192,7 @@ test('an order that ended here is not taken over, and a payload without an order
   await adopt(shop, { order_id: 'o', items: [pizza] })
   await shop.orders['db:orders:update']('o', { status: 'closed', give_up_rest: true })
   const version = shop.version('o')
-  expect(await adopt(shop, { order_id: 'o', items: [] })).toEqual({ ok: true, order_id: 'o' })
+  expect(await adopt(shop, { order_id: 'o', items: [] })).toEqual({ ok: true, order_id: 'o', ended: true })
   expect(shop.orders['db:order-items:list']('o').length).toBe(1)
   expect(shop.version('o')).toBe(version)
   expect(await adopt(shop, {} as PeerOrder)).toEqual({ ok: false })

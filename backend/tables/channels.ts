@@ -17,6 +17,7 @@ import {
   type TablePatch,
   updateTable,
 } from '@zoltpos/pos-services/tables/tables'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
 export const tableChannels = (till: Till) => ({
@@ -32,6 +33,7 @@ export const tableChannels = (till: Till) => ({
   'db:tables:list-deleted': () => listDeletedTables(till),
   'db:tables:restore': (id: string) => restoreTable(till, id),
 
+  'db:tables:take-over': (tableId: string) => takeOverTable(till, tableId),
   'tables:transfer': (source: string, target: string, staffId?: string | null) =>
     transferTable(till, source, target, staffId),
   'tables:merge': (sources: string[], target: string, staffId?: string | null) =>

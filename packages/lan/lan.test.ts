@@ -3,11 +3,15 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { orderById } from '@zoltpos/pos-services/orders/order'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
+import { takePeerNews } from './peers/news'
 import { createPeerPoll } from './peers/poll'
+import { phoneTables } from './phones/tables'
 import { meet, ownUdpPort, type ShopTill, seat, shopTill } from './testing'
 
 const open: ShopTill[] = []
@@ -178,6 +182,30 @@ test('a dish is sent, and an order from outside taken in, by one till', async ()
   const taken = await Promise.all([bar, terrace].map(({ till }) => takeInOrder(till, 'kiosk:7')))
   expect(taken.filter(({ ok }) => ok)).toHaveLength(1)
   expect(await takeInOrder(taken[0]!.ok ? bar.till : terrace.till, 'kiosk:7')).toEqual({ ok: true })
+})
+
+test('whoever adds to a table that another till holds joins its bill', async () => {
+  const [bar, terrace] = [await start({ name: 'Bar' }), await start({ name: 'Terrace' })]
+  seat(bar, 'order-1')
+  seat(terrace, 'elsewhere')
+  terrace.till.db.write((tx) => {
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('table-6', 'room', '6')").run()
+    tx.prepare("UPDATE orders SET table_id = 'table-6'").run()
+  })
+  meet([bar, terrace])
+  const { discovery, fetch, door } = terrace.lan
+  takePeerNews(
+    terrace.till,
+    await createPeerPoll({ db: terrace.till.db, discovery, fetch, scope: door.scope })(),
+  )
+
+  expect(phoneTables(terrace.till)).toMatchObject([
+    { id: 'table-5', occupied: true, order_id: 'order-1' },
+    { id: 'table-6', occupied: true, order_id: 'elsewhere' },
+  ])
+  const moved = await transferTable(terrace.till, 'table-6', 'table-5')
+  expect(moved).toEqual({ ok: true, mode: 'merged', targetOrderId: 'order-1' })
+  expect(orderById(terrace.till.db, 'order-1')).toMatchObject({ total: 20 })
 })
 
 test('a till that hangs holds a payment up for half a second', async () => {

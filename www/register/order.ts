@@ -26,8 +26,11 @@ const screen = usePosScreenStore
 const isOrder = (order: OrderAnswer | null | undefined): order is Order =>
   Boolean(order?.id) && Array.isArray(order?.items)
 
-/** The order that this visit edits: the one another page opened, or the counter's. */
-export async function openOrder(again = true): Promise<void> {
+/**
+ * The order that this visit edits: the one another page opened, or the counter's. `leave` is where a table leads whose
+ * order has ended.
+ */
+export async function openOrder(leave: () => void, again = true): Promise<void> {
   if (!cart().orderId) {
     const id = await openCounterOrder()
     if (id && !cart().orderId) cart().startOrder(id)
@@ -41,8 +44,10 @@ export async function openOrder(again = true): Promise<void> {
   if (!order || hasEnded(order.status) || (await closedAsPaid(order))) {
     if (order) void forgetPaidCard(order.id)
     if (!again || (!order && cart().items.length)) return
+    const { tableId } = cart()
     cart().clearOrder()
-    return openOrder(false)
+    // Whoever wanted a table mustn't find another guest's order at the counter.
+    return tableId ? leave() : openOrder(leave, false)
   }
   const { setPriceList, setGuests, priceList } = cart()
   const list = priceListOf(order)

@@ -289,11 +289,13 @@ describe('opening the register', () => {
     leave()
   })
 
-  test('an order whose receipt is written is not opened again', async () => {
+  test('a table whose order has ended leads back to the tables, not to the order of the counter', async () => {
     const order = shop.openTable('t4')
     shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)
-    await visit()
-    await vi.waitFor(() => expect(cart().orderId).not.toBe(order))
+    shop.orders['db:orders:create']({ type: 'counter' })
+    const leave = shop.enter()
+    await vi.waitFor(() => expect([cart().orderId, shop.visited]).toEqual([null, ['/']]))
+    leave()
   })
 
   test('a paid order that nobody closed is closed now; guests at a table go on with their bill', async () => {

@@ -5,7 +5,7 @@ import { followCloud, refreshCatalogue, reloadExtras } from './catalogue/catalog
 import { followReaders } from './codes/scanner'
 import { feedCustomerDisplay } from './customer-display'
 import { dialogData } from './dialogs/open'
-import { setNavigate } from './leaving'
+import { goHome, setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
 import { forgetSale } from './sale'
@@ -28,7 +28,7 @@ export function prepareVisit() {
 /** Begins a visit to the register. Answers the function that ends it. */
 export function enter(navigate: (path: string) => void): () => void {
   setNavigate(navigate)
-  openOrder().catch(logged('open order'))
+  openOrder(goHome).catch(logged('open order'))
   refreshCatalogue().catch(logged('catalogue'))
   reloadExtras().catch(logged('catalogue extras'))
   readRegisterSettings().catch(logged('settings'))

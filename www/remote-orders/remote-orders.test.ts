@@ -2,6 +2,7 @@ import { kioskOrder, onlineOrder, selfOrder } from '@zoltpos/cloud-sync/orders/i
 import { beforeEach, expect, test, vi } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
 import { openShop } from '../../backend/orders/testing'
+import { tableChannels } from '../../backend/tables/channels'
 import { getCardAuth } from '../payment/card-auths'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
@@ -19,7 +20,7 @@ beforeEach(async () => {
   shell.reset()
   localStorage.clear()
   shop = openShop()
-  Object.assign(shell.answers, shop.orders, catalogueChannels(shop.till))
+  Object.assign(shell.answers, shop.orders, tableChannels(shop.till), catalogueChannels(shop.till))
   useInjectedOrdersStore.setState({ entries: {} })
 })
 

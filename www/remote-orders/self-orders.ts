@@ -42,7 +42,7 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
       await injectOrder(entry, {
         ...hooks,
         ...(table_id && {
-          findExistingOrder: async () => (await api.invoke('db:orders:open-for-table', table_id))?.id,
+          findExistingOrder: () => api.invoke('db:tables:take-over', table_id),
         }),
         async createOrder({ note }, newId) {
           const created = await api.createOrder({

@@ -38,6 +38,8 @@ interface PeerTables extends Known {
   endedOrders: string[]
   setSyncEnabled(on: boolean): void
   applyFromPeer(news: Partial<PeerNews>): void
+  /** Nobody holds it any more. */
+  forget(tableId: string): void
 }
 
 export const usePeerTablesStore = create<PeerTables>((set, get) => ({
@@ -49,6 +51,8 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   syncEnabled: true,
   endedOrders: [],
   setSyncEnabled: (syncEnabled) => set(syncEnabled ? { syncEnabled } : { syncEnabled, tables: new Map() }),
+  forget: (tableId) =>
+    set(({ tables }) => ({ tables: new Map([...tables].filter(([id]) => id !== tableId)) })),
   applyFromPeer(news) {
     const { syncEnabled, endedOrders, pulse, lastNotice } = get()
     if (!syncEnabled) return

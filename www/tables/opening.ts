@@ -40,11 +40,16 @@ export async function tapTable(go: Go, table: ListedTable, pay = false) {
   openDialog({ kind: 'guests', table })
 }
 
-async function adopt(go: Go, table: Opened, peer: PeerTable) {
+async function adopt(go: Go, table: ListedTable, peer: PeerTable) {
   if (!peer.order_id) return
   try {
-    const { ok } = await api.adoptPeerOrder(buildAdoptPeerPayload(peer, table.id))
-    if (!ok) throw new Error(`order ${peer.order_id} not taken over`)
+    const answer = await api.adoptPeerOrder(buildAdoptPeerPayload(peer, table.id))
+    if (!answer.ok) throw new Error(`order ${peer.order_id} not taken over`)
+    if (answer.ended) {
+      // Its till hasn't told yet, or nobody is left to tell.
+      usePeerTablesStore.getState().forget(table.id)
+      return openDialog({ kind: 'guests', table })
+    }
     openOrder(go, peer.order_id, table)
   } catch (error) {
     failed(error)

@@ -2,6 +2,7 @@ import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { PeerState } from '@zoltpos/pos-core/events'
 import { bcastTable } from '@zoltpos/pos-services/orders/announce'
+import { listTables } from '@zoltpos/pos-services/tables/tables'
 import { noPeers } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
@@ -62,5 +63,28 @@ test('a table that was paid while the line was down is free here, and for the ot
     ).run()
   })
   await pollPeerEvents(later)
+  expect(told).toEqual([state(null), state(null)])
+})
+
+test('a table that nobody sat at is free again for everybody, also when its till could not say so', async () => {
+  const state = (payload: PeerState['payload']) => ({ entity_type: 'table', entity_id: 't1', payload })
+  const known = state({ occupied: true, order_id: 'empty', items: [] })
+  const cloud = testCloud(() => accepted({ ok: true, states: [known], events: [], max_event_id: 0 }))
+  const told: PeerState[] = []
+  const broadcast = async (_: unknown, states: PeerState[]) => ({ ok: told.push(...states) > 0 })
+  const till = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+  till.db.write((tx) => {
+    tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('t1', 'room', '1')").run()
+    tx.prepare(
+      "INSERT INTO orders (id, status, table_id, created_at) VALUES ('empty', 'open', 't1', '2027-01-04 08:49:00')",
+    ).run()
+  })
+  listTables(till)
+  expect(told).toEqual([state(null)])
+  await till.clock.advance(0)
+
+  await pollPeerEvents(till)
+  expect(till.events.sent.at(-1)?.args).toEqual([{ events: [], states: [], complete: true }])
   expect(told).toEqual([state(null), state(null)])
 })

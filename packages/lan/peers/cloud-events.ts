@@ -33,11 +33,16 @@ async function pullPeerState({ cloud }: Asking, since: number) {
   }
 }
 
-/** A till that ended before it could tell has forgotten that it owes the word; its receipt hasn't. */
-function isPaidHere({ db }: Till, { entity_type, payload }: PeerState): boolean {
-  const id = entity_type === 'table' && textOf(fieldsOf(payload).order_id)
-  if (!id || orderById(db, id)?.status !== 'closed') return false
-  return hasValidReceipt(db, id) && !isClosedByPeer(db, id)
+/**
+ * A till that ended before it could tell has forgotten that it owes the word; its receipt hasn't. Nor does an order that
+ * was given up here hold its table, unless somebody has ordered on it elsewhere.
+ */
+function isOverHere({ db }: Till, { entity_type, payload }: PeerState): boolean {
+  const told = fieldsOf(payload)
+  const id = entity_type === 'table' ? textOf(told.order_id) : ''
+  const status = orderById(db, id)?.status
+  if (status === 'cancelled') return !recordsOf(told.items)?.length
+  return status === 'closed' && hasValidReceipt(db, id) && !isClosedByPeer(db, id)
 }
 
 /** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
@@ -50,9 +55,9 @@ export async function pollPeerEvents(till: Till) {
   const last = till.settings.number(LAST_EVENT, 0)
   const news = await pullPeerState(till, last)
   if (!news) return
-  const paid = news.states.filter((state) => isPaidHere(till, state))
-  const states = news.states.filter((state) => !paid.includes(state) && !isOutdated(till, untold, state))
-  for (const { entity_id } of paid) if (!untold.has(entity_id)) bcastTable(till, entity_id)
+  const over = news.states.filter((state) => isOverHere(till, state))
+  const states = news.states.filter((state) => !over.includes(state) && !isOutdated(till, untold, state))
+  for (const { entity_id } of over) if (!untold.has(entity_id)) bcastTable(till, entity_id)
   tellMissed(till, new Set(states.filter(({ payload }) => payload).map(({ entity_id }) => entity_id)))
   const events = news.events.filter(({ mine }) => mine !== true)
   takePeerNews(till, { events, states, complete: true })

@@ -21,7 +21,7 @@ export function phoneRoutes(till: Till): Routes {
   return {
     'GET /phone/menu': known(() => ({ json: phoneMenu(db) })),
     'GET /phone/products/:id/image': known(({ params: [id = ''] }) => productImage(db, id)),
-    'GET /phone/tables': known(() => ({ json: { ok: true, tables: phoneTables(db) } })),
+    'GET /phone/tables': known(() => ({ json: { ok: true, tables: phoneTables(till) } })),
     'POST /phone/tables/:id/toggle': known(({ params: [id = ''], body }) =>
       toggleTable(till, id, body.guests),
     ),

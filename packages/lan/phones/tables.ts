@@ -1,8 +1,9 @@
-import type { Db } from '@zoltpos/local-db/store'
 import { numberOr } from '@zoltpos/pos-core/fields'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { activeOrderOf } from '@zoltpos/pos-services/orders/order'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
+import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 import { refuse, type WebAnswer } from '../web/routes'
 
@@ -13,7 +14,8 @@ interface TableRow {
   room_id: string | null
 }
 
-export function phoneTables(db: Db) {
+export function phoneTables(till: Till) {
+  const { db } = till
   const orders = db
     .prepare<{ id: string; table_id: string }>(
       `SELECT id, table_id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND table_id IS NOT NULL
@@ -30,15 +32,16 @@ export function phoneTables(db: Db) {
     .all()
     .map((table) => ({
       ...table,
-      occupied: orderOf.has(table.id),
-      order_id: orderOf.get(table.id) ?? null,
+      order_id: orderOf.get(table.id) ?? orderElsewhere(till, table.id)?.order_id ?? null,
     }))
+    .map((table) => ({ ...table, occupied: table.order_id !== null }))
 }
 
 /** Seats guests at a free table, or frees one on which nothing was ordered. */
 export async function toggleTable(till: Till, tableId: string, given: unknown): Promise<WebAnswer> {
   const { db, events } = till
   if (!db.prepare('SELECT 1 FROM tables WHERE id = ?').get(tableId)) return refuse(404)
+  await takeOverTable(till, tableId)
   const order = activeOrderOf(db, tableId)
   if (order) {
     if (db.prepare('SELECT 1 FROM order_items WHERE order_id = ?').get(order.id))

@@ -153,6 +153,7 @@ export const CHANNELS = {
   'db:tables:delete': { outside: 'asked', generic: true, member: 'deleteTable', alone: done },
   'db:tables:list-deleted': { generic: true, member: 'listDeletedTables', alone: list },
   'db:tables:restore': { generic: true, member: 'restoreTable', alone: done },
+  'db:tables:take-over': { generic: true },
   'db:orders:list': { generic: true, member: 'getOrders', alone: list },
   'db:orders:get': { generic: true, member: 'getOrderById', alone: fails },
   'db:orders:open-for-table': { generic: true },
@@ -172,7 +173,7 @@ export const CHANNELS = {
   'db:orders:set-coupon': { generic: true },
   'db:orders:adopt-peer': {
     member: 'adoptPeerOrder',
-    alone: (payload) => ({ ok: true, order_id: (payload as { order_id: string }).order_id }),
+    alone: (payload) => ({ ok: true, order_id: (payload as { order_id: string }).order_id, ended: false }),
   },
   'db:orders:take-in': { generic: true },
   'db:order-items:list': { generic: true, member: 'getOrderItems', alone: list },

@@ -5,6 +5,7 @@ import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
+import { orderElsewhere } from '../tables/elsewhere'
 import { bcastTable } from './announce'
 import { wasMerged } from './merged'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money-taken'
@@ -88,8 +89,9 @@ export function cancelAbandonedOrders(till: Till) {
       )
       return giveBackHeld(till, tx, order)
     })
-    // Not announced: another till may have taken the order over and filled it.
     reportGivenBack(till, order.id, given)
+    // Another till may have taken the table meanwhile.
+    if (order.table_id && !orderElsewhere(till, order.table_id)) bcastTable(till, order.table_id)
   }
 }
 

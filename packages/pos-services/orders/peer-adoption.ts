@@ -28,11 +28,12 @@ import { inTurnOfOrders } from './turn'
 export async function adoptPeerOrder(
   till: Till,
   peer: PeerOrder | null | undefined,
-): Promise<{ ok: true; order_id: string } | { ok: false }> {
+): Promise<{ ok: true; order_id: string; ended: boolean } | { ok: false }> {
   const orderId = peer?.order_id
   if (!orderId) return { ok: false }
   await inTurnOfOrders(till, [orderId], async () => mergePeerOrder(till, peer))
-  return { ok: true, order_id: orderId }
+  const order = orderById(till.db, orderId)
+  return { ok: true, order_id: orderId, ended: !order || hasEnded(order.status) }
 }
 
 /** For whoever has the order's turn already. */

@@ -4,6 +4,7 @@ import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
+import { takeOverTable } from '../tables/take-over'
 import { bcastTableForOrder } from './announce'
 import { insertOrderLine } from './insert-line'
 import type { Order } from './order'
@@ -37,6 +38,7 @@ const LONGEST_NAME = 200
 
 /** Adds the lines to the table's order, or to a new one, whole or not at all. Null when it was written before. */
 export async function writePhoneOrder(till: Till, phone: PhoneOrder): Promise<string | null> {
+  await takeOverTable(till, phone.table_id)
   const orderId = openOrderOf(till.db, phone)
   if (!orderId) return write(till, phone, null)
   const done = await inTurnOfOrders(till, [orderId], async () =>

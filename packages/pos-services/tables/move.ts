@@ -17,6 +17,7 @@ import { addQty, hasValidReceipt } from '../orders/paid'
 import { parseApplied } from '../orders/stock'
 import { recalcOrderTotal } from '../orders/totals'
 import { inTurnOfOrders } from '../orders/turn'
+import { takeOverTable } from './take-over'
 
 type MergeRefusal = 'source_has_payments' | 'source_has_discount' | 'different_customers'
 type Refusal = { ok: false; reason: 'no source order' | MergeRefusal }
@@ -84,6 +85,7 @@ interface Move {
 /** One move after the other, so that the device never signs one that the move before it made impossible. */
 const moveOrders = (till: Till, sources: string[], target: string, staffId?: string | null) =>
   inTurn(till, 'tables', async () => {
+    for (const table of [...sources, target]) await takeOverTable(till, table)
     for (;;) {
       const ids = involved(till.db, sources, target)
       const moved = await inTurnOfOrders(till, ids, async () =>

@@ -5,7 +5,7 @@ import { formatFiscalError } from '../../state/fiscal-texts'
 import { promptRtReference } from '../../state/rt-reference'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { useCartStore } from '../cart/cart'
-import { cancelWhenEmpty, resetSaleState } from '../leaving'
+import { cancelWhenEmpty, goHome, resetSaleState } from '../leaving'
 import { openOrder } from '../order'
 import { staff } from '../sale'
 
@@ -85,5 +85,5 @@ async function takeUp(orderId: string) {
   const { setOrder, setOrderType } = cart()
   setOrder(orderId, order.table_id, order.table_name)
   setOrderType(order.type || 'counter')
-  await openOrder()
+  await openOrder(goHome)
 }

@@ -1,0 +1,39 @@
+import type { PeerNews } from '@zoltpos/pos-core/events'
+import { messageOf } from '@zoltpos/pos-core/message-of'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import type { PeerOrder } from '../orders/answers'
+import { activeOrderOf, orderById } from '../orders/order'
+import { adoptPeerOrder } from '../orders/peer-adoption'
+import { noteTablesElsewhere, orderElsewhere } from './elsewhere'
+
+/**
+ * The order of a table, wherever it was opened: whoever adds to a table that another till holds takes its order over
+ * first, or there would be two bills. Null for a free table.
+ */
+export async function takeOverTable(till: Till, tableId: string | null | undefined): Promise<string | null> {
+  if (!tableId) return null
+  const peer = activeOrderOf(till.db, tableId) ? null : orderElsewhere(till, tableId)
+  if (peer) await adoptPeerOrder(till, peer)
+  return activeOrderOf(till.db, tableId)?.id ?? null
+}
+
+const merged = perTill(() => new Map<string, string>())
+
+/** What other tills tell of their tables goes into the copies that this one has of the same orders. */
+export function followTablesElsewhere(till: Till, news: PeerNews) {
+  for (const order of noteTablesElsewhere(till, news)) {
+    // Older tills don't say which copy is the later one.
+    if (order.revision === undefined || !isServed(till, order)) continue
+    const copies = merged(till)
+    const word = JSON.stringify(order)
+    if (copies.get(order.order_id) === word) continue
+    copies.set(order.order_id, word)
+    adoptPeerOrder(till, order).catch((error) => till.log.warn('[peer] copy of an order:', messageOf(error)))
+  }
+}
+
+function isServed({ db }: Till, { order_id }: PeerOrder): boolean {
+  const status = orderById(db, order_id)?.status
+  return status !== undefined && status !== 'closed' && status !== 'refunded'
+}
