@@ -1,6 +1,8 @@
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { isSyncableSetting } from '@zoltpos/cloud-sync/shop/syncable-settings'
 import { type Activity, logActivity } from '@zoltpos/local-db/activity'
+import { isSecretSetting } from '@zoltpos/local-db/settings'
+import { isSealed } from '@zoltpos/local-db/vault'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { type ResetActs, resetLocal } from './reset-local'
@@ -18,8 +20,7 @@ interface ActivityCall extends Omit<Activity, 'staff_id' | 'entity_id'> {
 }
 
 export const settingsChannels = (till: Till, reset: ResetActs) => ({
-  'db:settings:get': (key: string): string | null =>
-    SEALED.has(key) ? till.settings.secret(key) : till.settings.get(key),
+  'db:settings:get': (key: string) => shownSetting(till, key),
   'db:settings:set': (key: string, value: string) => setSetting(till, key, value),
   'flags:list': () => till.db.prepare<Flag>('SELECT key, enabled FROM feature_flags').all(),
   'flags:set': (key: string, enabled: unknown) => setFlags(till, [{ key, enabled }]),
@@ -35,6 +36,13 @@ export const settingsChannels = (till: Till, reset: ResetActs) => ({
     return { ok: true }
   },
 })
+
+function shownSetting({ settings }: Till, key: string): string | null {
+  if (SEALED.has(key)) return settings.secret(key)
+  const value = settings.get(key)
+  // Where the system has no key store they lie open, and no screen needs them.
+  return isSecretSetting(key) && !isSealed(value) ? null : value
+}
 
 function setSetting(till: Till, key: string, value: string) {
   // The Belgian module's settings change only through its own checks.

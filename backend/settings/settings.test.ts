@@ -32,6 +32,12 @@ test('settings of the Belgian module are refused, its namesakes are not', () => 
   expect([get('fdm.mode'), get('fdmnote')]).toEqual([null, 'x'])
 })
 
+test('a secret that lies open is not shown to the screens', () => {
+  const keys = ['fdm.client_key', 'peer.secret', 'app_language']
+  for (const key of keys) till.settings.set(key, 'it')
+  expect(keys.map(channels()['db:settings:get'])).toEqual([null, null, 'it'])
+})
+
 test('only what the shop shares starts an exchange with the back office', () => {
   const { 'db:settings:set': set } = channels()
   set('printer.config', '{}')
