@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs'
-import { createServer, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { text } from 'node:stream/consumers'
+import { consoleLog } from '@zoltpos/runtime/log'
+import { guarded } from '@zoltpos/runtime/requests'
 import type { FiscalPrinter } from './fiscal/demo'
 import { fiscalTicket } from './fiscal/ticket'
 import type { Condition, PrinterStandIn } from './printer'
@@ -71,7 +73,7 @@ export async function serveDevices({ printers, terminal, fiscal }: Devices, port
     tell()
   }
 
-  const server = createServer(async (request, response) => {
+  const answer = async (request: IncomingMessage, response: ServerResponse) => {
     if (request.method === 'POST') {
       act(JSON.parse(await text(request)))
       response.end()
@@ -84,7 +86,8 @@ export async function serveDevices({ printers, terminal, fiscal }: Devices, port
       response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' })
       response.end(readFileSync(new URL('page.html', import.meta.url)))
     }
-  })
+  }
+  const server = createServer(guarded(consoleLog, answer))
   await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,

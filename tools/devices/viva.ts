@@ -1,6 +1,8 @@
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
+import { consoleLog } from '@zoltpos/runtime/log'
+import { guarded } from '@zoltpos/runtime/requests'
 import type { throwAwayAuthority } from '../certificates'
 
 /** What the customer does with the card. */
@@ -45,12 +47,13 @@ export async function startViva({
   customer?: Deed | null
 }): Promise<VivaStandIn> {
   const heard: (() => void)[] = []
-  const server = createServer(authority.issue('127.0.0.1'), async (request, response) => {
+  const answering = guarded(consoleLog, async (request, response) => {
     const body = request.method === 'POST' ? ((await json(request)) as Session) : null
     const [status, answer] = carryOut(`${request.method} ${request.url}`, body)
     if (terminal.dropAnswers) return void response.destroy()
     response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(answer))
   })
+  const server = createServer(authority.issue('127.0.0.1'), answering)
 
   function carryOut(call: string, body: Session | null): [number, unknown] {
     const id = body?.sessionId ?? decodeURIComponent(call.split('/').at(-1)!)
