@@ -47,9 +47,9 @@ async function quitWhenSent(till: Running) {
 }
 
 /** In kiosk mode the system's browser would lead out of the till. */
-async function openLegal({ host, log, kiosk, peers }: Running, page: string, lang?: string) {
+async function openLegal(till: Running, page: string, lang?: string) {
   if (!isLegalPage(page)) return { ok: false }
   const url = legalPageUrl(page, lang)
-  const ok = await (kiosk ? openRestrictedWindow(host, log, peers.urls(), url) : host.openExternal(url))
+  const ok = await (till.kiosk ? openRestrictedWindow(till, url) : till.host.openExternal(url))
   return { ok, url }
 }

@@ -238,13 +238,13 @@ async function startLanServer(till: Running) {
 }
 
 function openMainWindow(till: Running) {
-  const { host, log, mainWindow, peers, kiosk, customerDisplay, lan, mode } = till
+  const { host, mainWindow, kiosk, customerDisplay, lan, mode } = till
   // Some systems keep a till without windows running: nobody would see what phones order there.
   host.onAllWindowsClosed(() => void lan.stopServer().catch(() => {}))
   return mainWindow.open({
     fullScreen: kiosk,
     opened: () => jobRuns('lanServer', mode) && void startLanServer(till),
-    refused: (url) => void openRestrictedWindow(host, log, peers.urls(), url),
+    refused: (url) => void openRestrictedWindow(till, url),
     closed: () => customerDisplay.close(),
   })
 }

@@ -1,6 +1,7 @@
 import { PRODUCT_SITE } from '@zoltpos/pos-core/legal-pages'
 
 const parse = (address: string) => (URL.canParse(address) ? new URL(address) : null)
+const originsOf = (addresses: string[]) => addresses.flatMap((address) => parse(address)?.origin ?? [])
 
 /** The same page as the window's own: the same file, or the same origin. */
 export function isAppUrl(address: string, base: string): boolean {
@@ -18,11 +19,15 @@ function filePath({ pathname }: URL) {
   }
 }
 
-/** The few outside pages that the till shows: the maker's site, and documents that the till itself serves. */
-export function isAllowedPopupUrl(address: string, lanOrigins: string[]): boolean {
+/**
+ * The few outside pages that the till shows: the maker's site, documents that the till itself serves, and those that its
+ * back office keeps.
+ */
+export function isAllowedPopupUrl(address: string, lan: string[], backOffice: string[] = []): boolean {
   const url = parse(address)
   if (!url || url.username || url.password) return false
+  if (originsOf(backOffice).includes(url.origin)) return true
   const host = url.hostname.toLowerCase()
   if (url.protocol === 'https:') return host === PRODUCT_SITE || host.endsWith(`.${PRODUCT_SITE}`)
-  return url.protocol === 'http:' && lanOrigins.includes(url.origin) && url.pathname.startsWith('/pdf/')
+  return url.protocol === 'http:' && originsOf(lan).includes(url.origin) && url.pathname.startsWith('/pdf/')
 }

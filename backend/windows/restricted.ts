@@ -1,16 +1,14 @@
-import type { Log } from '@zoltpos/runtime/log'
+import type { Till } from '@zoltpos/till/till'
 import type { Host } from '../shell/host'
 import { isAllowedPopupUrl } from './addresses'
 
 /** Shows an outside page that the till allows; any other address opens nothing. */
 export async function openRestrictedWindow(
-  host: Host,
-  log: Log,
-  lanUrls: string[],
+  { host, log, peers, cloud }: Pick<Till, 'log' | 'peers' | 'cloud'> & { host: Host },
   url: string,
 ): Promise<boolean> {
-  const origins = lanUrls.filter((lan) => URL.canParse(lan)).map((lan) => new URL(lan).origin)
-  const allows = (wanted: string) => isAllowedPopupUrl(wanted, origins)
+  const [lan, backOffice] = [peers.urls(), [cloud.base(), ...cloud.nodes()]]
+  const allows = (wanted: string) => isAllowedPopupUrl(wanted, lan, backOffice)
   if (!allows(url)) return false
   return host
     .openWindow({

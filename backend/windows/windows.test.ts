@@ -35,9 +35,11 @@ test.each([
   ['http://10.0.0.5:4455/pdf/abc', true],
   ['http://10.0.0.5:4455/phone', false],
   ['http://10.0.0.6:4455/pdf/abc', false],
+  ['https://office.example/r/abc', true],
+  ['http://office.example/r/abc', false],
   ['javascript:alert(1)', false],
 ])('popup %s: %s', (url, allowed) => {
-  expect(isAllowedPopupUrl(url, ['http://10.0.0.5:4455'])).toBe(allowed)
+  expect(isAllowedPopupUrl(url, ['http://10.0.0.5:4455'], ['https://office.example/api'])).toBe(allowed)
 })
 
 test('a page of the same folder is not the till', () => {
