@@ -34,7 +34,11 @@ export async function answerFiscalRequests(till: Asked) {
   if (!till.cloud.token() || !changesGate(till, 'fiscal')) return
 
   const fetched = changesBegin(till, 'fiscal')
-  const answer = await till.cloud.request({ path: '/api/pos/fiscal/tests/pending', timeoutMs: LIMIT_MS })
+  const answer = await till.cloud.request({
+    path: '/api/pos/fiscal/tests/pending',
+    timeoutMs: LIMIT_MS,
+    background: true,
+  })
   if (!answer.ok) return
   const { ok, tests, clocks } = fieldsOf(answer.json)
   if (ok !== false) fetched()
@@ -65,7 +69,7 @@ const hasFiscalModule = ({ db }: Asked) =>
     .get() !== undefined
 
 const resolve = ({ cloud }: Asked, path: string, body: unknown) =>
-  cloud.request({ method: 'POST', path, body, timeoutMs: LIMIT_MS })
+  cloud.request({ method: 'POST', path, body, timeoutMs: LIMIT_MS, background: true })
 
 const MOST_KEPT = 200
 

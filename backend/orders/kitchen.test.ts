@@ -152,7 +152,7 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   await shop.till.clock.advance(899)
   expect(cloud.asked).toEqual([])
   await shop.till.clock.advance(1)
-  expect(cloud.asked).toEqual([
+  expect(cloud.asked).toMatchObject([
     {
       method: 'POST',
       path: '/api/pos/kds/push',

@@ -25,7 +25,7 @@ type KitchenListAnswer =
 const notActivated = { ok: false, status: 0, reason: 'not_activated' } as const
 
 export const kdsPush = ({ cloud }: Cloud, ticket: KitchenTicket) =>
-  cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket })
+  cloud.request({ method: 'POST', path: '/api/pos/kds/push', body: ticket, background: true })
 
 export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: TicketStatus) {
   if (!cloud.token()) return notActivated
@@ -35,7 +35,12 @@ export async function kdsSetStatus({ cloud }: Cloud, ticketId: string, status: T
 
 /** All tickets of an order leave the list. */
 export const kdsCloseByRef = ({ cloud }: Cloud, orderId: string) =>
-  cloud.request({ method: 'POST', path: '/api/pos/kds/close-by-ref', body: { ref: orderId } })
+  cloud.request({
+    method: 'POST',
+    path: '/api/pos/kds/close-by-ref',
+    body: { ref: orderId },
+    background: true,
+  })
 
 async function kdsGet({ cloud }: Cloud, path: string): Promise<KitchenListAnswer> {
   if (!cloud.token()) return notActivated

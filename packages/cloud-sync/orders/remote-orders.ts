@@ -76,7 +76,7 @@ const noOrders = () => ({ ok: false, orders: [], count: 0 })
 type Read<Order> = (order: Fields) => Order
 
 async function fetchQueue<Order>(till: Asking, path: string, read: Read<Order>): Promise<OrderQueue<Order>> {
-  const answer = await ask(till, { path })
+  const answer = await ask(till, { path, background: true })
   if (!answer) return noOrders()
   const orders = (itemsOf(answer.orders) ?? []).flatMap((order) => {
     try {

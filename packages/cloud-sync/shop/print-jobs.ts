@@ -34,5 +34,6 @@ export async function resolvePrintJob(
 ): Promise<boolean> {
   if (!cloud.token()) return false
   const path = `/api/pos/print-jobs/${encodeURIComponent(id)}/resolve`
-  return (await cloud.request({ method: 'POST', path, body: result, timeoutMs: LIMIT_MS })).ok
+  return (await cloud.request({ method: 'POST', path, body: result, timeoutMs: LIMIT_MS, background: true }))
+    .ok
 }

@@ -18,12 +18,17 @@ type Asking = Pick<Till, 'cloud'>
 
 export async function broadcastPeerEvents({ cloud }: Asking, events: PeerEvent[], states: PeerState[]) {
   const body = { events, states }
-  const { ok } = await cloud.request({ method: 'POST', path: '/api/pos/peers/broadcast', body })
+  const { ok } = await cloud.request({
+    method: 'POST',
+    path: '/api/pos/peers/broadcast',
+    body,
+    background: true,
+  })
   return { ok }
 }
 
 async function pullPeerState({ cloud }: Asking, since: number) {
-  const answer = await cloud.request({ path: `/api/pos/peers?since_event_id=${since}` })
+  const answer = await cloud.request({ path: `/api/pos/peers?since_event_id=${since}`, background: true })
   const { ok, states, events, max_event_id } = fieldsOf(answer.json)
   if (!answer.ok || ok !== true) return null
   return {

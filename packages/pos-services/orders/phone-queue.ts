@@ -27,7 +27,7 @@ const PERIOD_MS = 6000
 export async function pollPhoneOrders(till: Till) {
   if (!till.cloud.token() || !changesGate(till, 'phone')) return
   const fetched = changesBegin(till, 'phone')
-  const answer = await till.cloud.request({ path: '/api/pos/phone/pending' })
+  const answer = await till.cloud.request({ path: '/api/pos/phone/pending', background: true })
   const { ok, orders } = fieldsOf(answer.json)
   const waiting = ok === true && answer.ok ? itemsOf(orders) : null
   if (!waiting) return
@@ -40,6 +40,7 @@ export async function pollPhoneOrders(till: Till) {
       await till.cloud.request({
         method: 'POST',
         path: `/api/pos/phone/orders/${encodeURIComponent(textOf(order.id))}/ack`,
+        background: true,
       })
     } catch (error) {
       till.log.error('[phone] order not taken in:', error)
