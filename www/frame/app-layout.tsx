@@ -9,12 +9,10 @@ import { useAppStore } from '../state/appearance'
 import { showGlobalStatusBar } from '../state/appearance-options'
 import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import { useFlag } from '../state/config'
-import { usePeerTablesStore } from '../state/peer-tables'
 import { loadBranding, useShopStore } from '../state/shop'
 import { useStatusBarStore } from '../state/status-bar'
 import { requireSupervisorAlways } from '../state/supervisor'
 import { TIME_CLOCK_BLOCKED_PAGES, useTimeClockGate } from '../state/time-clock-gate'
-import { Layer } from '../ui/layer'
 import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useCloudState } from './cloud-state'
@@ -82,7 +80,6 @@ export function AppLayout() {
         </div>
         {showGlobalStatusBar(placement, pageBars) && <StatusBar global />}
       </main>
-      <PeerNotice />
       {open === 'network' && <NetworkInfoDialog online={cloud.online} onClose={() => setOpen(null)} />}
       {open === 'settings' && (
         <Suspense fallback={null}>
@@ -95,28 +92,4 @@ export function AppLayout() {
 
 async function quit() {
   if (await requireSupervisorAlways('quit_app')) await api.quitApp().catch(() => {})
-}
-
-const NOTICE_MS = 4500
-
-/** A table that another till just took or freed. */
-function PeerNotice() {
-  const { lastNotice, pulse } = usePeerTablesStore()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: every message starts the time again.
-  useEffect(() => {
-    if (!lastNotice) return
-    const timer = setTimeout(() => usePeerTablesStore.setState({ lastNotice: null }), NOTICE_MS)
-    return () => clearTimeout(timer)
-  }, [lastNotice, pulse])
-  if (!lastNotice) return null
-  return (
-    <Layer on="notice" className="pointer-events-none inset-x-0 top-4 flex justify-center px-4">
-      <p
-        role="status"
-        className="panel border animate-slide-down rounded-xl bg-card-solid px-4 py-3 text-sm font-medium shadow-lg"
-      >
-        {lastNotice}
-      </p>
-    </Layer>
-  )
 }

@@ -5,6 +5,7 @@ import { DeviceStatusIndicator } from '../idle/device-status-indicator'
 import { api } from '../shell/api'
 import { useAppVersion } from '../state/app-version'
 import { useAuthStore } from '../state/auth'
+import { usePeerTablesStore } from '../state/peer-tables'
 import {
   type PrinterBadge,
   printerBadgeDetails,
@@ -54,17 +55,19 @@ export function StatusBar({ badges = [], customer, global = false }: StatusBarPr
   return (
     <footer className="panel @container flex h-8 shrink-0 items-center gap-4 border-t px-4 text-xs tabular-nums text-muted-foreground">
       <div className="flex min-w-0 flex-1 gap-4 font-medium">
-        <Fact name={t('pos.statusbar.register_title', { n: register })}>
-          {t('pos.statusbar.register_abbr', { n: register })}
-        </Fact>
-        <Fact name={t('pos.statusbar.cashier_title', { n: cashier })}>
-          {t('pos.statusbar.cashier_abbr', { n: cashier })}
-        </Fact>
-        {nextTicket !== null && (
-          <Fact name={t('pos.statusbar.ticket_title', { n: nextTicket })}>
-            {t('pos.statusbar.ticket_abbr', { n: nextTicket })}
+        <PeerNotice>
+          <Fact name={t('pos.statusbar.register_title', { n: register })}>
+            {t('pos.statusbar.register_abbr', { n: register })}
           </Fact>
-        )}
+          <Fact name={t('pos.statusbar.cashier_title', { n: cashier })}>
+            {t('pos.statusbar.cashier_abbr', { n: cashier })}
+          </Fact>
+          {nextTicket !== null && (
+            <Fact name={t('pos.statusbar.ticket_title', { n: nextTicket })}>
+              {t('pos.statusbar.ticket_abbr', { n: nextTicket })}
+            </Fact>
+          )}
+        </PeerNotice>
       </div>
       <StatusBadges modes={badges} customer={customer} />
       <div className="flex flex-1 items-center justify-end gap-4 whitespace-nowrap">
@@ -76,6 +79,25 @@ export function StatusBar({ badges = [], customer, global = false }: StatusBarPr
       </div>
       <PrinterHealthChip />
     </footer>
+  )
+}
+
+const NOTICE_MS = 4500
+
+/** A table that another till just took or freed, for a moment in the place of what stands there always. */
+function PeerNotice({ children }: { children: ReactNode }) {
+  const notice = usePeerTablesStore((state) => state.lastNotice)
+  useEffect(() => {
+    if (!notice) return
+    const timer = setTimeout(() => usePeerTablesStore.setState({ lastNotice: null }), NOTICE_MS)
+    return () => clearTimeout(timer)
+  }, [notice])
+  return notice ? (
+    <span role="status" className="truncate text-foreground">
+      {notice}
+    </span>
+  ) : (
+    children
   )
 }
 

@@ -4,7 +4,15 @@ import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { followKitchen, isOffline, moveTicket, stationTabs, undoMove, useKdsBoard } from './board'
-import { lineReady, loadKitchen, orderReady, showStation, undoReady, useKitchenStore } from './kitchen'
+import {
+  lineReady,
+  loadKitchen,
+  moveShared,
+  orderReady,
+  showStation,
+  undoReady,
+  useKitchenStore,
+} from './kitchen'
 
 let shop: ReturnType<typeof openShop>
 const own = () =>
@@ -76,12 +84,16 @@ test("other tills' tickets show once, and never an order of this till", async ()
     cloud('b', { station: 'bar' }),
   ]
   shell.answers['peer:kds'] = () => [
-    { id: 'p1', local_ref: 'far:kitchen', _peerUrl: 'x' },
+    { id: 'p1', local_ref: 'far:kitchen', _peerUrl: 'x', item_ids: ['soup'] },
     { id: 'p2', local_ref: 'near:kitchen', _peerUrl: 'x' },
     { id: 'p3', table_name: '4', _peerUrl: 'x' },
   ]
   await loadKitchen()
-  expect(useKitchenStore.getState().shared.map((ticket) => ticket.id)).toEqual(['c-far', 'p2'])
+  const { shared } = useKitchenStore.getState()
+  expect(shared.map((ticket) => ticket.id)).toEqual(['c-far', 'p2'])
+  await moveShared(shared[0]!, 'served')
+  expect(shell.called('db:kds:status')).toEqual([['c-far', 'served']])
+  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup'], 'ready']])
 })
 
 test('the display sounds for what arrives while it is open, says when it is cut off, and takes a step back', async () => {

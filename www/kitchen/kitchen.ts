@@ -20,7 +20,12 @@ export interface KitchenOrder {
 }
 
 /** Another till's ticket, from the back office or straight from that till. */
-export type SharedTicket = CloudTicket & { _peerUrl?: string; item_ids?: string[] }
+export type SharedTicket = CloudTicket & {
+  _peerUrl?: string
+  item_ids?: string[]
+  /** What other sources tell of the same dishes. */
+  twins?: SharedTicket[]
+}
 
 interface Undo {
   orderId: string
@@ -123,8 +128,12 @@ async function sharedTickets(active: ListedOrder[], station: Station): Promise<S
     api.invoke('peer:kds').catch(() => []) as Promise<SharedTicket[] | null>,
   ])
   const orderOf = (ticket: SharedTicket) => orderOfRef(ticket.local_ref)
-  const known = new Set(cloud.map(orderOf).filter(Boolean))
-  const tickets: SharedTicket[] = [...cloud, ...(peers ?? []).filter((ticket) => !known.has(orderOf(ticket)))]
+  const tickets: SharedTicket[] = []
+  for (const ticket of [...cloud, ...(peers ?? [])]) {
+    const first = orderOf(ticket) && tickets.find((known) => isTwin(known, ticket))
+    if (first) first.twins = [...(first.twins ?? []), ticket]
+    else tickets.push({ ...ticket })
+  }
   const ownIds = new Set(active.map(({ id }) => id))
   const unknown = [...new Set(tickets.map(orderOf))].filter((id) => id && !ownIds.has(id))
   const ended = new Set(
@@ -137,6 +146,10 @@ async function sharedTickets(active: ListedOrder[], station: Station): Promise<S
     return !isOwn && !ticket.mine && (ticket.station ?? 'kitchen') === station
   })
 }
+
+/** The same dishes, as another source tells of them. */
+const isTwin = (a: SharedTicket, b: SharedTicket) =>
+  orderOfRef(a.local_ref) === orderOfRef(b.local_ref) && (a.station ?? 'kitchen') === (b.station ?? 'kitchen')
 
 export function showStation(station: Station) {
   set({ station })
@@ -252,15 +265,18 @@ export async function undoReady() {
 export const nextSharedStatus = (status: TicketStatus | undefined): TicketStatus =>
   status === undefined || status === 'new' ? 'preparing' : status === 'preparing' ? 'ready' : 'served'
 
+/** Every source is told: what one of them still had would come back as new. */
 export async function moveShared(ticket: SharedTicket, status: TicketStatus) {
-  try {
-    // A till has its own lines, which know no "served".
-    if (ticket._peerUrl) {
-      const lineStatus = status === 'preparing' ? 'preparing' : 'ready'
-      await api.invoke('peer:kds-bump', ticket._peerUrl, ticket.item_ids ?? [], lineStatus)
-    } else await api.invoke('db:kds:status', ticket.id, status)
-  } catch (error) {
-    console.error('[kitchen] mise à jour du ticket partagé échouée', error)
-  }
+  const told = await Promise.allSettled(
+    [ticket, ...(ticket.twins ?? [])].map(({ id, _peerUrl, item_ids = [] }) =>
+      _peerUrl
+        ? // A till has its own lines, which know no "served".
+          api.invoke('peer:kds-bump', _peerUrl, item_ids, status === 'preparing' ? 'preparing' : 'ready')
+        : api.invoke('db:kds:status', id, status),
+    ),
+  )
+  for (const answer of told)
+    if (answer.status === 'rejected')
+      console.error('[kitchen] mise à jour du ticket partagé échouée', answer.reason)
   await loadKitchen()
 }
