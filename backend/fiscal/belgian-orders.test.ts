@@ -2,6 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { exportFdmData } from '@zoltpos/fdm/journal/export'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { renderTicket } from '@zoltpos/receipt/template'
 import { onPaper } from '@zoltpos/receipt/testing'
@@ -88,6 +89,32 @@ test('a move whose answer got lost is taken back when others are served first', 
   expect(await transferTable(till, 't4', 't5', CASHIER.id)).toMatchObject({ ok: true })
   written(await pay('o2', 30, by))
   expect(signed().slice(5)).toEqual(['6 COST_CENTER_CHANGE', '7 SALE 30'])
+})
+
+test('two tills at one table sign each dish once, and what one of them takes off too', async () => {
+  const [ada, bob] = [await openBelgianShop(), await openBelgianShop()]
+  const tell = async (from: typeof ada, to: typeof ada) => {
+    const told = JSON.parse(JSON.stringify(peerOrderSnapshot(from.till.db, 'o1')))
+    await to.orders['db:orders:adopt-peer']({ order_id: 'o1', table_id: 't4', ...told })
+  }
+  const fire = ({ orders }: typeof ada) => orders['db:orders:fire-all']('o1', CASHIER.id)
+  ada.order('o1', [{}, { product_id: 'beer', product_name: 'Beer', unit_price: 4, vat_rate: 21 }], {
+    table_id: 't4',
+  })
+  await fire(ada)
+  await tell(ada, bob)
+  const { items } = bob.orders['db:orders:get']('o1')!
+  const beer = items.find(({ product_name }) => product_name === 'Beer')!
+  await bob.orders['db:order-items:remove'](beer.id)
+  const lunch = { product_id: 'bag', product_name: 'Bag', qty: 1, unit_price: 2, vat_rate: 21 }
+  bob.orders['db:order-items:add']({ order_id: 'o1', ...lunch })
+  await fire(bob)
+  expect([ada.signed(), bob.signed()]).toEqual([['1 ORDER 14'], ['1 ORDER -2']])
+
+  await tell(bob, ada)
+  await fire(ada)
+  written(await ada.pay('o1', 12, by))
+  expect(ada.signed()).toEqual(['1 ORDER 14', '2 SALE 12'])
 })
 
 test('a bill before payment and a copy say that they are no receipts', async () => {

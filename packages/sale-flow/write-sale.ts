@@ -24,6 +24,7 @@ import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/d
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
@@ -148,8 +149,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const paid = closeWhenPaid(tx, order, now, sale.request.promo_total)
-  // The module has the whole sale now; before, it would have been told of the order's lines once more.
-  if (paid) tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(order_id)
+  if (paid) forgetSigned(tx, order_id)
   logActivity(till, {
     action: 'receipt.create',
     entity: 'receipt',

@@ -3,9 +3,9 @@ import { answerErrand } from '@zoltpos/local-db/errands'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { writeOwnSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { round2, sumOf } from '../amounts'
 import type { EventInput, SignResult } from '../event'
-import { writeSnapshot } from '../lines/order-snapshot'
 import { type Operation, rulesOf } from '../operations'
 import { closeReport, type ReportClosing } from '../report-notes'
 import type { FdmTill } from '../till'
@@ -74,7 +74,7 @@ export function journal(
   if (!simulated && readSetting(tx, 'fdm.sce_locked') !== '1') writeSetting(tx, 'fdm.sce_locked', '1')
 
   const { snapshots, reverses, report, move, errand } = opts
-  for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeSnapshot(tx, orderId, lines)
+  for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeOwnSigned(tx, orderId, lines)
   if (reverses) {
     noteOpenSales(
       tx,

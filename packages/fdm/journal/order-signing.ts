@@ -1,16 +1,16 @@
 import type { Errand } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import {
+  allSigned,
+  joinSigned,
+  ownShareOf,
+  ownSigned,
+  type SignedLine,
+} from '@zoltpos/pos-services/orders/signed-lines'
 import type { FdmTableMove } from '@zoltpos/till/fiscal'
 import type { CostCenter } from '../event'
-import {
-  currentOrderSnapshot,
-  joinSnapshots,
-  orderDelta,
-  type SnapshotLine,
-  signedSnapshot,
-  toPosLine,
-} from '../lines/order-snapshot'
+import { currentOrderSnapshot, orderDelta, toPosLine } from '../lines/order-snapshot'
 import { fdmSaleLines } from '../lines/sale-lines'
 import { buildTransaction, tableCostCenter } from '../lines/transaction'
 import type { FdmTill } from '../till'
@@ -66,7 +66,7 @@ const changesOf =
     if (!costCenter) return null
     const context = saleContext(turn, orderId)
     const current = currentOrderSnapshot(context)
-    const lines = orderDelta(current, signedSnapshot(db, orderId)).map((each) => toPosLine(context, each))
+    const lines = orderDelta(current, allSigned(db, orderId)).map((each) => toPosLine(context, each))
     if (lines.length === 0) return null
     return {
       operation: 'ORDER',
@@ -74,7 +74,7 @@ const changesOf =
       orderId,
       ticketMedium: 'PAPER',
       deviceId: lines.some(({ qty }) => qty < 0) ? null : deviceOfNewLines(db, orderId),
-      snapshots: { [orderId]: current },
+      snapshots: { [orderId]: ownShareOf(db, orderId, current) },
       body: { costCenter, transaction: buildTransaction(lines) },
     }
   }
@@ -98,7 +98,7 @@ export async function fdmCancelOrder(till: FdmTill, orderId: string, staffId: st
     await settle(turn)
     return sign(turn, () => {
       const costCenter = orderCostCenter(db, orderId)
-      const signed = signedSnapshot(db, orderId)
+      const signed = allSigned(db, orderId)
       if (!costCenter || signed.length === 0) return null
       const context = saleContext(turn, orderId)
       const lines = signed.map((line) => toPosLine(context, { line, qty: -line.qty, reason: 'CORRECTION' }))
@@ -106,7 +106,7 @@ export async function fdmCancelOrder(till: FdmTill, orderId: string, staffId: st
         operation: 'ORDER',
         staffId: staffId ?? orderRow(db, orderId)?.staff_id,
         orderId,
-        snapshots: { [orderId]: [] },
+        snapshots: { [orderId]: ownShareOf(db, orderId, []) },
         body: { costCenter, transaction: buildTransaction(lines) },
       }
     })
@@ -138,17 +138,17 @@ function transferOf(
   const { db } = turn.till
   const sources = [...new Set(srcOrderIds)]
     .filter((id) => id && id !== tgtOrderId)
-    .map((id) => ({ id, costCenter: orderCostCenter(db, id), lines: signedSnapshot(db, id) }))
+    .map((id) => ({ id, costCenter: orderCostCenter(db, id), lines: allSigned(db, id) }))
     .filter((source) => source.costCenter && source.lines.length > 0)
   const into = tgtOrderId ?? sources[0]?.id
   if (!into || sources.length === 0) return null
 
   const table = db.prepare<{ name: string | null }>('SELECT name FROM tables WHERE id = ?').get(targetTableId)
-  const posLines = (id: string, lines: readonly SnapshotLine[]) =>
+  const posLines = (id: string, lines: readonly SignedLine[]) =>
     lines.map((line) => toPosLine(saleContext(turn, id), { line, qty: line.qty }))
   const joined = sources
     .filter(({ id }) => id !== into)
-    .reduce((lines, source) => joinSnapshots(lines, source.lines), signedSnapshot(db, into))
+    .reduce((lines, source) => joinSigned(lines, source.lines), allSigned(db, into))
   return {
     operation: 'COST_CENTER_CHANGE' as const,
     errand,
@@ -158,11 +158,12 @@ function transferOf(
       from: sources.map(({ id }) => id),
       table: targetTableId,
       into,
-      before: Object.fromEntries(
-        [...sources.map(({ id }) => id), into].map((id) => [id, signedSnapshot(db, id)]),
-      ),
+      before: Object.fromEntries([...sources.map(({ id }) => id), into].map((id) => [id, ownSigned(db, id)])),
     },
-    snapshots: { ...Object.fromEntries(sources.map(({ id }) => [id, []])), [into]: joined },
+    snapshots: {
+      ...Object.fromEntries(sources.map(({ id }) => [id, ownShareOf(db, id, [])])),
+      [into]: ownShareOf(db, into, joined),
+    },
     body: {
       transfer: {
         from: sources.map(({ id, costCenter, lines }) => ({

@@ -4,9 +4,9 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
+import type { SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { EventInput, TicketMedium } from '../event'
-import type { SnapshotLine } from '../lines/order-snapshot'
 import type { Operation } from '../operations'
 import type { ReportClosing } from '../report-notes'
 import type { FdmTill } from '../till'
@@ -24,8 +24,8 @@ export interface Belongings {
 
 /** What is so once the event is signed. It is written with the journal's row, also when that is done by a later start. */
 export interface Consequences {
-  /** The lines of these orders that the module knows from now on. */
-  snapshots?: Record<string, SnapshotLine[]>
+  /** What this till has had signed of these orders from now on. */
+  snapshots?: Record<string, SignedLine[]>
   /** The sale or move that this event takes back. */
   reverses?: string
   move?: Move
@@ -38,8 +38,8 @@ interface Move {
   table: string
   /** The order that remains. */
   into: string
-  /** What the module knew of them before. */
-  before: Record<string, SnapshotLine[]>
+  /** What this till had signed of them before. */
+  before: Record<string, SignedLine[]>
 }
 
 /** An event on its way to the module. As long as it stands here, nobody knows whether it was signed. */

@@ -2,10 +2,11 @@ import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { orderRemovalLog, RemovedAccumulator } from '@zoltpos/pos-services/orders/removals'
 import { orderRemovedLines } from '@zoltpos/pos-services/orders/removed-lines'
+import { allSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { round2 } from '../amounts'
 import { readConfig } from '../device/config'
 import type { Transaction } from '../event'
-import { currentOrderSnapshot, orderDelta, signedSnapshot, toPosLine } from '../lines/order-snapshot'
+import { currentOrderSnapshot, orderDelta, toPosLine } from '../lines/order-snapshot'
 import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { orderRow } from './order-signing'
@@ -21,7 +22,7 @@ export function fdmRemovedLines(till: FdmTill, orderId: string | null | undefine
     .all(orderId)
     .map(({ input }) => (JSON.parse(input) as { transaction?: Transaction }).transaction)
   const context = { db, orderId, language: readConfig(till).language, now: clock.now() }
-  const waiting = orderDelta(currentOrderSnapshot(context), signedSnapshot(db, orderId))
+  const waiting = orderDelta(currentOrderSnapshot(context), allSigned(db, orderId))
     .filter(({ reason }) => reason === 'CORRECTION')
     .map((each) => toPosLine(context, each))
 

@@ -1,7 +1,7 @@
-import { insertRow } from '@zoltpos/local-db/insert'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
+import type { SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/totals'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
@@ -11,29 +11,12 @@ import { asMenu, orderDiscount, orderItems, type SaleContext, wholeOrderLines } 
 import type { Change, SaleLine } from './transaction'
 import { isBeVatRate } from './vat-label'
 
-/** Equal lines of a table's order, as the module knows them. */
-export interface SnapshotLine {
-  line_key: string
-  product_id: string | null
-  name: string
-  department_id: string | null
-  department_name: string | null
-  unit_price: number
-  vat_rate: number
-  qty: number
-  unit_discount: number
-  /** Of a discount in percent. */
-  discount_pct: number | null
-  order_unit_discount: number
-  order_discount_pct: number | null
-}
-
 const MENU = 'combo:'
 const LEAST = 1e-9
 const round3 = (qty: number) => Math.round(qty * 1000) / 1000 + 0
 const round6 = (amount: number) => Math.round(amount * 1e6) / 1e6
 
-type KeyParts = Omit<SnapshotLine, 'line_key' | 'qty' | 'department_id' | 'department_name'>
+type KeyParts = Omit<SignedLine, 'line_key' | 'qty' | 'department_id' | 'department_name'>
 
 const baseKey = ({
   product_id,
@@ -54,11 +37,11 @@ function lineKey(line: KeyParts): string {
 }
 
 /** The order as it stands; equal lines count as one. */
-export function currentOrderSnapshot(sale: SaleContext): SnapshotLine[] {
+export function currentOrderSnapshot(sale: SaleContext): SignedLine[] {
   const { db, orderId } = sale
   const discount = orderDiscount(db, orderId)
   const shares = discount?.discount_value ? orderDiscountShares(sale) : []
-  const byKey = new Map<string, SnapshotLine>()
+  const byKey = new Map<string, SignedLine>()
   orderItems(db, orderId).forEach((item, at) => {
     const { product_id, combo_id, product_name: name, qty, unit_price, vat_rate } = item
     const off = qty > 0 && unit_price > 0 ? qty * unit_price - lineNet(item) : 0
@@ -93,41 +76,14 @@ const orderDiscountShares = (sale: SaleContext): number[] =>
     ),
   )
 
-export const signedSnapshot = (db: Db, orderId: string): SnapshotLine[] =>
-  db
-    .prepare<SnapshotLine>(
-      `SELECT line_key, product_id, name, department_id, department_name, unit_price, vat_rate, qty, unit_discount,
-         discount_pct, order_unit_discount, order_discount_pct
-       FROM fdm_order_lines WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
-
-export function writeSnapshot(tx: Tx, orderId: string, lines: readonly SnapshotLine[]) {
-  tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
-  for (const line of lines) {
-    if (Math.abs(line.qty) >= LEAST) insertRow(tx, 'fdm_order_lines', { order_id: orderId, ...line })
-  }
-}
-
-/** Puts the lines of one order under another's. */
-export function joinSnapshots(into: readonly SnapshotLine[], from: readonly SnapshotLine[]): SnapshotLine[] {
-  const byKey = new Map(into.map((line) => [line.line_key, { ...line }]))
-  for (const line of from) {
-    const before = byKey.get(line.line_key)
-    if (before) before.qty = round3(before.qty + line.qty)
-    else byKey.set(line.line_key, { ...line })
-  }
-  return [...byKey.values()]
-}
-
 interface Difference {
-  line: SnapshotLine
+  line: SignedLine
   qty: number
   reason?: 'CORRECTION' | 'PRICE_CHANGE'
 }
 
 /** What the module has yet to be told. The same article at another discount is a changed price, not a correction. */
-export function orderDelta(current: readonly SnapshotLine[], signed: readonly SnapshotLine[]): Difference[] {
+export function orderDelta(current: readonly SignedLine[], signed: readonly SignedLine[]): Difference[] {
   const keys = new Set(current.map(({ line_key }) => line_key))
   const differences = [...current, ...signed.filter(({ line_key }) => !keys.has(line_key))]
     .map((line) => {
@@ -140,7 +96,7 @@ export function orderDelta(current: readonly SnapshotLine[], signed: readonly Sn
   const added = new Map<string, number>()
   for (const { base, qty } of differences) if (qty > 0) added.set(base, round3((added.get(base) ?? 0) + qty))
   const repriced = new Map<string, Difference[]>()
-  const removed = new Map<SnapshotLine, number>()
+  const removed = new Map<SignedLine, number>()
   for (const { line, base, qty } of differences) {
     if (qty > 0) continue
     const left = added.get(base) ?? 0

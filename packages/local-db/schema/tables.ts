@@ -92,6 +92,14 @@ const TABLES = [
     record TEXT,
     at INTEGER NOT NULL
   )`,
+  // What other tills had a Belgian module sign of an order
+  `CREATE TABLE IF NOT EXISTS fdm_peer_lines (
+    order_id TEXT NOT NULL,
+    till TEXT NOT NULL,
+    revision INTEGER NOT NULL,
+    lines TEXT NOT NULL,
+    PRIMARY KEY (order_id, till)
+  )`,
   // Its ticket number is used, and nobody knows whether the Belgian module has signed it
   `CREATE TABLE IF NOT EXISTS fdm_events_set_aside (
     pos_ticket_no INTEGER NOT NULL,

@@ -68,7 +68,8 @@ async function signAndSend(
 ): Promise<Fired> {
   if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
   try {
-    await till.fiscal.belgian.syncOrder(orderId, staffId)
+    // Another till that takes the order over must not have the same signed again.
+    if (await till.fiscal.belgian.syncOrder(orderId, staffId)) bcastTableForOrder(till, orderId)
   } catch (error) {
     return fdmFailure(error)
   }

@@ -239,6 +239,8 @@ export interface PeerOrder {
   revision?: number
   terms_revision?: number
   receipts?: PaidPart[]
+  /** What fiscal modules were told of it. */
+  signed?: unknown
   paid_amount?: number | null
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null

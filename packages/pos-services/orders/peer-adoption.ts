@@ -17,6 +17,7 @@ import { endMergedOrder } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './peer-receipts'
+import { learnSigned } from './signed-lines'
 import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 import { inTurnOfOrders } from './turn'
@@ -48,6 +49,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
       merged = merge(tx, orderId, lines, deleted, peer, till.clock.now())
+      learnSigned(tx, orderId, peer.signed)
     }
     purgeOldItemDeletions(tx)
     return merged

@@ -6,6 +6,7 @@ import { deletedItemIds } from './deletions'
 import type { OrderLine } from './order'
 import { addQty, type LineQty, localPaidQty, storedPeerQty } from './paid'
 import { type PaidPart, paidParts } from './peer-receipts'
+import { type SignedShares, signedShares } from './signed-lines'
 
 /** An order as other tills may take it over. */
 interface OrderSnapshot {
@@ -20,6 +21,7 @@ interface OrderSnapshot {
   terms_revision: number
   deleted_ids: string[]
   receipts: PaidPart[]
+  signed?: SignedShares
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
@@ -48,8 +50,10 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
       origin_device: line.origin_device,
       revision: line.revision,
     }))
+  const signed = signedShares(db, orderId)
   return {
     ...amounts,
+    ...(signed && { signed }),
     items,
     paid_amount: r2(amounts.paid_amount),
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),

@@ -1,0 +1,131 @@
+import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
+import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
+
+// What fiscal modules were told of a table's order travels with it: the next till to sign knows what the others have.
+
+/** Equal lines of a table's order, as the module knows them. */
+export interface SignedLine {
+  line_key: string
+  product_id: string | null
+  name: string
+  department_id: string | null
+  department_name: string | null
+  unit_price: number
+  vat_rate: number
+  qty: number
+  unit_discount: number
+  /** Of a discount in percent. */
+  discount_pct: number | null
+  order_unit_discount: number
+  order_discount_pct: number | null
+}
+
+/** Of each till, by its journal's name: what it had signed, negative where it took back what another one had. */
+export type SignedShares = Record<string, { revision: number; lines: SignedLine[] }>
+
+const JOURNAL = 'fdm.journal_uid'
+const journalName = (db: Db) => readSetting(db, JOURNAL)
+
+const LEAST = 1e-9
+const round3 = (qty: number) => Math.round(qty * 1000) / 1000 + 0
+
+/** Puts the lines of one list under another's. */
+export function joinSigned(into: readonly SignedLine[], from: readonly SignedLine[]): SignedLine[] {
+  const byKey = new Map(into.map((line) => [line.line_key, { ...line }]))
+  for (const line of from) {
+    const before = byKey.get(line.line_key)
+    if (before) before.qty = round3(before.qty + line.qty)
+    else byKey.set(line.line_key, { ...line })
+  }
+  return [...byKey.values()].filter(({ qty }) => Math.abs(qty) >= LEAST)
+}
+
+export const ownSigned = (db: Db, orderId: string): SignedLine[] =>
+  db
+    .prepare<SignedLine>(
+      `SELECT line_key, product_id, name, department_id, department_name, unit_price, vat_rate, qty, unit_discount,
+         discount_pct, order_unit_discount, order_discount_pct
+       FROM fdm_order_lines WHERE order_id = ? ORDER BY rowid`,
+    )
+    .all(orderId)
+
+const othersSigned = (db: Db, orderId: string) =>
+  db
+    .prepare<{ till: string; revision: number; lines: string }>(
+      'SELECT till, revision, lines FROM fdm_peer_lines WHERE order_id = ?',
+    )
+    .all(orderId)
+
+const sumOfOthers = (db: Db, orderId: string) =>
+  othersSigned(db, orderId).reduce<SignedLine[]>(
+    (sum, { lines }) => joinSigned(sum, storedList<SignedLine>(lines)),
+    [],
+  )
+
+/** What the modules know of an order, whichever till told them. */
+export const allSigned = (db: Db, orderId: string): SignedLine[] =>
+  joinSigned(ownSigned(db, orderId), sumOfOthers(db, orderId))
+
+/** This till's share, when the modules know `lines` after its next event. */
+export const ownShareOf = (db: Db, orderId: string, lines: readonly SignedLine[]): SignedLine[] =>
+  joinSigned(
+    lines,
+    sumOfOthers(db, orderId).map((line) => ({ ...line, qty: -line.qty })),
+  )
+
+export function writeOwnSigned(tx: Tx, orderId: string, lines: readonly SignedLine[]) {
+  if (!journalName(tx)) writeSetting(tx, JOURNAL, randomUUID())
+  tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
+  for (const line of lines) {
+    if (Math.abs(line.qty) >= LEAST) insertRow(tx, 'fdm_order_lines', { order_id: orderId, ...line })
+  }
+}
+
+/** The module has the whole sale now; before, it would have been told of the order's lines once more. */
+export function forgetSigned(tx: Tx, orderId: string) {
+  tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
+  tx.prepare('DELETE FROM fdm_peer_lines WHERE order_id = ?').run(orderId)
+}
+
+/** For another till that takes the order over; null where nothing is signed. */
+export function signedShares(db: Db, orderId: string): SignedShares | null {
+  const own = journalName(db)
+  const shares = Object.fromEntries(
+    othersSigned(db, orderId).map(({ till, revision, lines }) => [
+      till,
+      { revision, lines: storedList(lines) },
+    ]),
+  ) as SignedShares
+  // Every change of it comes with an event.
+  const events = own && db.prepare<{ last: number | null }>('SELECT MAX(rowid) AS last FROM fdm_events').get()
+  if (own && events && events.last !== null) {
+    shares[own] = { revision: events.last, lines: ownSigned(db, orderId) }
+  }
+  return Object.keys(shares).length > 0 ? shares : null
+}
+
+/** Of each other till the latest word counts. */
+export function learnSigned(tx: Tx, orderId: string, told: unknown) {
+  const own = journalName(tx)
+  const known = new Map(othersSigned(tx, orderId).map(({ till, revision }) => [till, revision]))
+  for (const [till, share] of Object.entries(fieldsOf(told))) {
+    const { revision, lines } = fieldsOf(share)
+    if (till === own || typeof revision !== 'number' || !Array.isArray(lines)) continue
+    if (revision <= (known.get(till) ?? -1) || !lines.every(isSignedLine)) continue
+    tx.prepare(
+      'INSERT OR REPLACE INTO fdm_peer_lines (order_id, till, revision, lines) VALUES (?, ?, ?, ?)',
+    ).run(orderId, till, revision, JSON.stringify(lines))
+  }
+}
+
+const isSignedLine = (line: unknown): line is Fields =>
+  isRecord(line) &&
+  typeof line.line_key === 'string' &&
+  typeof line.name === 'string' &&
+  [line.qty, line.unit_price, line.vat_rate, line.unit_discount, line.order_unit_discount].every(
+    Number.isFinite,
+  )
