@@ -135,6 +135,17 @@ test('what can be sold adds up to the cent, whatever was taken off it', async ()
   expect(lunch?.subProducts?.map(({ productName }) => productName)).toEqual(['Pizza', 'Beer'])
 })
 
+test('an article at a rate that Belgium doesn’t have is refused, and leaves nothing once it is off the bill', async () => {
+  const { order, orders, pay, fdm } = await openBelgianShop()
+  order('o1', [{}, { product_id: null, product_name: 'New', unit_price: 5, vat_rate: 10 }])
+  expect(await pay('o1', 15, by)).toMatchObject({ ok: false, code: 'BE_VAT_RATE_INVALID' })
+  const taken = { order_id: 'o1', product_name: 'New', qty: 1, unit_price: 5, vat_rate: 10 }
+  expect(orders['db:order-corrections:add'](taken)).toEqual({ ok: true })
+  await orders['db:order-items:remove']('o1-2')
+  written(await pay('o1', 10, by))
+  expect(fdm.log[0]?.input.transaction?.transactionLines).toHaveLength(1)
+})
+
 test('the parts of a split bill are signed as what they are', async () => {
   const { order, pay, signed, fdm, row } = await openBelgianShop()
   order('o1', [{ qty: 2 }, { product_id: 'beer', product_name: 'Beer', unit_price: 4, vat_rate: 21 }], {

@@ -13,6 +13,7 @@ import {
   wholeOrderLines,
 } from './order-lines'
 import { pricedFor, type SaleLine } from './transaction'
+import { isBeVatRate } from './vat-label'
 
 type Part = Pick<SaleRequest, 'split_lines' | 'split_mode' | 'split_reason'>
 
@@ -104,6 +105,8 @@ function withCorrections({ db, orderId }: SaleContext, lines: SaleLine[], contex
     const base = baseLine(db, correction)
     const line =
       correction.combo_id && !correction.product_id ? asMenu(db, base, correction.combo_id, context) : base
+    // It was taken off because no module would sign it.
+    if (!line.components && !line.outOfScope && !isBeVatRate(line.vatRate)) continue
     const at = shown.findIndex((other) => isPlain(other) && isSameArticle(other, line))
     if (at >= 0) shown[at] = { ...shown[at]!, qty: round4(shown[at]!.qty + line.qty) }
     else shown.push(line)

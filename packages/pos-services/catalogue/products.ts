@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { pushProductDelete, pushProductUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
 import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
+import { loadCountryRules, loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
@@ -126,7 +127,7 @@ export function createProduct(till: Till, product: NewProduct): { id: string } {
       price: product.price,
       price_list2: product.price_list2,
       price_list3: product.price_list3,
-      vat_rate: product.vat_rate ?? 10,
+      vat_rate: product.vat_rate ?? usualVat(tx),
       cost: product.cost ?? 0,
       barcode: product.barcode,
       price_includes_vat: product.price_includes_vat ?? 1,
@@ -136,6 +137,8 @@ export function createProduct(till: Till, product: NewProduct): { id: string } {
   pushProdFresh(till, id, product.staff_id)
   return { id }
 }
+
+const usualVat = (db: Db) => loadCountryRules(db, loadMerchantProfile(db).country)?.defaultVat ?? 10
 
 const lastOf = (db: Db, categoryId: string | null | undefined) =>
   db

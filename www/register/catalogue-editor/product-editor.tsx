@@ -14,6 +14,8 @@ import { TouchSelect } from '../../ui/touch-select'
 import { UNCATEGORIZED } from '../catalogue/catalogue'
 import { reloadCatalog } from '../catalogue/catalogue-loading'
 import type { DialogLife } from '../dialogs/dialogs'
+import { VatChoice } from '../dialogs/vat-choice'
+import { useVatRates } from '../dialogs/vat-rates'
 import { report } from '../message'
 import { type Category, type Product, usePosField } from '../screen'
 import { DEFAULT_CATEGORY_COLOR } from './category-editor'
@@ -44,7 +46,10 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
   // What is typed replaces the old price.
   const [typedPrice, setTypedPrice] = useState<CentsEntry>(null)
   const price = numpadValue(typedPrice) ?? known?.price ?? 0
-  const [vatRate, setVatRate] = useState(String(known?.vat_rate ?? 10))
+  const vat = useVatRates()
+  const [chosenRate, setChosenRate] = useState(known?.vat_rate ?? null)
+  const vatRate = chosenRate ?? vat?.usual
+  const rates = vat?.rates ?? []
   const [active, setActive] = useState(known?.active !== 0)
 
   const save = () => {
@@ -54,7 +59,7 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
       name: name.trim(),
       category_id: categoryId || null,
       price,
-      vat_rate: Math.max(0, Number.parseFloat(vatRate.replace(',', '.')) || 0),
+      vat_rate: vatRate,
       barcode: barcode.trim() || null,
     }
     return form.run(async () => {
@@ -107,16 +112,15 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
               />
             )}
           </Field>
-          <Field label={t('pos.catalog_edit.label_vat')}>
-            {(control) => (
-              <TextField
-                {...control}
-                inputMode="decimal"
-                value={vatRate}
-                onChange={(event) => setVatRate(event.target.value)}
-              />
-            )}
-          </Field>
+          <div className="flex flex-col gap-1.5">
+            <span className="text-sm font-medium">{t('pos.catalog_edit.label_vat')}</span>
+            <VatChoice
+              // A rate that the country doesn't have is seen, and changed.
+              rates={known && !rates.includes(known.vat_rate) ? [known.vat_rate, ...rates] : rates}
+              chosen={vatRate ?? null}
+              onChoose={setChosenRate}
+            />
+          </div>
         </div>
         <PricePad price={price} typed={typedPrice} onType={setTypedPrice} />
       </div>

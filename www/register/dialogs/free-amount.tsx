@@ -17,6 +17,7 @@ import { useRegisterFlags } from '../flags'
 import { usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
+import { VatChoice } from './vat-choice'
 import { useVatRates } from './vat-rates'
 
 const LONGEST = 60
@@ -114,20 +115,7 @@ export default function FreeAmount({ onClose }: DialogLife) {
             value={description}
             onChange={({ target }) => setDescription(target.value)}
           />
-          <div role="radiogroup" aria-label={t('common.vat')} className="grid grid-cols-5 gap-1.5">
-            {vat?.rates.map((value) => (
-              <Button
-                key={value}
-                role="radio"
-                aria-checked={value === rate}
-                variant={value === rate ? 'default' : 'outline'}
-                className="h-12 px-0 tabular-nums"
-                onClick={() => setChosen(value)}
-              >
-                {value}%
-              </Button>
-            ))}
-          </div>
+          <VatChoice rates={vat?.rates ?? []} chosen={rate} onChoose={setChosen} />
           {suiteUiOn && (
             <Field label={t('pos.course_label')}>
               {(control) => (
