@@ -195,3 +195,21 @@ test('what bottles are worth beyond the goods is paid out once; a credit note on
   order('o2', [{ unit_price: 1 }, back('BON À AVOIR 123456', 1, 5)])
   expect(await orders['db:orders:give-back']('o2')).toMatchObject({ cash: 0 })
 })
+
+test('a bill is paid in the coins that the cashier was shown, whatever the setting says by now', async () => {
+  const { order, pay, row, till } = openCounter()
+  const status = (id: string) => row(`SELECT status FROM orders WHERE id = '${id}'`)
+  const sale = (id: string, cash_rounding: number, total = 12.3) =>
+    pay(id, total, { cash_rounding, payments: [{ media: 'cash', amount: total }] })
+  for (const id of ['o1', 'o2', 'o3']) order(id, [{ unit_price: 12.32 }])
+  written(await sale('o1', 0.05))
+  till.settings.set('cash_rounding', '0.05')
+  written(await sale('o2', 0))
+  // Nobody gets a bill for nothing by naming a coin that doesn't exist.
+  written(await sale('o3', 50, 5))
+  expect(['o1', 'o2', 'o3'].map(status)).toMatchObject([
+    { status: 'closed' },
+    { status: 'open' },
+    { status: 'open' },
+  ])
+})

@@ -1,3 +1,4 @@
+import { cashStep } from '@zoltpos/bill/rounding'
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
@@ -29,7 +30,7 @@ export async function rtSignSaleIfEnabled(
     lineSumCents,
     chargedCents,
     explainedCents: split.length > 0 ? 0 : explainedCents(till, sale.order_id),
-    roundingStepCents: toCents(till.settings.number('cash_rounding', 0)),
+    roundingStepCents: toCents(cashStep(till.db, sale.cash_rounding)),
   })
   if (!check.ok) throw inconsistent(saleGuardMessage(check))
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readSetting } from '@zoltpos/local-db/settings'
+import { cashStep } from '@zoltpos/bill/rounding'
 import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -193,7 +193,7 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
     vat_breakdown: sale.vat_breakdown ?? {},
     promo_total: numberOf(sale.promo_total),
     coupon_code: sale.coupon_code ?? null,
-    rounding_step: numberOf(readSetting(db, 'cash_rounding')),
+    rounding_step: cashStep(db, sale.cash_rounding),
     split: Boolean(sale.split_lines?.length) || numberOf(order?.paid_amount) > 0,
   }
 }

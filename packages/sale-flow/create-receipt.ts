@@ -117,10 +117,10 @@ function changedRefusal({ db, clock }: Till, { order_id, total, request, payment
   const order = orderById(db, order_id)
   if (!order) return null
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
-  const owed = total > 0 ? 0 : owedInCash(db, order_id, clock.now(), request.promo_total)
+  const owed = total > 0 ? 0 : owedInCash(db, order_id, clock.now(), request)
   if (owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed } as const
   if (!order.prepaid_lines) return null
-  const due = stillDue(db, order_id, clock.now(), request.promo_total)
+  const due = stillDue(db, order_id, clock.now(), request)
   const twice = paidTwice(db, order, request.payments ?? payments, Math.max(0, r2(due - total)))
   return twice > 0
     ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)

@@ -44,14 +44,14 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
     const order = db.write((tx) => takeInCharges(tx, found))
 
-    const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask.promo_total)
+    const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask)
     if (bottles > 0) {
       const movement = { type: 'out', amount: inCoins(bottles), reason: textOf(till, BOTTLES) } as const
       const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { orderId, bottles })
       if (!moved.ok) return moved
     }
 
-    const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask.promo_total)
+    const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask)
     const surplus = surplusOf(db, order, due, ask.all)
     const amount = inCoins(surplus.cash)
     const cash = r2(amount + inCoins(bottles))

@@ -38,7 +38,7 @@ function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): bo
   // The parts of a split bill are counted, so that two equal ones are told apart.
   const part = numberOf(request.split_paid_slices)
   if (part > 0) return part <= order.split_paid_slices
-  return stillDue(db, order_id, now, request.promo_total) === 0
+  return stillDue(db, order_id, now, request) === 0
 }
 
 interface PaidLine {

@@ -148,7 +148,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
-  const paid = closeWhenPaid(tx, order, now, sale.request.promo_total)
+  const paid = closeWhenPaid(tx, order, now, sale.request)
   if (paid) forgetSigned(tx, order_id)
   logActivity(till, {
     action: 'receipt.create',

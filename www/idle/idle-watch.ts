@@ -1,4 +1,5 @@
 import { createStore } from 'zustand'
+import { api } from '../shell/api'
 import { pushCustomerDisplay } from '../shell/customer-display'
 import { useAuthStore } from '../state/auth'
 import { anyIdleHold, useIdleHoldStore } from '../state/idle-holds'
@@ -54,6 +55,8 @@ export function createIdleWatch() {
   function attach() {
     void refresh()
     const ends = [
+      // A till in kiosk mode never gets the focus anew.
+      api.onSettingsChanged(() => void refresh()),
       useAuthStore.subscribe((now, before) => {
         if (now.isAuthenticated === before.isAuthenticated) return
         if (nobody() && store.getState().config?.enabled) store.setState({ resting: true })

@@ -54,6 +54,15 @@ test('the cashier stays when the shop wants it so', async () => {
   expect(state()).toEqual([true, true])
 })
 
+test('what the back office changes counts at once, also on a till that never gets the focus', async () => {
+  const { state } = await open({ 'pos.idle_enabled': '0' })
+  await vi.advanceTimersByTimeAsync(10 * MINUTE)
+  shell.settings['pos.idle_enabled'] = '1'
+  shell.emit('settings:changed', ['pos.idle_enabled'])
+  await vi.advanceTimersByTimeAsync(2 * MINUTE)
+  expect(state()).toEqual([true, false])
+})
+
 test('a card payment keeps the till awake, and the full time begins after it', async () => {
   const { state } = await open()
   const release = holdIdle('payterm')

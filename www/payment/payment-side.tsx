@@ -2,6 +2,7 @@ import { EXTRA_MEDIA, type Media } from '@zoltpos/pos-core/payments'
 import { Banknote, ChevronDown, CreditCard, Minus, Plus, Split, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
+import { useConfigStore } from '../state/config'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Field, TextField } from '../ui/field'
@@ -48,6 +49,7 @@ const METHODS = [
 function Methods({ payable, payment, blocked }: SideProps) {
   const { t } = useTranslation()
   const { method, othersOpen } = payment
+  const giftCardsOn = useConfigStore(({ flags }) => flags.has('module.gift_cards'))
   return (
     <div className="flex flex-col gap-2.5 upright:grid upright:grid-cols-2">
       <h3 className="text-sm font-medium text-muted-foreground upright:sr-only">{t('pos.pay_now.how')}</h3>
@@ -82,7 +84,7 @@ function Methods({ payable, payment, blocked }: SideProps) {
       )}
       {othersOpen && (
         <div className="grid grid-cols-2 gap-2 upright:col-span-2 upright:grid-cols-3">
-          {EXTRA_MEDIA.map((media) => (
+          {EXTRA_MEDIA.filter((media) => giftCardsOn || media !== 'gift_card').map((media) => (
             <Button
               size="lg"
               key={media}

@@ -289,6 +289,14 @@ describe('opening the register', () => {
     leave()
   })
 
+  test('a setting that changes during a visit counts at once', async () => {
+    const leave = shop.enter()
+    shell.settings.cash_rounding = '0.05'
+    shell.emit('settings:changed', ['cash_rounding'])
+    await vi.waitFor(() => expect(usePosScreenStore.getState().cashRounding).toBe(0.05))
+    leave()
+  })
+
   test('a table whose order has ended leads back to the tables, not to the order of the counter', async () => {
     const order = shop.openTable('t4')
     shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", order)

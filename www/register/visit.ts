@@ -39,6 +39,7 @@ export function enter(navigate: (path: string) => void): () => void {
     watchRemovedLines(),
     followCoupon(),
     followReaders(),
+    api.onSettingsChanged(() => void readRegisterSettings().catch(logged('settings'))),
     screen.subscribe(followView),
   ]
   return () => {

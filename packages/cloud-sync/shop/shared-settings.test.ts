@@ -44,6 +44,8 @@ test.each([
   ['pos_token', 'a'],
   ['cloud.company_id', 'a'],
   ['app_language', 'nl'],
+  ['peer_sync_enabled', '1'],
+  ['bridge.mode', 'always'],
   ['pos.cashier_code', '004'],
   ['smtp.password', 'a'],
   ['pos.idle_media_base64', 'file:///C:/Till/idle-cache/a.mp4'],

@@ -20,6 +20,9 @@ const DEVICE_KEYS = new Set([
   'update.install_failures',
   'update.current_version',
   'device.mode',
+  // How this till speaks with its neighbours.
+  'peer_sync_enabled',
+  'bridge.mode',
   'device.api_url',
 ])
 // A till's own mark of an edited floor plan would make the others send theirs over it.

@@ -386,7 +386,7 @@ export const EVENTS = {
   'rdp:native-host': { member: 'onRdpNativeHost', tells: type<HostCommand>() },
   'opos:event': { member: 'onOposEvent', tells: type<ReaderEvent>() },
   /** The names of the settings. */
-  'settings:changed': { tells: type<string[]>() },
+  'settings:changed': { member: 'onSettingsChanged', tells: type<string[]>() },
   'cloud:sync-applied': { member: 'onCloudSyncApplied', tells: undefined },
   'cloud:sync-progress': { member: 'onCloudSyncProgress', tells: type<SyncProgress>() },
   'cloud:online-change': { member: 'onCloudOnlineChange', tells: type<boolean>() },

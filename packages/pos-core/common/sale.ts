@@ -32,6 +32,8 @@ export interface SaleRequest {
   integrity_grant?: string | null
   promo_total?: number
   discount_total?: number
+  /** The smallest coin, as the cashier was shown the bill. */
+  cash_rounding?: number
   coupon_code?: string | null
   tip?: number
   tip_media?: string

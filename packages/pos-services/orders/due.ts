@@ -1,10 +1,11 @@
+import { cashStep } from '@zoltpos/bill/rounding'
 import { computeBillTotals } from '@zoltpos/bill/totals'
-import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
-import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
+import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
@@ -13,24 +14,31 @@ import { reportGivenBack, settleHeld } from './money-taken'
 import type { Order } from './order'
 import { hasValidReceipt, lastValidReceipt } from './paid'
 
-/** What an order still owes, by the rule of the payment screen. `promotion` is what the sale in hand takes off. */
-export function stillDue(db: Db, orderId: string, now: number, promotion?: number): number {
-  const { total, paidAmount } = computeBillTotals(db, orderId, ...promotionsOf(db, orderId, now, promotion))
+/** The sale in hand, as the cashier was shown it. */
+export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding'>
+
+/** What an order still owes, by the rule of the payment screen. */
+export function stillDue(db: Db, orderId: string, now: number, sale: SaleShown = {}): number {
+  const { total, paidAmount } = computeBillTotals(
+    db,
+    orderId,
+    ...promotionsOf(db, orderId, now, sale.promo_total),
+  )
   const due = Math.max(0, r2(total - paidAmount))
   // A receipt of nothing, for a bill below the smallest coin, pays it too.
   const paid = paidAmount || Number(hasValidReceipt(db, orderId))
-  return leftToPay({ paid, due }, numberOf(readSetting(db, 'cash_rounding')))
+  return leftToPay({ paid, due }, cashStep(db, sale.cash_rounding))
 }
 
 /** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
-export function owedInCash(db: Db, orderId: string, now: number, promotion?: number): number {
+export function owedInCash(db: Db, orderId: string, now: number, sale: SaleShown = {}): number {
   const { lines, gross, discountTotal } = computeBillTotals(
     db,
     orderId,
-    ...promotionsOf(db, orderId, now, promotion),
+    ...promotionsOf(db, orderId, now, sale.promo_total),
   )
   const owed = owedForBottles(lines, r2(gross - discountTotal))
-  return roundToCashStep(owed, numberOf(readSetting(db, 'cash_rounding'))) > 0 ? owed : 0
+  return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
 }
 
 /** A happy hour that is over since doesn't make a paid bill dearer; a delivery was sold without any promotion. */
@@ -53,14 +61,14 @@ export const isToBeMade = ({ type, status, customer_name, pickup_time, origin_de
  * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
  * be paid. One that holds other money too stays, until that has gone back. Answers whether it was closed now.
  */
-export function closeWhenPaid(tx: Tx, order: Order, now: number, promotion?: number): boolean {
+export function closeWhenPaid(tx: Tx, order: Order, now: number, sale?: SaleShown): boolean {
   if (
     hasEnded(order.status) ||
     isToBeMade(order) ||
     !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
   )
     return false
-  if (stillDue(tx, order.id, now, promotion) > 0 || settleHeld(tx, order) > 0) return false
+  if (stillDue(tx, order.id, now, sale) > 0 || settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
   tx.prepare(
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,

@@ -51,6 +51,7 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
       lottery_code: close.lotteryCode ?? null,
       promo_total: bill.promo,
       discount_total: bill.orderDiscount,
+      cash_rounding: cashRounding,
       ...(split && { split_lines: split, split_reason: bill.paid > 0 ? 'balance' : 'rounding' }),
     },
   }

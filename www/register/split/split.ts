@@ -227,6 +227,7 @@ function requestOf(choice: Choice, { mode, amount, lines }: Part): Omit<SaleRequ
     notes: mode === 'equal' ? t('pos.split_equal_note', note) : t('pos.split_items_note'),
     promo_total: bill.promo,
     discount_total: bill.orderDiscount,
+    cash_rounding: screen.getState().cashRounding,
     coupon_code: screen.getState().orderMeta.coupon_code,
   }
 }
