@@ -88,7 +88,7 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
 }
 
 const dueNow = ({ db, clock }: Till, { order_id, request }: CheckedSale) =>
-  stillDue(db, order_id, clock.now(), request.promo_total)
+  stillDue(db, order_id, clock.now(), request)
 
 /**
  * Another till had added a dish, or taken money, that this screen didn't show. A part of the bill can be paid all the
