@@ -134,8 +134,11 @@ export async function sendZolttydleClock(
     body: { pos_employee_id: staffId, action },
     timeoutMs: 10_000,
   })
-  if (!answer.ok) return 'unreachable'
-  return applyServiceAnswer(till, answer.json).conflict === true ? 'conflict' : 'sent'
+  // A conflict may come as a refusal; it tells all the same how things stand.
+  const isConflict = answer.status === 200 && fieldsOf(answer.json).conflict === true
+  if (!answer.ok && !isConflict) return 'unreachable'
+  applyServiceAnswer(till, answer.json)
+  return isConflict ? 'conflict' : 'sent'
 }
 
 export const hasUnsentPeriod = (db: Db, staffId: string): boolean =>

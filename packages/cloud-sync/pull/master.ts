@@ -114,8 +114,9 @@ async function fetchMasterPage(
   }
 }
 
-const mayPass = ({ status }: CloudAnswer) => status === 0 || status === 429 || status >= 500
-const reasonOf = ({ status }: CloudAnswer) => (status === 0 ? 'network_error' : `http_${status}`)
+type Refusal = Extract<CloudAnswer, { ok: false }>
+const mayPass = ({ status }: Refusal) => status === 0 || status === 429 || status >= 500
+const reasonOf = ({ status, reason }: Refusal) => (status < 300 ? reason : `http_${status}`)
 
 /** Makes the till's catalogue that of the master, but for what still waits to go up. */
 const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>

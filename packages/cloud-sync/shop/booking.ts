@@ -83,9 +83,11 @@ function refusalOf({ status, json }: CloudAnswer & { ok: false }): BookingRefusa
 /** The members of an answer, or why there are none. */
 async function ask({ cloud }: Asking, request: CloudRequest, named = true): Promise<Fields | BookingRefusal> {
   const answer = await cloud.request({ timeoutMs: 15_000, ...request })
-  if (answer.status === 0) return { ok: false, reason: answer.ok ? 'network_error' : answer.reason }
-  if (!answer.ok) return named ? refusalOf(answer) : { ok: false, reason: `http_${answer.status}` }
-  return answer.json === undefined ? { ok: false, reason: 'network_error' } : fieldsOf(answer.json)
+  if (answer.ok) return answer.json
+  if (answer.status === 0) return { ok: false, reason: answer.reason }
+  // The service's own word, which a screen may show.
+  if (answer.status < 300) return { ...fieldsOf(answer.json), ok: false, reason: answer.reason }
+  return named ? refusalOf(answer) : { ok: false, reason: `http_${answer.status}` }
 }
 
 const tablePath = (tableId: string, action = '') =>
