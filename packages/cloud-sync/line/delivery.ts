@@ -78,3 +78,17 @@ export async function deliverEach<Row extends { id: string }>(
   }
   return done
 }
+
+/**
+ * Hands over many rows in one request. Where that is refused or gets no answer, each goes alone: one row must not hold
+ * up all the others. `send` notes what was taken.
+ */
+export async function deliverTogether<Row extends { id: string }>(
+  till: Line,
+  rows: readonly Row[],
+  send: (rows: readonly Row[]) => Promise<Outcome>,
+): Promise<void> {
+  const answer = await send(rows)
+  const isAboutRows = !answer.ok && (answer.reason === 'no_answer' || isPermanentRejection(answer))
+  if (isAboutRows && rows.length > 1) await deliverEach(till, rows, (row) => send([row]))
+}

@@ -1,12 +1,12 @@
 import { upsertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, deliverTogether } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 // Work periods on their way to the back office, and the staff-shift service behind it, which keeps the clock of the
@@ -152,28 +152,35 @@ const BATCH = 100
 export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: number }> {
   if (!till.cloud.token()) return { pushed: 0 }
   const waiting = till.db
-    .prepare<{ id: string; push_rev: number }>(
+    .prepare<Row & { id: string; push_rev: number }>(
       `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
        FROM time_clock WHERE ${UNSENT_PERIOD} ORDER BY datetime(clock_in) LIMIT ?`,
     )
     .all(BATCH)
   if (!waiting.length) return { pushed: 0 }
-  const entries = waiting.map(
-    ({ push_rev: _, staff_id, clock_in, clock_out, ...period }: Record<string, unknown>) => ({
-      ...period,
-      pos_employee_id: staff_id,
-      clock_in_at: clock_in,
-      clock_out_at: clock_out,
-    }),
-  )
-  const answer = await deliver(till, { path: '/api/pos/timeclock', body: { entries } })
-  if (!answer.ok) return { pushed: 0 }
-  till.db.write((tx) => {
-    const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')
-    for (const { id, push_rev } of waiting) mark.run(utcStamp(till.clock.now()), id, push_rev)
+  let pushed = 0
+  await deliverTogether(till, waiting, async (periods) => {
+    const answer = await deliver(till, {
+      path: '/api/pos/timeclock',
+      body: { entries: periods.map(entryOf) },
+    })
+    if (!answer.ok) return answer
+    till.db.write((tx) => {
+      const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')
+      for (const { id, push_rev } of periods) mark.run(utcStamp(till.clock.now()), id, push_rev)
+    })
+    pushed += periods.length
+    return answer
   })
-  return { pushed: waiting.length }
+  return { pushed }
 }
+
+const entryOf = ({ push_rev: _, staff_id, clock_in, clock_out, ...period }: Row) => ({
+  ...period,
+  pos_employee_id: staff_id,
+  clock_in_at: clock_in,
+  clock_out_at: clock_out,
+})
 
 const MOST_BATCHES = 20
 

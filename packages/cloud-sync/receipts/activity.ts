@@ -2,7 +2,7 @@ import { sanitizeActivityDetails } from '@zoltpos/local-db/activity'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, deliverTogether } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 interface ActivityRow {
@@ -30,13 +30,18 @@ async function pushActivityBatchOnce(till: Pick<Till, 'db' | 'cloud'>): Promise<
     )
     .all()
   if (rows.length === 0) return { pushed: 0 }
-  const answer = await deliver(till, { path: '/api/pos/activity', body: { events: rows.map(eventOf) } })
-  if (!answer.ok) return { pushed: 0 }
-  db.write((tx) => {
-    const mark = tx.prepare("UPDATE activity_log SET cloud_pushed_at = datetime('now') WHERE id = ?")
-    for (const { id } of rows) mark.run(id)
+  let pushed = 0
+  await deliverTogether(till, rows, async (some) => {
+    const answer = await deliver(till, { path: '/api/pos/activity', body: { events: some.map(eventOf) } })
+    if (!answer.ok) return answer
+    db.write((tx) => {
+      const mark = tx.prepare("UPDATE activity_log SET cloud_pushed_at = datetime('now') WHERE id = ?")
+      for (const { id } of some) mark.run(id)
+    })
+    pushed += some.length
+    return answer
   })
-  return { pushed: rows.length }
+  return { pushed }
 }
 
 const eventOf = ({ id, action, entity, entity_id, details, created_at, staff_name }: ActivityRow) => ({

@@ -1,8 +1,8 @@
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Store } from '@zoltpos/local-db/store'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
-import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
+import type { Fields } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, deliverTogether } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 const BATCH = 200
@@ -44,22 +44,27 @@ export async function flushFdmJournal(till: JournalTill): Promise<{ sent: number
     last = waiting.at(-1)!
     const events = waiting.map((event) => openedEvent(till, event)).filter((event) => event !== null)
     if (events.length === 0) continue
-    const answer = await deliver(till, { path: '/api/pos/fdm-journal', body: { events }, timeoutMs: 30_000 })
-    if (!answer.ok) {
-      if (answer.status > 0) log.error('[cloud] FDM journal refused:', answer.status, answer.reason)
-      break
-    }
-    const { accepted } = fieldsOf(answer.json)
-    const ids = new Set(Array.isArray(accepted) ? accepted : [])
-    const taken = events.filter(({ id }) => ids.has(id))
-    db.write((tx) => {
-      const mark = tx.prepare('INSERT INTO fdm_events_cloud (event_id) VALUES (?) ON CONFLICT DO NOTHING')
-      for (const { id } of taken) mark.run(id)
+    const before = sent
+    await deliverTogether(till, events, async (some) => {
+      const body = { events: some }
+      const answer = await deliver(till, { path: '/api/pos/fdm-journal', body, timeoutMs: 30_000 })
+      if (answer.ok) sent += markAccepted(db, some, answer.json.accepted)
+      else if (answer.status > 0) log.error('[cloud] FDM journal refused:', answer.status, answer.reason)
+      return answer
     })
-    sent += taken.length
-    if (taken.length < events.length) break
+    if (sent - before < events.length) break
   }
   return { sent }
+}
+
+function markAccepted(db: Store, events: readonly { id: string }[], accepted: unknown): number {
+  const ids = new Set(Array.isArray(accepted) ? accepted : [])
+  const taken = events.filter(({ id }) => ids.has(id))
+  db.write((tx) => {
+    const mark = tx.prepare('INSERT INTO fdm_events_cloud (event_id) VALUES (?) ON CONFLICT DO NOTHING')
+    for (const { id } of taken) mark.run(id)
+  })
+  return taken.length
 }
 
 function openedEvent({ vault, log }: JournalTill, event: WaitingEvent): (Fields & { id: string }) | null {

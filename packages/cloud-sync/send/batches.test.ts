@@ -6,6 +6,7 @@ import type { Till } from '@zoltpos/till/till'
 import { expect, test } from 'vitest'
 import { accepted, refused, testCloud, unreachable } from '../line/testing'
 import { pushLocalCustomers } from '../people/customers'
+import { activityQueue } from '../receipts/activity'
 import { retryPendingReceipts } from '../receipts/receipt-upload'
 import { retryPendingVoids } from '../receipts/receipt-voids'
 import { flushGiftHoldOutbox, queueGiftHoldCommits } from '../tenders/gift-holds'
@@ -109,6 +110,19 @@ test('neither a request that always breaks the line nor many refusals hold up wh
   expect(till.db.prepare(rows).all()).toEqual([
     { id: 'broken', cloud_status: 'pending', cloud_attempts: 1 },
     { id: 'good', cloud_status: 'uploaded', cloud_attempts: 1 },
+  ])
+})
+
+test('one action that the back office can’t read doesn’t keep the others here', async () => {
+  const cloud = testCloud(({ body }) => {
+    const { events } = body as { events: { id: string }[] }
+    return events.some(({ id }) => id === 'a7') ? refused(422) : accepted()
+  })
+  const till = testTill(openTestStore(), { cloud })
+  for (let n = 0; n < 10; n++) write(till, `INSERT INTO activity_log (id, action) VALUES ('a${n}', 'x')`)
+  await activityQueue.send(till, false)
+  expect(till.db.prepare('SELECT id FROM activity_log WHERE cloud_pushed_at IS NULL').all()).toEqual([
+    { id: 'a7' },
   ])
 })
 
