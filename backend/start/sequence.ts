@@ -151,7 +151,10 @@ function assemble(start: Start, db: Store): Running {
     clock,
     cloud,
     fiscal: noted(
-      { belgian: belgianModule(fdm), italian: italianPrinter({ db, settings, clock, events, log }) },
+      {
+        belgian: belgianModule(fdm),
+        italian: italianPrinter({ db, settings, clock, events, log, peers: lan.door }),
+      },
       start.registry.underWay,
     ),
     printer: createPrinterService({ settings, clock, events, log }),

@@ -10,7 +10,7 @@ import { k3fClient } from './k3f/client'
 import { oposRtClient } from './opos'
 import { fakeRtClient } from './simulator'
 
-export type RtTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'events'>
+export type RtTill = Pick<Till, 'db' | 'settings' | 'clock' | 'log' | 'events' | 'peers'>
 
 const LOCAL = '127.0.0.1'
 

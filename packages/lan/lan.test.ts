@@ -109,7 +109,7 @@ test('of two tills that take the same payment at the same moment, one goes on', 
   const tills = [await start({ clock }), await start({ clock }), await start({ clock })]
   for (const till of tills) seat(till, 'order-1')
   meet(tills)
-  const claim = ({ lan }: ShopTill, order = 'order-1') => lan.door.claimOrder(order)
+  const claim = ({ lan }: ShopTill, order = 'order-1') => lan.door.claim(order)
 
   const claims = await Promise.all(tills.map((till) => claim(till)))
   expect(claims.filter(({ ok }) => ok)).toHaveLength(1)
@@ -216,7 +216,7 @@ test('a till that hangs holds a payment up for half a second', async () => {
   const { port } = silent.address() as AddressInfo
   bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], heardAt: 0 }]
   const before = performance.now()
-  expect(await bar.lan.door.claimOrder('order-1')).toMatchObject({ ok: true })
+  expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
   expect(performance.now() - before).toBeLessThan(900)
   for (const socket of sockets) socket.destroy()
   silent.close()

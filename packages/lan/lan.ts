@@ -80,7 +80,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
       return shopKey ? peerOpen(shopKey, sealed) : undefined
     },
     urls,
-    claimOrder: claims.claim,
+    claim: claims.claim,
     publishPdf(bytes, fileName) {
       if (!server) return null
       const token = documents.publish(bytes, fileName)

@@ -1,4 +1,6 @@
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
+import type { Clock } from '@zoltpos/runtime/clock'
+
 export interface PeerAnswer {
   ok: boolean
   status: number
@@ -7,8 +9,8 @@ export interface PeerAnswer {
   verified: boolean
 }
 
-export type OrderClaim =
-  /** `copies`: the order as each of the others has it. `end` says that it is over. */
+export type Claim =
+  /** `copies`: an order as each of the others has it. `end` says that it is over. */
   { ok: true; copies: object[]; end(): void } | { ok: false; reason: 'busy' | 'paid_elsewhere' }
 
 /** The shop's other tills, on the local network or through the back office. */
@@ -25,11 +27,26 @@ export interface PeersDoor {
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
   publishPdf(bytes: Buffer, fileName: string): { token: string; url: string } | null
-  /** Tells the tills around that this one acts on an order. */
-  claimOrder(orderId: string): Promise<OrderClaim>
+  /** Tells the tills around that this one acts on an order, or on a device that they share. */
+  claim(id: string): Promise<Claim>
   /** Drops the shop's key when it was bound to another token or company. */
   checkKey(): void
   forgetKey(): void
+}
+
+const AGAIN_MS = 250
+const TRIES = 60
+
+/** The same, after another till that acts on it now. */
+export async function claimWhenFree(
+  { peers, clock }: { peers: PeersDoor; clock: Clock },
+  id: string,
+): Promise<Claim> {
+  for (let tries = 1; ; tries++) {
+    const claim = await peers.claim(id)
+    if (claim.ok || claim.reason !== 'busy' || tries === TRIES) return claim
+    await new Promise<void>((next) => clock.after(AGAIN_MS, next))
+  }
 }
 
 export const noPeers: PeersDoor = {
@@ -40,7 +57,7 @@ export const noPeers: PeersDoor = {
   open: () => undefined,
   urls: () => [],
   publishPdf: () => null,
-  claimOrder: async () => ({ ok: true, copies: [], end: () => {} }),
+  claim: async () => ({ ok: true, copies: [], end: () => {} }),
   checkKey: () => {},
   forgetKey: () => {},
 }

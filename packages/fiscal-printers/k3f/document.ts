@@ -1,5 +1,5 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
-import { type Exec, type K3fLink, k3fQueue } from '@zoltpos/escpos/k3f/link'
+import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
 import { type Errand, noteTold } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -7,6 +7,7 @@ import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import type { RtSale, RtSignResult } from '../client'
 import type { RtTill } from '../service'
 import { sayOnce } from '../unknown-outcome'
+import { alone } from './alone'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
 import { failureOf } from './failure'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
@@ -38,7 +39,7 @@ export async function printDocument(
   errand: Errand,
 ) {
   const document = prepare(type, sale)
-  return k3fQueue(printer.link.key, () => print(printer, document, errand))
+  return alone(printer, () => print(printer, document, errand))
 }
 
 function prepare(type: Prepared['type'], sale: RtSale): Prepared {

@@ -6,7 +6,7 @@ import { orderById } from '@zoltpos/pos-services/orders/order'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
-import type { OrderClaim } from '@zoltpos/till/peers'
+import type { Claim } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
 
@@ -19,7 +19,7 @@ const PATIENCE_MS = 500
  * on, which both find out by themselves.
  */
 export interface OrderClaims {
-  claim(orderId: string): Promise<OrderClaim>
+  claim(orderId: string): Promise<Claim>
   /** What another till is told that wants to act on this order. */
   answer(orderId: string, tillId: string): ClaimAnswer
 }
@@ -33,7 +33,7 @@ interface ClaimAnswer {
   order?: object
 }
 
-interface Claim {
+interface OwnClaim {
   /** The others have agreed, or didn't answer in time. */
   granted: boolean
   lost: boolean
@@ -50,7 +50,7 @@ export function createOrderClaims(
   { db, clock }: Pick<Till, 'db' | 'clock'>,
   { id, peers, fetch, scope }: ClaimOptions,
 ): OrderClaims {
-  const claims = new Map<string, Claim>()
+  const claims = new Map<string, OwnClaim>()
 
   async function ask(url: string, orderId: string) {
     const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id })
@@ -60,7 +60,7 @@ export function createOrderClaims(
 
   return {
     async claim(orderId) {
-      const claim: Claim = { granted: false, lost: false }
+      const claim: OwnClaim = { granted: false, lost: false }
       claims.set(orderId, claim)
       const end = () => void (claims.get(orderId) === claim && claims.delete(orderId))
       const answers = await Promise.all(peers().map(({ url }) => ask(url, orderId)))

@@ -1,25 +1,16 @@
-import type { OrderClaim } from '@zoltpos/till/peers'
+import { type Claim, claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerOrder } from './answers'
 import { mergePeerOrder } from './peer-adoption'
-
-const AGAIN_MS = 250
-const TRIES = 60
 
 /**
  * For whoever has the order's turn and is about to do what can't be undone: no other till acts on the order meanwhile,
  * and what they know of it is known here too.
  */
-export async function claimOrder(till: Till, orderId: string): Promise<OrderClaim> {
-  for (let tries = 1; ; tries++) {
-    const claim = await till.peers.claimOrder(orderId)
-    if (claim.ok) {
-      for (const copy of claim.copies) learn(till, { ...copy, order_id: orderId })
-      return claim
-    }
-    if (claim.reason !== 'busy' || tries === TRIES) return claim
-    await new Promise<void>((next) => till.clock.after(AGAIN_MS, next))
-  }
+export async function claimOrder(till: Till, orderId: string): Promise<Claim> {
+  const claim = await claimWhenFree(till, orderId)
+  if (claim.ok) for (const copy of claim.copies) learn(till, { ...copy, order_id: orderId })
+  return claim
 }
 
 function learn(till: Till, copy: PeerOrder) {

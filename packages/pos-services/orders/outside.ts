@@ -12,7 +12,7 @@ export async function takeInOrder(
   key: string,
 ): Promise<{ ok: true } | { ok: false; reason: 'taken_elsewhere' }> {
   if (wasTakenIn(db, key)) return { ok: true }
-  const claim = await peers.claimOrder(key)
+  const claim = await peers.claim(key)
   if (!claim.ok) return { ok: false, reason: 'taken_elsewhere' }
   db.write((tx) => {
     tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
