@@ -89,8 +89,12 @@ test('a sold gift card is refunded with what is still on it, and is worth nothin
 
   office.fault({ path: '/api/pos/gift-cards/hold', status: 503, times: 1 })
   expect(await call['db:receipts:refund'](refund)).toEqual({ ok: false, reason: 'gift_card_unknown' })
-  expect(await call['db:receipts:refund'](refund)).toMatchObject({ ok: true, total: -10 })
+  const { id } = written(await call['db:receipts:refund'](refund))
   await balances()
   expect(card()).toBe(15)
   expect(await call['db:receipts:refund'](refund)).toMatchObject({ ok: false })
+  // The refund was a mistake: the card is its owner's again.
+  expect(call['db:receipts:void'](id)).toEqual({ ok: true })
+  await balances()
+  expect(card()).toBe(25)
 })

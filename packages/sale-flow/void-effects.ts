@@ -4,7 +4,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { releaseOrderVariants, restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
-import { refundTaken } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type RefundedLine, takeOutAgain } from './refund-stock'
 
@@ -19,7 +19,11 @@ export function applyVoidEffects(tx: Tx, orderId: string): number {
       const reason = receipt.refund_of ? 'refund voided' : 'receipt voided'
       queueLoyaltyAdjust(tx, undone.customerId, undone.delta, reason)
     }
-    if (receipt.refund_of) takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
+    if (receipt.refund_of) {
+      takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
+      // The gift card that came back is its owner's again.
+      refundTakenBy(tx, receipt.id)
+    }
     tx.prepare('UPDATE receipts SET void_applied = 1 WHERE id = ?').run(receipt.id)
   }
   return voided.length

@@ -6,6 +6,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { keepTaken } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -64,7 +65,10 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
   takeLoyaltyBack(tx, till, source, written.id, total)
-  if (cards) queueGiftHoldCommits(tx, cards.holds)
+  if (cards) {
+    const debits = [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()]
+    keepTaken(tx, written.id, { payments: [], debits })
+  }
   logActivity(till, {
     staff_id: staffId,
     action: 'receipt.refund',

@@ -46,11 +46,13 @@ export function refundTaken(tx: Tx, orderId: string): boolean {
       `SELECT r.id FROM receipts r JOIN receipt_taken t ON t.receipt_id = r.id WHERE r.order_id = ? AND r.voided = 1`,
     )
     .all(orderId)
-  const debits = voided.flatMap(({ id }) => {
-    const taken = takenBy(tx, id)
-    tx.prepare('DELETE FROM receipt_taken WHERE receipt_id = ?').run(id)
-    return [...taken.debits, ...taken.payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
-  })
-  queueRefunds(tx, debits)
-  return debits.length > 0
+  return voided.filter(({ id }) => refundTakenBy(tx, id)).length > 0
+}
+
+export function refundTakenBy(tx: Tx, receiptId: string): boolean {
+  const { payments, debits } = takenBy(tx, receiptId)
+  const all = [...debits, ...payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
+  tx.prepare('DELETE FROM receipt_taken WHERE receipt_id = ?').run(receiptId)
+  queueRefunds(tx, all)
+  return all.length > 0
 }
