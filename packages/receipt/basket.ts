@@ -9,6 +9,8 @@ export interface BasketLine {
   unit_price: number
   line_total: number
   promo?: string | null
+  /** Of an amount, not a quantity: half of what the ham costs is no price per kilo. */
+  is_share?: boolean
 }
 
 /** From the sum of the lines to what was charged. */
@@ -42,7 +44,8 @@ const WEIGHT_IN_NAME = /\((\d+\.\d{3}) (kg|hg|g)\) *$/
 
 const withComma = (name: string) => name.replace(WEIGHT_IN_NAME, (weight) => weight.replace('.', ','))
 
-function detailOf({ name, qty, unit_price }: BasketLine): string | null {
+function detailOf({ name, qty, unit_price, is_share }: BasketLine): string | null {
+  if (is_share) return null
   const [, weight, unit] = WEIGHT_IN_NAME.exec(name) ?? []
   if (weight) return `${weight.replace('.', ',')} ${unit} x ${fmtMoney(unit_price)}/${unit}`
   if (qty > 1 || (qty > 0 && qty < 1)) return `${String(qty).replace('.', ',')} x ${fmtMoney(unit_price)}`

@@ -69,6 +69,18 @@ test('a part of a split bill shows its own lines', () => {
   expect(context?.vat_details).toEqual([{ rate: 6, base: 4.72, vat: 0.28 }])
 })
 
+test('half of what the ham costs is no price per kilo', () => {
+  const ham = { product_id: null, product_name: 'Ham (0.350 kg)', unit_price: 3.15 }
+  const { receiptId } = storeSale(till.db, {
+    at: evening,
+    lines: [{ ...ham, qty: 0.35, unit_price: 18 }],
+    receipt: { total: 3.15, split_lines: JSON.stringify([{ ...ham, qty: 1 }]), split_mode: 'equal' },
+  })
+  const paper = onPaper(renderReceiptTicket(till, receiptId)!.lines).join('\n')
+  expect(paper).toContain('Ham (0,350 kg)')
+  expect(paper).not.toContain('/kg')
+})
+
 test('a reprint names the promotions of the sale, not those of today', () => {
   const promote = (sql: string) => till.db.write((tx) => tx.prepare(sql).run())
   promote(`INSERT INTO promotions (id, name, type, value, starts_at, ends_at)

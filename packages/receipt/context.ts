@@ -27,6 +27,7 @@ interface StoredReceipt {
   amount_change: number
   fiscal_footer: string | null
   split_lines: string | null
+  split_mode: string | null
   cloud_url: string | null
   created_at: string
   loyalty_before: number | null
@@ -62,6 +63,7 @@ export function buildReceiptTicketContext(
   const total = numberOf(receipt.total)
   const part = splitLines(db, receipt)
   const lines = part ?? orderLines(db, receipt.order_id)
+  const is_share = part !== null && receipt.split_mode !== 'items' && receipt.split_mode !== 'refund'
   const pricing = salePricing(db, receipt.id, receipt.order_id, soldAt)
   const layout = fiscal.belgian.receiptLayout(receiptId, copyEventId)
 
@@ -77,6 +79,7 @@ export function buildReceiptTicketContext(
       unit_price,
       line_total: qty * unit_price,
       promo: part ? null : (pricing.labels[id ?? ''] ?? null),
+      is_share,
     })),
     basket_total: total,
     vat_details: vatDetailsOf(lines, total),
@@ -100,7 +103,7 @@ const readReceipt = (db: Db, receiptId: string) =>
   db
     .prepare<StoredReceipt>(
       `SELECT r.id, r.order_id, r.receipt_number, r.ticket_random_id, r.total, r.payment_method, r.amount_cash,
-         r.amount_card, r.amount_change, r.fiscal_footer, r.split_lines, r.cloud_url, r.created_at,
+         r.amount_card, r.amount_change, r.fiscal_footer, r.split_lines, r.split_mode, r.cloud_url, r.created_at,
          r.loyalty_before, r.loyalty_after, s.cashier_code, s.name AS staff_name, c.id AS customer_id,
          c.name AS customer_name, c.language AS customer_language, c.loyalty_points AS customer_points
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id

@@ -47,6 +47,14 @@ test.each<[string, SplittableLine[], number, number | undefined, string[]]>([
   expect(told(splitByAmount(lines, amount, total))).toEqual(parts)
 })
 
+test.each<[string, Record<string, number>, number, string[]]>([
+  ['a line', { wine: 1 }, 6, ['bread 1×6']],
+  ['a part of one', { bread: 1 }, 10, ['bread 1×4', 'wine 1×6']],
+  ['everything, and then a price went up', { bread: 3, wine: 1 }, 2, ['bread 1×1', 'wine 1×1']],
+])('what was paid by items is none of the others’: %s', (_, paid, amount, parts) => {
+  expect(told(splitByAmount([line('bread', 3, 2), line('wine', 1, 6)], amount, 12, paid))).toEqual(parts)
+})
+
 test.each<[string, SplittableLine, number, number, number | undefined, string[]]>([
   ['an even price', line('A', 3, 3.33), 3, 1, undefined, ['A 3×3.33']],
   ['prices one cent apart', line('A', 3, 3.33), 3, 0.9, undefined, ['A 1×2.99', 'A 2×3']],

@@ -3,6 +3,7 @@ import { effectiveWeights, lineNet, type PricedLine } from './bill'
 import { numberOf, r2, toCents } from './money'
 import type { RawPaymentLine } from './payments'
 import { unitsFor } from './priced-units'
+import type { Quantities } from './refund-quantities'
 
 export interface SplittableLine extends PricedLine {
   id?: string | null
@@ -63,11 +64,19 @@ export function perPersonShare(amount: number, persons: number, paid: number, pa
   return Math.floor(toCents(left) / personsLeft) / 100
 }
 
-/** Every line at its share of an amount, as one unit each. */
+const lineId = ({ id, db_id }: SplittableLine) => id ?? db_id ?? ''
+
+function unpaidShare(line: SplittableLine, paid: Quantities): number {
+  const qty = numberOf(line.qty)
+  return qty > 0 ? Math.max(0, qty - numberOf(paid[lineId(line)])) / qty : 1
+}
+
+/** Every line at its share of an amount, as one unit each. What one guest paid by items is none of the others'. */
 export function splitByAmount(
   lines: readonly SplittableLine[],
   amount: number,
   billTotal?: number | null,
+  paid: Quantities = {},
 ): SplitLine[] {
   const target = toCents(amount)
   const first = lines[0]
@@ -76,8 +85,12 @@ export function splitByAmount(
   const base = typeof billTotal === 'number' ? toCents(billTotal) : cents.reduce((sum, one) => sum + one, 0)
   const weights = base > 0 ? effectiveWeights(cents, base) : null
   if (!weights) return [splitLine(first, 1, target / 100)]
+  const open = weights.map((weight, at) => weight * unpaidShare(lines[at]!, paid))
+  const worth = open.reduce((sum, one) => sum + one, 0)
+  // A price that went up after everything was paid is owed on all of it.
+  const [shared, of] = worth >= 0.5 ? [open, worth] : [weights, base]
   const shares = allocateCents(
-    weights.map((weight) => (weight * target) / base),
+    shared.map((weight) => (weight * target) / of),
     target,
   )
   return lines.flatMap((line, at) => (shares[at] ? [splitLine(line, 1, shares[at]! / 100)] : []))
@@ -89,12 +102,12 @@ export function splitByAmount(
  */
 export function splitByItems(
   lines: readonly SplittableLine[],
-  selected: Readonly<Record<string, number>>,
+  selected: Quantities,
   ratio: number,
   exact?: number | null,
 ): SplitLine[] {
   const chosen = lines
-    .map((line) => ({ line, qty: numberOf(selected[line.id ?? line.db_id ?? '']) }))
+    .map((line) => ({ line, qty: numberOf(selected[lineId(line)]) }))
     .filter(({ qty }) => qty > 0)
   const cents = chosen.map(({ line, qty }) => qty * effectiveUnitPrice(line, ratio) * 100)
   let target = Math.round(cents.reduce((sum, one) => sum + one, 0))

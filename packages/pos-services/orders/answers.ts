@@ -70,6 +70,7 @@ export const ORDER_FIELDS = [
   'vat_total',
   'total',
   'guests',
+  'split_people',
   'closed_at',
   'prepaid_lines',
 ] as const

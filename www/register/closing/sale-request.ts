@@ -2,6 +2,7 @@ import type { Bill } from '@zoltpos/pos-core/bill'
 import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
+import type { Quantities } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
@@ -12,6 +13,8 @@ interface Sale {
   /** The order's stored lines, and the bill that they make. */
   lines: readonly SplittableLine[]
   bill: Bill
+  /** What guests have paid by items. */
+  paidQty: Quantities
   /** What the cashier was shown. */
   shown: number
   /** Payments that the order had before the dialog opened. */
@@ -22,7 +25,16 @@ interface Sale {
 type Priced = { ok: true; sale: SaleRequest } | { ok: false; shown: number; real: number }
 
 /** The receipt to ask for, unless the bill isn't what the cashier was shown. */
-export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashRounding }: Sale): Priced {
+export function saleRequest({
+  orderId,
+  close,
+  lines,
+  bill,
+  paidQty,
+  shown,
+  prepaid,
+  cashRounding,
+}: Sale): Priced {
   const extra = [...prepaid, ...close.extra]
   const checked = checkChargedTotal({
     dueExact: bill.due,
@@ -36,7 +48,8 @@ export function saleRequest({ orderId, close, lines, bill, shown, prepaid, cashR
   const { charged, vatBase } = checked
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
-  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(lines, charged, bill.total) : null
+  const split =
+    charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(lines, charged, bill.total, paidQty) : null
   return {
     ok: true,
     sale: {

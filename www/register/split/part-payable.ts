@@ -4,6 +4,8 @@ import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { StoreApi } from 'zustand'
 import type { Payable, PayableBill } from '../../payment/payable'
 import { useCartStore } from '../cart/cart'
+import { lineName } from '../cart/line-name'
+import { rowId } from '../cart/stored-line'
 import { lastAnswer } from '../catalogue/catalogue'
 import { addPrepaidLine } from '../closing/money-taken'
 import { openDialog } from '../dialogs/open'
@@ -14,6 +16,7 @@ import type { Split } from './split'
 
 /** One part of the open order, to be paid. What it takes beside cash and card waits on the order, should the part fail. */
 export function partPayable(split: StoreApi<Split>, part: Part): Payable {
+  const { orderId, items: lines } = useCartStore.getState()
   const billOf = lastAnswer(
     (
       prepaidLines: readonly PaymentLine[],
@@ -27,16 +30,17 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
       busy,
       lotteryOn,
       askCardType,
-      items: part.lines.map(({ product_name, qty, unit_price }, at) => ({
+      items: part.lines.map((line, at) => ({
         id: String(at),
-        name: product_name,
-        qty,
-        total: r2(qty * unit_price),
+        // A menu is known by its line alone.
+        name: lineName(lines.find((one) => rowId(one) === line.order_item_id) ?? line),
+        qty: line.qty,
+        total: r2(line.qty * line.unit_price),
       })),
     }),
   )
   return {
-    orderId: useCartStore.getState().orderId,
+    orderId,
     bill() {
       const { prepaidLines, rtOn, askCardType } = usePosScreenStore.getState()
       return billOf(prepaidLines, split.getState().busy, rtOn, asksCardType({ askCardType }))

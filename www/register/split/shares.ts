@@ -52,11 +52,13 @@ export function sharesOf(
   // They wait on the order, and the next part takes them first.
   const waiting = takePayments(prepaidLines, left).used
   const prepaid = sumPayments(waiting)
-  const share = perPersonShare(r2(total - prepaid), people, paid, slices)
+  // A gift card lowers everybody's share; a card that was charged already has paid for one of them.
+  const gifts = sumPayments(waiting.filter(({ media }) => media === 'gift_card'))
+  const share = perPersonShare(r2(total - gifts), people, paid, slices)
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
     amount,
-    lines: splitByAmount(lines, amount, total),
+    lines: splitByAmount(lines, amount, total, paidQty),
   })
   const byItems = (): Part => {
     // Nobody has to choose what costs nothing.
@@ -73,7 +75,7 @@ export function sharesOf(
     slice: slices + 1,
     // Whoever orders again after the last part is one more.
     people: Math.max(people, slices + 1),
-    next: mode === 'equal' ? byAmount(r2(share + prepaid)) : byItems(),
+    next: mode === 'equal' ? byAmount(r2(share + gifts)) : byItems(),
     byAmount,
   }
 }

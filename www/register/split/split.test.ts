@@ -1,4 +1,5 @@
 import '../../shell/testing'
+import { r2 } from '@zoltpos/pos-core/money'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { receiptChannels } from '../../../backend/receipts/channels'
 import { getCardAuth } from '../../payment/card-auths'
@@ -7,15 +8,18 @@ import { createPayment } from '../../payment/payment'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useAuthStore } from '../../state/auth'
+import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
 import { useSupervisorStore } from '../../state/supervisor'
 import { addProduct } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { rowId } from '../cart/stored-line'
+import { closeTicket } from '../closing/close-ticket'
 import { addPrepaidLine } from '../closing/money-taken'
 import { dialogData } from '../dialogs/open'
 import { openSplit, reloadCart } from '../order'
+import { usePosScreenStore } from '../screen'
 import { openDialogs, openRegister } from '../testing'
 import { partPayable } from './part-payable'
 import { createSplit, currentShares } from './split'
@@ -143,6 +147,81 @@ test('by items everybody pays their own share of a discount, and all that is lef
   expect(shares().next.amount).toBe(shares().left)
   await pay()
   expect([receipts().length, status()]).toEqual([2, 'closed'])
+})
+
+const taxes = () =>
+  shop.till.db
+    .prepare<{ vat: string }>('SELECT vat_breakdown AS vat FROM receipts ORDER BY rowid')
+    .all()
+    .map(({ vat }) =>
+      Object.entries<{ base: number; vat: number }>(JSON.parse(vat))
+        .map(([rate, { base, vat }]) => `${r2(base + vat)} at ${rate} %`)
+        .join(', '),
+    )
+
+test.each(['in one go', 'in equal parts'])(
+  'what one guest paid by items is on no other receipt: the rest is paid %s',
+  async (way) => {
+    await table(['pizza', 1.99, 3], ['beer', 7.33])
+    const { now, pay } = await split()
+    now().choose('items')
+    now().take(idOf('beer'), 1)
+    await pay()
+    if (way === 'in one go') {
+      await reloadCart('')
+      expect(await closeTicket(close({ cash: 10 }))).toBe(true)
+    } else {
+      now().choose('equal')
+      now().setPeople(3)
+      await pay()
+      await pay()
+    }
+    const rest = way === 'in one go' ? ['5.97 at 12 %'] : ['2.98 at 12 %', '2.99 at 12 %']
+    expect([taxes(), status()]).toEqual([['7.33 at 21 %', ...rest], 'closed'])
+  },
+)
+
+test.each([
+  ['at the counter with the first part', null, 'sent'],
+  ['at a table with the last', 't4', 'pending'],
+])('what the kitchen lacks goes there %s', async (_, at, afterFirst) => {
+  await table(['pizza', 20])
+  useConfigStore.setState({ flags: new Set(['module.tables', 'module.kitchen']) })
+  useCartStore.setState({ tableId: at })
+  const { pay } = await split()
+  const dish = () => shop.row<{ status: string }>('SELECT status FROM order_items')?.status
+  await pay()
+  expect(dish()).toBe(afterFirst)
+  await pay()
+  expect(dish()).toBe('sent')
+})
+
+test('the page was loaded again while a card paid a share: the next one is as large', async () => {
+  await table(['pizza', 17.35])
+  const before = await split()
+  before.now().setPeople(3)
+  await before.now().proceed()
+  expect(before.now().part?.amount).toBe(5.78)
+
+  await addPrepaidLine({ media: 'card', amount: 5.78 })
+  await reloadCart('')
+  const { now, shares, pay } = await split()
+  expect([now().people, shares().next.amount]).toEqual([3, 5.78])
+  await now().proceed()
+  expect([now().part, payments()]).toEqual([null, ['card 5.78']])
+  await pay()
+  await pay()
+  expect(receipts()).toEqual(['Split 1/3: 5.78', 'Split 2/3: 5.78', 'Split 3/3: 5.79'])
+})
+
+test('the payment of a part names its dishes in the interface’s language', async () => {
+  await table(['pizza', 20])
+  const { store, now } = await split()
+  usePosScreenStore.setState(({ products }) => ({
+    products: products.map((one) => ({ ...one, name_translations: '{"en":"Flatbread"}' })),
+  }))
+  await now().proceed()
+  expect(partPayable(store, now().part!).bill().items).toMatchObject([{ name: 'Flatbread', total: 10 }])
 })
 
 test('a refused part changes nothing, and a card that was charged for it pays the next try', async () => {

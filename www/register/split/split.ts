@@ -27,6 +27,7 @@ import { keepCharge } from '../closing/money-taken'
 import { refusalText } from '../closing/sale-refusal'
 import { paymentsOf } from '../closing/sale-request'
 import { closeDialog } from '../dialogs/open'
+import { registerFlags } from '../flags'
 import { finishSale } from '../leaving'
 import { tell } from '../message'
 import { openSplit, readOrder } from '../order'
@@ -89,6 +90,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
         const { prepaidLines, orderMeta } = screen.getState()
         const { used, left } = takePayments(prepaidLines, part.amount)
         const payments = close ? paymentsOf(close, part.amount, used) : used
+        await fireUnsent(part)
         if (close && close.cash > 0) void openDrawer()
         const answer = await askForReceipt({
           ...requestOf(get(), part),
@@ -141,6 +143,22 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       }))
     }
 
+    /** A card may pay the share while the page is loaded anew: the next one must be as large. */
+    async function rememberPeople() {
+      const { mode, people } = get()
+      if (mode === 'equal' && people !== screen.getState().orderMeta.split_people)
+        await api.updateOrder(orderId!, { split_people: people })
+    }
+
+    /** The kitchen gets what it lacks: of a counter sale with its first part, of a table's with the last. */
+    async function fireUnsent({ amount }: Part) {
+      const isLast = currentShares(get()).left - amount <= NOTHING
+      if (registerFlags().kitchenOn && (isLast || !useCartStore.getState().tableId))
+        await api
+          .fireAll(orderId!, staff()?.id ?? null)
+          .catch((error) => console.error('[pos] kitchen:', error))
+    }
+
     /** Of another till, or of a part whose answer got lost. */
     async function hasMoreReceipts() {
       const state = await api.invoke('db:orders:split-state', orderId!)
@@ -174,6 +192,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
           const { next, left } = currentShares(get())
           if (next.amount <= 0 || next.amount - left > NOTHING) return false
           if (sumPayments(screen.getState().prepaidLines) >= next.amount) return record(next)
+          await rememberPeople()
           set({ part: next })
           return true
         })
