@@ -177,6 +177,15 @@ test('equal parts of a bill are told apart, the same part asked twice is not', a
   expect(row("SELECT qty FROM inventory WHERE product_id = 'pizza'")).toEqual({ qty: 47 })
 })
 
+test('one window takes a part of the bill while another takes all of it: nothing is paid twice', async () => {
+  const { order, pay, run } = openCounter()
+  run("INSERT OR REPLACE INTO settings (key, value) VALUES ('cash_rounding', '0.05')")
+  order('o1', [{ qty: 3, unit_price: 9.99 }])
+  written(await pay('o1', 9.99, { split_people: 3, split_paid_slices: 1 }))
+  expect(await pay('o1', 29.97)).toMatchObject({ reason: 'paid_in_part', asked: 29.97, due: 19.98 })
+  written(await pay('o1', 20))
+})
+
 const signed = (fdm: object | null, rt: object | null = null) => ({
   ...noFiscalDevices,
   belgian: { ...noFiscalDevices.belgian, signSale: async () => fdm as never },

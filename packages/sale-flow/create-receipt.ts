@@ -3,8 +3,9 @@ import { signSaleBeforeWrite } from '@zoltpos/fiscal-engine/sale-gate'
 import { finishEarlier, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/errands'
+import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
-import { r2 } from '@zoltpos/pos-core/money'
+import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { claimOrder } from '@zoltpos/pos-services/orders/claim'
@@ -119,8 +120,12 @@ function changedRefusal({ db, clock }: Till, { order_id, total, request, payment
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
   const owed = total > 0 ? 0 : owedInCash(db, order_id, clock.now(), request)
   if (owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed } as const
-  if (!order.prepaid_lines) return null
+  if (!order.prepaid_lines && !order.paid_amount) return null
   const due = stillDue(db, order_id, clock.now(), request)
+  const beyond = order.paid_amount > 0 ? Math.max(0, r2(total - due)) : 0
+  // Coins may come to a cent or two more.
+  if (roundToCashStep(beyond, numberOf(readSetting(db, 'cash_rounding'))) > 0)
+    return { ok: false, reason: 'paid_in_part', asked: total, due } as const
   const twice = paidTwice(db, order, request.payments ?? payments, Math.max(0, r2(due - total)))
   return twice > 0
     ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)
