@@ -1,4 +1,5 @@
-import { request } from 'node:http'
+import { createSocket } from 'node:dgram'
+import { createServer as createWebServer, request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
@@ -101,6 +102,46 @@ test('tills find each other, show their tables and forget a till that fell silen
     expect((await poll()).states).toEqual([{ entity_type: 'table', entity_id: 'table-5', payload: null }])
   } finally {
     for (const stop of stops) stop()
+  }
+})
+
+test('a stranger on the Wi-Fi is no till, whatever he announces', async () => {
+  const clock = handClock()
+  const discoveryPort = ownUdpPort()
+  const bar = await start({ clock, discoveryPort })
+  const terrace = await start({ clock, discoveryPort })
+  const stops = [bar, terrace].map(({ lan }) => lan.discovery.start())
+  let asked = 0
+  const stranger = createWebServer((_, reply) => {
+    asked++
+    reply.end('{"ok":true,"till":"phone"}')
+  })
+  await new Promise<void>((listening) => stranger.listen(0, '127.0.0.1', listening))
+  const own = `http://127.0.0.1:${(stranger.address() as AddressInfo).port}`
+  const socket = createSocket('udp4')
+  const announce = (id: string, urls: string[]) =>
+    socket.send(JSON.stringify({ id, urls, scope: 'company-1' }), discoveryPort, '127.255.255.255')
+  try {
+    await new Promise<void>((bound) => socket.bind(0, '127.0.0.1', bound))
+    socket.setBroadcast(true)
+    await vi.waitFor(async () => {
+      announce('phone', [own])
+      announce('bar', [bar.url])
+      announce('terrace', [terrace.url])
+      await clock.advance(5000)
+      expect([asked > 4, bar.lan.door.list(), terrace.lan.door.list()]).toMatchObject([
+        true,
+        [{ url: terrace.url }],
+        [{ url: bar.url }],
+      ])
+    })
+    expect([bar, terrace].map(({ lan }) => lan.door.list().length)).toEqual([1, 1])
+    seat(bar, 'order-1')
+    expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
+  } finally {
+    for (const stop of stops) stop()
+    socket.close()
+    stranger.close()
   }
 })
 
@@ -214,7 +255,7 @@ test('a till that hangs holds a payment up for half a second', async () => {
   const silent = createServer((socket) => void sockets.add(socket))
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening))
   const { port } = silent.address() as AddressInfo
-  bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], heardAt: 0 }]
+  bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], answeredAt: 0 }]
   const before = performance.now()
   expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
   expect(performance.now() - before).toBeLessThan(900)

@@ -48,16 +48,21 @@ export function createLan(parts: LanParts, options: LanOptions) {
   const pairing = createPairing(parts)
 
   let server: WebServer | null = null
-  /** Chosen when the server starts; the others are found out anew each time. */
-  let announced = ''
-  const urlOf = (ip: string | null) => (server && ip ? `http://${ip}:${server.port}` : announced)
+  // Found out anew each time: a till may start before its Wi-Fi does.
   const urls = () => {
-    if (!server) return []
-    const found = listLanCandidates(interfaces()).map(({ ip }) => urlOf(ip))
-    return found.includes(announced) ? found : [announced, ...found]
+    const { port } = server ?? {}
+    const found = port ? listLanCandidates(interfaces()).map(({ ip }) => `http://${ip}:${port}`) : []
+    return port && found.length === 0 ? [`http://127.0.0.1:${port}`] : found
   }
+  /** The address that this till gives to phones and guests; empty while no server runs. */
+  const baseUrl = () => urls()[0] ?? ''
+  const urlOf = (ip: string | null) => (server && ip ? `http://${ip}:${server.port}` : baseUrl())
+  const isSelf = (host: string) => isSelfHost(host, server?.port ?? 0, interfaces())
 
-  const discovery = createDiscovery(parts, id, { port: discoveryPort, interfaces, scope, urls })
+  const discovery = createDiscovery(parts, id, {
+    port: discoveryPort,
+    ...{ interfaces, scope, urls, fetch, isSelf },
+  })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
   const claims = createOrderClaims({ db, clock }, { id, peers: list, fetch, scope })
   const relay = createRelay(parts, {
@@ -84,9 +89,12 @@ export function createLan(parts: LanParts, options: LanOptions) {
     publishPdf(bytes, fileName) {
       if (!server) return null
       const token = documents.publish(bytes, fileName)
-      return { token, url: `${announced}/pdf/${token}` }
+      return { token, url: `${baseUrl()}/pdf/${token}` }
     },
-    checkKey: () => void key.check(),
+    checkKey() {
+      // A till that was just connected has none yet.
+      if (!key.check()) void key.refresh().catch(() => {})
+    },
     forgetKey: key.forget,
   }
 
@@ -100,8 +108,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
     sign,
     candidates: () => listLanCandidates(interfaces()),
     urlOf,
-    /** The address that this till gives to phones and guests; empty while no server runs. */
-    baseUrl: () => announced,
+    baseUrl,
     port: () => server?.port ?? 0,
 
     /** `more`: what tills that reach the internet do for others. */
@@ -117,25 +124,23 @@ export function createLan(parts: LanParts, options: LanOptions) {
         guard: createPeerGuard({
           clock,
           key,
-          isSelfHost: (host) => isSelfHost(host, server?.port ?? 0, interfaces()),
+          isSelfHost: isSelf,
         }),
         routes: {
           ...documents.routes,
           ...bookingRoutes(till),
           ...pairing.routes,
           ...phoneRoutes(till),
-          ...peerRoutes(till, { version, key, scope, online, claims, localAddress: relay.localAddress }),
+          ...peerRoutes(till, { id, version, key, scope, online, claims, localAddress: relay.localAddress }),
           ...more,
         },
       })
-      announced = urlOf(candidates[0]?.ip ?? '127.0.0.1')
-      log.info('[server] LAN server listening at', announced)
+      log.info('[server] LAN server listening at', baseUrl())
     },
 
     async stopServer() {
       const stopped = server
       server = null
-      announced = ''
       documents.clear()
       await stopped?.close()
     },

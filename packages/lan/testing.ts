@@ -41,7 +41,7 @@ export type ShopTill = Awaited<ReturnType<typeof shopTill>>
 export function meet(tills: Pick<ShopTill, 'lan' | 'url'>[]) {
   for (const till of tills) {
     const others = tills.filter((other) => other !== till)
-    till.lan.discovery.live = () => others.map(({ url }) => ({ id: url, urls: [url], heardAt: 0 }))
+    till.lan.discovery.live = () => others.map(({ url }) => ({ id: url, urls: [url], answeredAt: 0 }))
   }
 }
 

@@ -1,20 +1,22 @@
 import { randomUUID } from 'node:crypto'
 import { createSocket, type Socket } from 'node:dgram'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Stop } from '@zoltpos/runtime/clock'
 import type { Till } from '@zoltpos/till/till'
 import type { Interfaces } from '../web/addresses'
 import { announceAllInterfaces, closeSocket, parseAnnounce } from './announce'
+import type { PeerFetch } from './client'
 
 export interface LanPeer {
   id: string
-  /** The one that last answered stands first. */
+  /** Those that answered; the one that last did stands first. */
   urls: string[]
-  heardAt: number
+  answeredAt: number
 }
 
 export interface Discovery {
-  /** Tills that were heard within the last 20 s. */
+  /** Tills that have answered within the last 20 s. */
   live(): LanPeer[]
   /** Remembers which of a till's addresses answers. */
   prefer(peer: LanPeer, url: string): void
@@ -27,30 +29,65 @@ interface DiscoveryOptions {
   interfaces(): Interfaces
   scope(): string
   urls(): string[]
+  fetch: PeerFetch
+  /** Whether an address leads to this very till. */
+  isSelf(host: string): boolean
 }
 
 const LIVE_MS = 20_000
 const ANNOUNCE_MS = 5000
+const ANSWER_MS = 1500
+
+/** More tills than any shop has, and more addresses than any till. */
+const MOST = { tills: 40, urls: 8, asked: 16, askedAtOnce: 4 }
 
 /** A till that starts again is a new one to the others. */
 export const newPeerId = () => randomUUID()
 
+/**
+ * Anybody on the shop's Wi-Fi can announce himself. Whoever does is asked, and counts as a till once his answer is signed
+ * with the shop's key; until then nobody waits for him.
+ */
 export function createDiscovery(
   { clock, log }: Pick<Till, 'clock' | 'log'>,
   id: string,
-  { port, interfaces, scope, urls }: DiscoveryOptions,
+  { port, interfaces, scope, urls, fetch, isSelf }: DiscoveryOptions,
 ): Discovery {
-  const heard = new Map<string, LanPeer>()
+  const known = new Map<string, LanPeer>()
+  /** Where the announcements came from that are looked into: one phone can't keep the tills from being asked. */
+  const asking: string[] = []
   let socket: Socket | null = null
   let complained = false
 
-  function hear(datagram: Buffer) {
+  const isLive = ({ answeredAt }: LanPeer) => clock.now() - answeredAt < LIVE_MS
+
+  async function hear(datagram: Buffer, from: string) {
     const announced = parseAnnounce(datagram, scope(), id)
-    if (!announced) return
-    const first = heard.get(announced.id)?.urls[0]
-    const known = first !== undefined && announced.urls.includes(first)
-    const order = known ? [first, ...announced.urls.filter((url) => url !== first)] : announced.urls
-    heard.set(announced.id, { id: announced.id, urls: order, heardAt: clock.now() })
+    if (!announced || asking.length >= MOST.asked) return
+    if (asking.filter((other) => other === from).length >= MOST.askedAtOnce) return
+    const peer = known.get(announced.id)
+    // It comes in on several ways at once.
+    if (peer ? clock.now() - peer.answeredAt < ANNOUNCE_MS / 2 : known.size >= MOST.tills) return
+    const asked = announced.urls.filter((url) => hostOf(url) && !isSelf(hostOf(url))).slice(0, MOST.urls)
+    asking.push(from)
+    try {
+      const answers = await Promise.all(asked.map((url) => isTill(url, announced.id)))
+      const answering = asked.filter((_, at) => answers[at])
+      if (answering.length === 0) return
+      const first = peer?.urls[0]
+      const order = first && answering.includes(first) ? [...new Set([first, ...answering])] : answering
+      known.set(announced.id, { id: announced.id, urls: order, answeredAt: clock.now() })
+    } finally {
+      asking.splice(asking.indexOf(from), 1)
+    }
+  }
+
+  /** A signed answer under another name is a till's too, but not the one that was announced. */
+  async function isTill(url: string, announcedId: string): Promise<boolean> {
+    const path = `/peer/hello?company_id=${encodeURIComponent(scope())}`
+    const { ok, status, verified, text } = await fetch(url + path, { timeoutMs: ANSWER_MS })
+    // Older tills don't know the question, but sign that they don't.
+    return verified && (status === 404 || (ok && storedRecord(text)?.till === announcedId))
   }
 
   function listen() {
@@ -59,14 +96,8 @@ export function createDiscovery(
       if (!complained) log.warn('[peer] discovery:', messageOf(error))
       complained = true
     }
-    opened.on('message', (datagram) => {
-      try {
-        hear(datagram)
-      } catch (error) {
-        // Whoever shouts on the network must not end the till.
-        complain(error)
-      }
-    })
+    // Whoever shouts on the network must not end the till.
+    opened.on('message', (datagram, { address }) => void hear(datagram, address).catch(complain))
     opened.on('error', (error) => {
       complain(error)
       closeSocket(opened)
@@ -81,12 +112,12 @@ export function createDiscovery(
   function tick() {
     if (port === 0) return
     socket ??= listen()
-    for (const [known, { heardAt }] of heard) if (clock.now() - heardAt >= LIVE_MS) heard.delete(known)
+    for (const peer of known.values()) if (!isLive(peer)) known.delete(peer.id)
     announceAllInterfaces(interfaces(), port, { id, urls: urls(), scope: scope() })
   }
 
   return {
-    live: () => [...heard.values()].filter(({ heardAt }) => clock.now() - heardAt < LIVE_MS),
+    live: () => [...known.values()].filter(isLive),
     prefer(peer, url) {
       peer.urls = [url, ...peer.urls.filter((other) => other !== url)]
     },
@@ -101,3 +132,6 @@ export function createDiscovery(
     },
   }
 }
+
+/** Address and port of a till's web server; empty for anything else that somebody may announce. */
+const hostOf = (url: string): string => /^http:\/\/(\d{1,3}(?:\.\d{1,3}){3}:\d{1,5})$/.exec(url)?.[1] ?? ''

@@ -14,6 +14,8 @@ import { tillState } from './state'
 const COOKED_WITHIN_MS = 2 * 3_600_000
 
 interface PeerRoutesOptions {
+  /** Under which this till announces itself. */
+  id: string
   version: string
   key: Pick<PeerKey, 'current'>
   scope(): string
@@ -27,7 +29,7 @@ interface PeerRoutesOptions {
 /** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
 export function peerRoutes(
   till: Till,
-  { version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
+  { id, version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
 ): Routes {
   const { db, settings, cloud, clock } = till
   const counterSince = () => utcStamp(clock.now() - COOKED_WITHIN_MS)
@@ -47,6 +49,7 @@ export function peerRoutes(
   })
 
   return {
+    'GET /peer/hello': shared(() => ({ json: { ok: true, till: id } })),
     'GET /peer/state': shared(() => ({
       json: { ok: true, ...tillState(till), company_id: scope(), version, online: online() },
     })),

@@ -71,14 +71,20 @@ export interface KnownPhone {
   fdmDeviceId: string | null
 }
 
-export function phoneAuth(db: Store, ask: Pick<WebAsk, 'header'>): KnownPhone | null {
+function approvedPhone(db: Db, ask: Pick<WebAsk, 'header'>) {
   const token = ask.header('x-phone-token')
-  if (!token || token.length < 16) return null
-  const phone = db
+  if (!token || token.length < 16) return undefined
+  return db
     .prepare<{ id: string; hardware_id: string | null }>(
       "SELECT id, hardware_id FROM phone_devices WHERE token = ? AND status = 'approved'",
     )
     .get(token)
+}
+
+export const isPhone = (db: Db, ask: Pick<WebAsk, 'header'>): boolean => approvedPhone(db, ask) !== undefined
+
+export function phoneAuth(db: Store, ask: Pick<WebAsk, 'header'>): KnownPhone | null {
+  const phone = approvedPhone(db, ask)
   if (!phone) return null
   const hardwareId = phone.hardware_id || phoneHardwareId(ask.header('x-phone-hardware-id'))
   db.write((tx) =>

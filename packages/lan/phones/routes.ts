@@ -3,7 +3,7 @@ import { numberOr, recordsOf, textOf, trimmedOrNull } from '@zoltpos/pos-core/fi
 import { createCustomer } from '@zoltpos/pos-services/customers/customers'
 import type { Till } from '@zoltpos/till/till'
 import { ORDER_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
-import { type KnownPhone, phoneAuth } from './devices'
+import { isPhone, type KnownPhone, phoneAuth } from './devices'
 import { phoneMenu, productImage } from './menu'
 import { takePhoneOrder } from './order'
 import { phoneTables, toggleTable } from './tables'
@@ -16,6 +16,7 @@ export function phoneRoutes(till: Till): Routes {
     limit?: number,
   ): Route => ({
     limit,
+    admits: (ask) => isPhone(db, ask),
     answer: (ask) => withPhone(db, ask, answer),
   })
   return {

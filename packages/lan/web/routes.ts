@@ -27,6 +27,8 @@ export interface ServedFile {
 export interface Route {
   /** Largest body in bytes. */
   limit?: number
+  /** Asked before the body is read: a stranger's isn't. */
+  admits?(ask: Pick<WebAsk, 'header'>): boolean
   answer(ask: WebAsk): WebAnswer | Promise<WebAnswer>
 }
 

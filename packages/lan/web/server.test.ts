@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { connect, type Socket } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
 import { shopTill } from '../testing'
 import { directedBroadcast, isSelfHost, listLanCandidates } from './addresses'
@@ -14,6 +16,29 @@ test.each([
   const answer = await fetch(`${url}/phone/pair`, { method: 'POST', headers: { 'Content-Type': type }, body })
   expect([answer.status, (await answer.json()).ok]).toEqual([status, false])
   expect((await fetch(`${url}/api/services`)).status).toBe(200)
+})
+
+test('one phone with half-open connections keeps nobody out, and nobody sends what he may not', async () => {
+  const { url, lan } = await shopTill({ only: undefined })
+  onTestFinished(() => lan.stopServer())
+  const port = Number(new URL(url).port)
+  const sockets = Array.from({ length: 60 }, () =>
+    connect({ port, host: '127.0.0.1', localAddress: '127.0.0.9' }),
+  )
+  const closed = (socket: Socket) => new Promise<void>((done) => socket.once('close', () => done()))
+  for (const socket of sockets) socket.on('error', () => {}).write('GET /book HTTP/1.1\r\n')
+  await Promise.all(sockets.slice(40).map(closed))
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+  for (const socket of sockets) socket.destroy()
+
+  // Refused before a word of the order is sent.
+  const stranger = connect({ port, host: '127.0.0.1' })
+  stranger.write(
+    'POST /phone/orders HTTP/1.1\r\nHost: till\r\nContent-Type: application/json\r\nContent-Length: 900000\r\n\r\n',
+  )
+  const [answer] = await once(stranger, 'data')
+  expect(String(answer)).toContain('401 Unauthorized')
+  stranger.destroy()
 })
 
 test('a receipt can be fetched for an hour', async () => {

@@ -1,5 +1,5 @@
 import { createReadStream } from 'node:fs'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Log } from '@zoltpos/runtime/log'
@@ -23,6 +23,9 @@ interface WebServerOptions {
 }
 
 const SECOND = 1000
+/** In all, and from one address: a single phone must leave room for everybody else. */
+const MOST_CONNECTIONS = 500
+const MOST_OF_ONE = 40
 
 /** For phones, guests and the shop's other tills. Whatever lies under `/peer/` is for tills that know the shop's key. */
 export async function startWebServer({ routes, guard, host, log }: WebServerOptions): Promise<WebServer> {
@@ -43,6 +46,8 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     if (!found) return send(response, refuse(404, 'not_found'), proof)
 
     const { route, params } = found
+    const header = (name: string) => [request.headers[name]].flat()[0]
+    if (route.admits && !route.admits({ header })) return send(response, refuse(401), proof)
     const body = await readBody(request, route.limit ?? BODY_LIMIT)
     if (!body.ok) return send(response, refuse(body.status, body.reason), proof)
     if (proof && sha256Of(body.raw) !== proof.bodySha) {
@@ -51,7 +56,7 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
     const answer = await route.answer({
       params,
       query: url.searchParams,
-      header: (name) => [request.headers[name]].flat()[0],
+      header,
       body: body.fields,
       client: remoteIPv4(request.socket.remoteAddress) ?? request.socket.remoteAddress ?? '?',
     })
@@ -76,7 +81,13 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
   }
 
   const server = createServer(
-    { headersTimeout: 10 * SECOND, requestTimeout: 60 * SECOND, keepAliveTimeout: 30 * SECOND },
+    {
+      headersTimeout: 10 * SECOND,
+      requestTimeout: 60 * SECOND,
+      keepAliveTimeout: 30 * SECOND,
+      // Node looks every 30 s otherwise, whatever the limits are.
+      connectionsCheckingInterval: SECOND,
+    },
     (request, response) => {
       serve(request, response).catch((error) => {
         // A phone that went out of reach while it was sending is no fault.
@@ -87,7 +98,8 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
       })
     },
   )
-  server.maxConnections = 500
+  server.maxConnections = MOST_CONNECTIONS
+  limitEachAddress(server)
   await new Promise<void>((listening, failed) => {
     server.once('error', failed)
     server.listen(0, host, listening)
@@ -101,6 +113,21 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
         server.closeIdleConnections()
       }),
   }
+}
+
+function limitEachAddress(server: Server) {
+  const open = new Map<string, number>()
+  server.on('connection', (socket) => {
+    const from = socket.remoteAddress ?? ''
+    const count = (open.get(from) ?? 0) + 1
+    if (count > MOST_OF_ONE) return void socket.destroy()
+    open.set(from, count)
+    socket.on('close', () => {
+      const left = open.get(from)! - 1
+      if (left > 0) open.set(from, left)
+      else open.delete(from)
+    })
+  })
 }
 
 const peerRefusal = (detail: string): WebAnswer => ({
