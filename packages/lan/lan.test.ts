@@ -69,6 +69,17 @@ test('tills of one shop read each other; those of another only with its key', as
   })
 })
 
+test('tills whose clocks differ go by the back office, and say so where they never heard it', async () => {
+  const noon = Date.UTC(2027, 0, 4, 12)
+  const bar = await start({ clock: handClock(noon) })
+  const terrace = await start({ clock: handClock(noon + 5 * 60_000) })
+  const ask = () => terrace.lan.fetch(`${bar.url}/peer/state`)
+  expect((await ask()).status).toBe(401)
+  expect(bar.till.events.sent).toMatchObject([{ name: 'peer:events', args: [{ clocksDiffer: 5 }] }])
+  for (const { cloud } of [bar, terrace]) cloud.time = () => noon
+  expect(await ask()).toMatchObject({ ok: true, verified: true })
+})
+
 test('tills find each other, show their tables and forget a till that fell silent', async () => {
   const clock = handClock()
   const discoveryPort = ownUdpPort()

@@ -19,6 +19,8 @@ import { startWebServer, type WebServer } from './web/server'
 
 export const DISCOVERY_PORT = 8766
 
+const CLOCKS_AGAIN_MS = 60_000
+
 export interface LanOptions {
   /** The till's own version, which the others compare with theirs. */
   version: string
@@ -42,7 +44,9 @@ export function createLan(parts: LanParts, options: LanOptions) {
   const scope = () => settings.text('cloud.company_id').trim()
   const interfaces = () => readInterfaces(only)
   const key = createPeerKey(parts, { scope, bases, localAddress: () => relay.localAddress() })
-  const sign = createPeerSign(clock, key)
+  // No two tills' clocks agree, but they hear the same back office.
+  const now = () => cloud.time() ?? clock.now()
+  const sign = createPeerSign({ now }, key)
   const fetch = createPeerFetch(sign)
   const documents = createDocuments(clock)
   const pairing = createPairing(parts)
@@ -98,6 +102,15 @@ export function createLan(parts: LanParts, options: LanOptions) {
     forgetKey: key.forget,
   }
 
+  let toldClocksAt = Number.NEGATIVE_INFINITY
+  /** Tills that don't trust each other's time see none of each other's tables: somebody has to set a clock. */
+  function tellClocks({ events }: Till, seconds: number) {
+    if (Math.abs(clock.now() - toldClocksAt) < CLOCKS_AGAIN_MS) return
+    toldClocksAt = clock.now()
+    log.warn('[peer] the clock of another till differs by', seconds, 's')
+    events.emit('peer:events', { events: [], states: [], clocksDiffer: Math.round(seconds / 60) })
+  }
+
   return {
     door,
     key,
@@ -122,8 +135,9 @@ export function createLan(parts: LanParts, options: LanOptions) {
         host: only ?? '0.0.0.0',
         log,
         guard: createPeerGuard({
-          clock,
+          now,
           key,
+          clocksDiffer: (seconds) => tellClocks(till, seconds),
           isSelfHost: isSelf,
         }),
         routes: {

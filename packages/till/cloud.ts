@@ -15,6 +15,8 @@ export interface CloudDoor {
   busyUntil(): number
   /** Never throws: no token, no network and a refusal are answers. */
   request(ask: CloudRequest): Promise<CloudAnswer>
+  /** What time it is there; null while no answer has told. */
+  time(): number | null
   /** Starts sending what waits in an outbox; nobody waits for it. */
   flush(outbox: Outbox): void
   /** Whether the address in use answers right now. */
@@ -73,6 +75,7 @@ export const noCloud: CloudDoor = {
   onBackup: () => false,
   busyUntil: () => 0,
   request: async () => ({ ok: false, status: 0, reason: 'no_pos_token' }),
+  time: () => null,
   flush: () => {},
   reachable: async () => false,
   throttled: async () => false,

@@ -77,6 +77,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
   const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
   const ended = new Set<string>()
   let notice: string | null = null
+  if (news.clocksDiffer) notice = translator.t('tables.clocks_differ', { count: news.clocksDiffer })
 
   for (const { event_type, payload } of news.events ?? []) {
     const told = fieldsOf(payload)

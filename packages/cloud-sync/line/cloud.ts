@@ -55,6 +55,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
   let checked = false
   // The newest change of the company's data that an answer told of. A copy that lags behind it must not answer.
   let highestSeq = 0
+  let aheadMs: number | null = null
 
   const routing = createRouting(parts, {
     primaryBase: options.primaryBase,
@@ -69,9 +70,11 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
 
   const line = createOnlineFlag(parts, routing.reachable)
 
-  const noteSeq = ({ headers }: HttpAnswer) => {
+  const note = ({ headers }: HttpAnswer) => {
     const seq = Number(headers['x-zolt-seq'])
     if (Number.isSafeInteger(seq) && seq > highestSeq) highestSeq = seq
+    const date = Date.parse(headers.date ?? '')
+    if (Number.isFinite(date)) aheadMs = clock.now() - date
   }
 
   async function send(base: string, path: string, { timeoutMs, ...given }: Sending): Promise<HttpAnswer> {
@@ -92,7 +95,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     while (node && !ask.signal.aborted) {
       const answer = await netFetch(node + path, direct).catch(() => null)
       if (answer && answer.status < 500 && answer.status !== 421 && answer.status !== 429) {
-        noteSeq(answer)
+        note(answer)
         return answer
       }
       routing.penalise(node)
@@ -104,7 +107,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     if ((answer.status === 421 || answer.status === 503) && headers['X-POS-Token']) {
       routing.follow(answer).catch((error) => log.warn('[cloud] cluster:', error))
     }
-    noteSeq(answer)
+    note(answer)
     return answer
   }
 
@@ -143,6 +146,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     onBackup: routing.onBackup,
     busyUntil: gate.until,
     request,
+    time: () => (aheadMs === null ? null : clock.now() - aheadMs),
     flush: (outbox) => options.flush?.(outbox),
     reachable: routing.reachable,
     throttled: createThrottle(parts, line, routing.failover),

@@ -51,13 +51,13 @@ interface SignedRequest {
 }
 
 export const createPeerSign =
-  (clock: Clock, key: Pick<PeerKey, 'current'>): PeerSign =>
+  ({ now }: Pick<Clock, 'now'>, key: Pick<PeerKey, 'current'>): PeerSign =>
   (url, method = 'GET', body) => {
     const secret = key.current()
     if (!secret || !URL.canParse(url)) return null
     const { protocol, host, pathname, search } = new URL(url)
     if (protocol !== 'http:' && protocol !== 'https:') return null
-    const ts = String(Math.floor(clock.now() / 1000))
+    const ts = String(Math.floor(now() / 1000))
     const nonce = randomBytes(16).toString('hex')
     const bodySha = sha256Of(body ?? '')
     const text = canonicalRequest({ method, host, pathQuery: pathname + search, ts, nonce, bodySha })

@@ -1,5 +1,4 @@
 import type { IncomingMessage } from 'node:http'
-import type { Clock } from '@zoltpos/runtime/clock'
 import type { PeerKey } from './key'
 import { canonicalRequest, canonicalResponse, hmacHex, type SignedParts, safeEqualHex } from './signing'
 
@@ -11,7 +10,7 @@ export interface PeerProof {
   bodySha: string
 }
 
-type Checked = ({ ok: true } & PeerProof) | { ok: false; reason: string }
+type Checked = ({ ok: true } & PeerProof) | { ok: false; reason: string; aheadSec?: number }
 
 export interface PeerGuard {
   check(request: IncomingMessage): Checked
@@ -20,19 +19,22 @@ export interface PeerGuard {
 }
 
 interface GuardOptions {
-  clock: Clock
+  now(): number
+  /** Told of a till of this shop whose requests are refused for nothing but their time. */
+  clocksDiffer(seconds: number): void
   key: Pick<PeerKey, 'current'>
   /** Whether a Host header names this till. */
   isSelfHost(host: string): boolean
 }
 
 /** Lets in only what a till with the shop's key has signed for this till, a moment ago and for the first time. */
-export function createPeerGuard({ clock, key, isSelfHost }: GuardOptions): PeerGuard {
+export function createPeerGuard({ now, clocksDiffer, key, isSelfHost }: GuardOptions): PeerGuard {
   const nonces = createNonceCache()
   return {
     check({ method = '', url = '', headers }) {
       const first = (name: string) => [headers[name]].flat()[0]
-      return verifyPeerRequest(
+      const nowSec = Math.floor(now() / 1000)
+      const checked = verifyPeerRequest(
         {
           method,
           host: headers.host ?? '',
@@ -41,12 +43,14 @@ export function createPeerGuard({ clock, key, isSelfHost }: GuardOptions): PeerG
           nonce: first('x-peer-nonce'),
           sig: first('x-peer-sig'),
           bodySha: first('x-peer-body-sha256'),
-          nowSec: Math.floor(clock.now() / 1000),
+          nowSec,
           isSelfHost,
         },
         nonces,
         key.current(),
       )
+      if (!checked.ok && checked.aheadSec) clocksDiffer(Math.abs(checked.aheadSec))
+      return checked
     },
     sign({ nonce }, bodySha) {
       const current = key.current()
@@ -71,13 +75,14 @@ export function verifyPeerRequest(request: PeerRequest, nonces: NonceCache, key:
   const refused = (reason: string) => ({ ok: false, reason }) as const
   if (!key) return refused('no_key')
   if (!ts || !/^\d{9,12}$/.test(ts)) return refused('bad_ts')
-  if (Math.abs(nowSec - Number(ts)) > WINDOW_SEC) return refused('stale')
   if (!nonce || !/^[0-9a-f]{32}$/.test(nonce)) return refused('bad_nonce')
   if (!bodySha || !/^[0-9a-f]{64}$/.test(bodySha)) return refused('bad_body')
   if (!sig || !/^[0-9a-f]{64}$/.test(sig)) return refused('bad_sig')
   if (!request.isSelfHost(request.host)) return refused('wrong_host')
   const expected = hmacHex(key, canonicalRequest({ ...request, ts, nonce, bodySha }))
   if (!safeEqualHex(expected, sig)) return refused('bad_sig')
+  const aheadSec = Number(ts) - nowSec
+  if (Math.abs(aheadSec) > WINDOW_SEC) return { ...refused('stale'), aheadSec }
   // Last: who can't sign can't fill the memory either.
   if (!nonces.claim(nonce, nowSec)) return refused('replay')
   return { ok: true, nonce, bodySha }

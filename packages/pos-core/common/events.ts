@@ -63,6 +63,8 @@ export interface PeerNews {
   states: PeerState[]
   /** The states are all that the shop has; otherwise what isn't named stays as it was. */
   complete?: true
+  /** Minutes between this till's clock and that of another one, which therefore refuse each other. */
+  clocksDiffer?: number
 }
 
 /** A till of the shop that runs an older version, or sells from an older catalogue without a way to get the new one. */
