@@ -43,9 +43,15 @@ With the demo shop it can bring along:
   --country be                the shop in Belgium, with a fiscal data module that signs what it sells
   --fiscal k3f|epson          an Italian fiscal printer, beside the other devices
   --tills 2                   further tills of the same shop
-  --lan                       lets phones on your network reach the till; otherwise only this machine does
+  --lan                       lets phones on your network open the pages that are printed; otherwise only this machine does
   --update VERSION            a release that the till downloads and installs as soon as no order is open
-  --technician                a page at which a technician asks to see and steer the till`)
+  --technician                a page at which a technician asks to see and steer the till
+
+What can be tried there:
+  a waiter's phone            Special functions, Link phone: it shows the code that the phone's page asks for
+  courses                     the kitchen button sends one course after the other
+  how the till looks          Settings, Appearance: everybody has their own
+  a shift service             Sara (103) sells once she has clocked in at the time clock`)
   process.exit(0)
 }
 if (Boolean(values.cloud) !== Boolean(values.token)) {
@@ -168,7 +174,10 @@ async function connect(where: { base: string; token: string }) {
     await invoke('db:settings:set', ['device.api_url', address])
     await invoke('db:settings:set', ['pos_token', token])
   }
-  if (isNew && office) await invoke('db:settings:set', ['register_number', '1'])
+  if (isNew && office) {
+    await invoke('db:settings:set', ['register_number', '1'])
+    await invoke('db:settings:set', ['register_name', 'Till 1'])
+  }
   if (isNew) await invoke('cloud:sync-now', [])
   await belgium?.connect(invoke)
   await devices?.connect(invoke)
@@ -189,7 +198,7 @@ async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke'])
   }
   if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env, connected })
   await phone?.close()
-  phone = await startPhone(tillUrl)
+  phone = await startPhone(tillUrl, { lan: values.lan })
   console.log(`A waiter's phone: ${phone.url}\nGuests book at ${await tillUrl()}/book\n`)
 }
 

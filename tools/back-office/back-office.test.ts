@@ -74,7 +74,7 @@ test('a shop is there again after a restart, and a void that came before its rec
   await office.close()
 
   office = await startBackOffice({ file })
-  expect(office.shop.settings).toEqual({ greeting: 'Ciao' })
+  expect(office.shop.settings).toMatchObject({ greeting: 'Ciao' })
   expect(office.shop.stock.find(({ product_id }) => product_id === 'cannolo')?.qty).toBe(3)
   const published = await fetch(url.replace(/^http:\/\/[^/]+/, office.url))
   expect(await published.json()).toMatchObject({ voided: true, pdf_base64: 'JVBERi0=' })

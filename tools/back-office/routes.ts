@@ -9,6 +9,7 @@ import { peoplePaths } from './paths/people'
 import { requestPaths } from './paths/requests'
 import { salesPaths } from './paths/sales'
 import { servicePaths } from './paths/service'
+import { shiftPaths } from './paths/shifts'
 import { tenderPaths } from './paths/tenders'
 import { tillPaths } from './paths/till'
 
@@ -25,6 +26,7 @@ export const PATHS: Paths = {
   ...tillPaths,
   ...cataloguePaths,
   ...peoplePaths,
+  ...shiftPaths,
   ...salesPaths,
   ...fiscalPaths,
   ...requestPaths,

@@ -75,7 +75,7 @@ export interface Shop {
 }
 
 const MODULES =
-  'tables zoltbook self_order kiosk online_pickup delivery_integrations staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced gift_cards barcode_scanner'.split(
+  'tables zoltbook self_order kiosk online_pickup delivery_integrations staff_shifts kitchen takeaway pricelists customer_db loyalty variants combos promotions_advanced gift_cards barcode_scanner phone_order suite_service zolttydle'.split(
     ' ',
   )
 const BAR = new Set(['bibite', 'birre', 'vini', 'aperitivi'])
@@ -86,7 +86,8 @@ export function demoShop(): Shop {
   )
   return {
     company: { id: 'demo-mezzaluna', business_name: 'Pizzeria Bar Mezzaluna', business_type: 'pizzeria' },
-    settings: {},
+    // Whoever signs in may choose how the till looks.
+    settings: { 'pos_appearance.unlocked': '1' },
     modules: MODULES.map((name) => `module.${name}`),
     employees: DEMO_STAFF.map(({ code, pin, ...person }) => ({
       id: `staff-${code}`,

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
  * A waiter's phone in a browser window. Its page speaks to the till as a phone does; only the way leads through here,
  * because a till answers no page of another address.
  */
-export async function startPhone(tillUrl: () => Promise<string>, port = 0) {
+export async function startPhone(tillUrl: () => Promise<string>, { lan = false } = {}) {
   async function forward(asked: IncomingMessage, reply: ServerResponse) {
     const { method, url = '/', headers } = asked
     const till = new URL(url, await tillUrl())
@@ -22,9 +22,11 @@ export async function startPhone(tillUrl: () => Promise<string>, port = 0) {
     reply.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' })
     reply.end(readFileSync(new URL('page.html', import.meta.url)))
   })
-  await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
+  await new Promise<void>((listening) => server.listen(0, lan ? '0.0.0.0' : '127.0.0.1', listening))
+  // A real phone opens it where it finds the till.
+  const host = lan ? new URL(await tillUrl()).hostname : '127.0.0.1'
   return {
-    url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
+    url: `http://${host}:${(server.address() as AddressInfo).port}`,
     async close() {
       server.closeAllConnections()
       await new Promise((closed) => server.close(closed))

@@ -38,13 +38,6 @@ export const peoplePaths: Paths = {
     for (const entry of (body.entries as Item[]) ?? []) shop.received[`timeclock:${entry.id}`] = entry
     return { json: done }
   },
-  // Nobody at the demo shop has a shift plan elsewhere.
-  'GET /api/pos/zolttydle/clock': () => ({
-    json: { ok: true, require_clock: false, linked_staff: [], entries: [], remote_ok: true },
-  }),
-  'POST /api/pos/zolttydle/clock': () => ({
-    json: { ok: true, require_clock: false, linked_staff: [], entries: [], remote_ok: true, conflict: false },
-  }),
   'GET /api/zoltbook/timeclock/pull': () => ({ json: done }),
   'GET /api/zoltbook/shifts/pull': () => ({ json: done }),
 }
