@@ -18,11 +18,11 @@ export interface PrinterService extends PrinterDoor {
 
 /** The till's printer and its stations, as they are stored. */
 export function createPrinterService(
-  { settings, clock, events, log }: Pick<Till, 'settings' | 'clock' | 'events' | 'log'>,
+  { settings, clock, events, log, peers }: Pick<Till, 'settings' | 'clock' | 'events' | 'log' | 'peers'>,
   programs: Programs = systemPrograms,
 ): PrinterService {
   const network = createPrinterMonitor({ clock, emit: (list) => events.emit('printer:health', list) })
-  const tools: PrinterTools = { clock, log, network, programs, logo: logoMaker(log) }
+  const tools: PrinterTools = { clock, log, peers, network, programs, logo: logoMaker(log) }
   let config = loadPrinterConfig(settings)
   let adapter = makeAdapterFor(config, tools)
   let isWatching = false

@@ -157,7 +157,7 @@ function assemble(start: Start, db: Store): Running {
       },
       start.registry.underWay,
     ),
-    printer: createPrinterService({ settings, clock, events, log }),
+    printer: createPrinterService({ settings, clock, events, log, peers: lan.door }),
     peers: lan.door,
     lan,
     fdm,

@@ -16,7 +16,7 @@ export interface PrinterAdapter {
 }
 
 /** What the adapters share; connections that outlive a ticket are kept here. */
-export interface PrinterTools extends Pick<Till, 'clock' | 'log'> {
+export interface PrinterTools extends Pick<Till, 'clock' | 'log' | 'peers'> {
   network: PrinterMonitor
   programs: Programs
   logo: Logo

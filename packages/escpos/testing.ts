@@ -1,6 +1,7 @@
 import type { PrinterHealth } from '@zoltpos/pos-core/events'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { memoryLog } from '@zoltpos/runtime/log'
+import { noPeers } from '@zoltpos/till/peers'
 import type { EscPosConfig } from '@zoltpos/till/printer'
 import { onTestFinished } from 'vitest'
 import { type Condition, type PrinterStandIn, startPrinter } from '../../tools/devices/printer'
@@ -41,6 +42,7 @@ export async function connectPrinter({
   const printer = escposPrinter(escpos, {
     clock: fastClock,
     log,
+    peers: noPeers,
     network,
     programs: systemPrograms,
     logo: async () => null,

@@ -2,12 +2,12 @@ import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { ItalianPrinter } from '@zoltpos/till/fiscal'
 import { rtRefundIfEnabled } from './refund'
 import { rtSignSaleIfEnabled } from './sale'
-import { itService, type RtTill } from './service'
+import { itService, type RtTill, settlePrinter } from './service'
 import { rtVoidReceipt } from './void'
 
 /** The shop's Italian fiscal printer, whatever it speaks; a till without one does as if nothing was asked. */
 export const italianPrinter = (till: RtTill): ItalianPrinter => ({
-  settle: async () => (rtIsEnabled(till.db) ? itService(till).settle() : null),
+  settle: () => settlePrinter(till),
   signSale: (sale, errand) => rtSignSaleIfEnabled(till, sale, errand),
   refund: (refund, errand) => rtRefundIfEnabled(till, refund, errand),
   voidReceipt: (receiptId, typed, errand) => rtVoidReceipt(till, receiptId, typed, errand),

@@ -30,11 +30,20 @@ export interface Signed {
 }
 
 /** The printer as the settings name it now: made anew for each operation, so a change needs no restart. */
-export function itService(till: RtTill) {
+function printerOf(till: RtTill) {
   const config = readItConfig(till.settings)
-  const { rtEnabled, mode, host, port } = config
+  const { rtEnabled, mode } = config
   const protocol = !rtEnabled || mode === 'simulator' ? 'simulator' : config.protocol
   const client: RtClient = CLIENTS[protocol](config, till)
+  return { config, protocol, client }
+}
+
+/** Finds out what can be found out about documents whose end nobody saw. */
+export const settlePrinter = async (till: RtTill) => printerOf(till).client.settle?.()
+
+export function itService(till: RtTill) {
+  const { config, protocol, client } = printerOf(till)
+  const { rtEnabled, mode, host, port } = config
   const log = deviceLog('rt', till)
   log.info('ItalianFiscalService init', { rtEnabled, mode, protocol, host, port })
 
@@ -52,7 +61,6 @@ export function itService(till: RtTill) {
   }
 
   return {
-    settle: async () => client.settle?.(),
     ask<Q extends Question>(question: Q): ReturnType<RtClient[Q]> {
       log.info(`${question}()`)
       return client[question]() as ReturnType<RtClient[Q]>

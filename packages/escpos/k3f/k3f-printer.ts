@@ -18,7 +18,10 @@ interface K3fPrinter extends PrinterAdapter {
 }
 
 /** Prints tickets on the fiscal printer, as documents that aren't fiscal. */
-export function k3fPrinter(config: K3fConfig, tools: Pick<PrinterTools, 'clock' | 'log'>): K3fPrinter {
+export function k3fPrinter(
+  config: K3fConfig,
+  tools: Pick<PrinterTools, 'clock' | 'log' | 'peers'>,
+): K3fPrinter {
   const { host = config.host, port = config.port } = parseRtHost(config.host)
   const link = k3fLink({ host, port, timeoutMs: 8000 }, tools)
   const pitch = pitchOf(config.pitch)

@@ -13,7 +13,12 @@ export const pitchOf = (text: string | undefined): Pitch =>
 /** A ticket as plain lines: this printer draws neither pictures nor QR codes, and cuts by itself. */
 export function renderK3fLines(ticket: readonly TicketLine[], pitch: Pitch = '1'): NonFiscalLine[] {
   const columns = COLUMNS[pitch]
-  return ticket.flatMap((line) => textsOf(line, columns)).map((text) => ({ text, pitch }))
+  // Where a barcode's number stands in letters too, it would be there twice.
+  const texts = new Set(ticket.map((line) => line.kind === 'text' && line.text))
+  return ticket
+    .filter((line) => line.kind !== 'barcode' || !texts.has(line.data))
+    .flatMap((line) => textsOf(line, columns))
+    .map((text) => ({ text, pitch }))
 }
 
 function textsOf(line: TicketLine, columns: number): string[] {

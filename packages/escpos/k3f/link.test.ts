@@ -1,5 +1,6 @@
 import { handClock } from '@zoltpos/runtime/clock'
 import { memoryLog } from '@zoltpos/runtime/log'
+import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import { openK3f } from '../../../tools/devices/fiscal/testing'
 import { k3fPrinter } from './k3f-printer'
@@ -9,7 +10,7 @@ import { printNonFiscal, showDisplay, status } from './printer'
 async function connect() {
   const clock = handClock()
   const printer = await openK3f({ onSilence: () => void clock.advance(10_000) })
-  const till = { clock, log: memoryLog() }
+  const till = { clock, log: memoryLog(), peers: noPeers }
   return { printer, clock, till, link: k3fLink(printer, till) }
 }
 
@@ -119,6 +120,8 @@ test('a ticket reaches the paper in the width of its font', async () => {
       { kind: 'separator', char: '=' },
       { kind: 'feed', lines: 2 },
       { kind: 'barcode', data: '123' },
+      { kind: 'barcode', data: 'HOLD1' },
+      { kind: 'text', text: 'HOLD1' },
       { kind: 'cut' },
     ]),
   ).toEqual({ ok: true })
@@ -133,6 +136,7 @@ test('a ticket reaches the paper in the width of its font', async () => {
     '',
     '',
     '      123',
+    'HOLD1',
   ])
   expect(await adapter.printRaw(new Uint8Array())).toEqual({ ok: false, reason: 'unsupported_on_k3f' })
   printer.device.paperOut = true

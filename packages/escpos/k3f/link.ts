@@ -3,6 +3,8 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
 import { inTurn } from '@zoltpos/runtime/memory'
+import { claimWhenFree } from '@zoltpos/till/peers'
+import type { Till } from '@zoltpos/till/till'
 import { ACK, k3fFrame, k3fParseFrame, NAK } from './frames'
 
 export interface K3fAddress {
@@ -25,8 +27,13 @@ export interface K3fLink {
   key: string
   timeoutMs: number
   rawSession<T>(work: Conversation<T>): Promise<T>
-  /** The same, after everything that others have to say to this printer. */
+  /** The same, after everything that this till has to say to the printer. */
   session<T>(work: Conversation<T>): Promise<T>
+  /**
+   * Has the printer to itself for a whole document: it puts every line on the one that is open, whichever till of the shop
+   * sends it.
+   */
+  alone<T>(work: () => Promise<T>): Promise<T>
 }
 
 interface K3fConnection {
@@ -35,7 +42,7 @@ interface K3fConnection {
   close(): void
 }
 
-export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): K3fLink {
+export function k3fLink(address: K3fAddress, till: Pick<Till, 'clock' | 'log' | 'peers'>): K3fLink {
   const { host, port = 9100, timeoutMs = 10_000 } = address
   const key = `${host}:${port}`
   const open = () => connect({ host, port, timeoutMs }, till)
@@ -60,6 +67,12 @@ export function k3fLink(address: K3fAddress, till: { clock: Clock; log: Log }): 
     timeoutMs,
     rawSession,
     session: (work) => k3fQueue(key, () => rawSession(work)),
+    alone: (work) =>
+      k3fQueue(key, async () => {
+        const claim = await claimWhenFree(till, `printer ${key}`)
+        if (!claim.ok) throw refusalIn('ERR213', 'claim')!
+        return work().finally(claim.end)
+      }),
   }
 }
 
@@ -69,7 +82,7 @@ const LONGEST_REPLY = 64 * 1024
 const PRINTERS = { db: {} }
 
 /** Runs the job after all that came before it for the same printer. */
-export const k3fQueue = <T>(key: string, job: () => Promise<T>): Promise<T> => inTurn(PRINTERS, key, job)
+const k3fQueue = <T>(key: string, job: () => Promise<T>): Promise<T> => inTurn(PRINTERS, key, job)
 
 const fiscal = (code: string, message: string, retryable = false) =>
   new RtError(message, { code, kind: 'fiscal', retryable })

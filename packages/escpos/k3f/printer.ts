@@ -80,20 +80,22 @@ export async function closeLeftTicket(exec: Exec): Promise<boolean> {
 
 export const printNonFiscal = (link: K3fLink, lines: readonly NonFiscalLine[]) =>
   answerOf(
-    link.session(async (exec, renew) => {
-      // Some firmware wants the longer form.
-      const open = () => exec('40011').catch(() => exec('400110000000000'))
-      await open().catch(async (refusal) => {
-        if (!(await closeLeftTicket(exec))) throw refusal
-        await open()
-      })
-      try {
-        for (const { text, pitch = '1' } of lines) await exec(`4003${pitch}${lun(k3fLine(text, 42))}`)
-      } finally {
-        // Left open, it would stand in the way of the next sale.
-        await renew().catch(() => {})
-        await exec('4004').catch(() => {})
-        await exec('3013').catch(() => {})
-      }
-    }),
+    link.alone(() =>
+      link.rawSession(async (exec, renew) => {
+        // Some firmware wants the longer form.
+        const open = () => exec('40011').catch(() => exec('400110000000000'))
+        await open().catch(async (refusal) => {
+          if (!(await closeLeftTicket(exec))) throw refusal
+          await open()
+        })
+        try {
+          for (const { text, pitch = '1' } of lines) await exec(`4003${pitch}${lun(k3fLine(text, 42))}`)
+        } finally {
+          // Left open, it would stand in the way of the next sale.
+          await renew().catch(() => {})
+          await exec('4004').catch(() => {})
+          await exec('3013').catch(() => {})
+        }
+      }),
+    ),
   )

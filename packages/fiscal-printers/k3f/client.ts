@@ -3,7 +3,6 @@ import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtClient, RtSignResult } from '../client'
 import type { RtTill } from '../service'
-import { alone } from './alone'
 import { type K3fPrinter, printDocument } from './document'
 import { testLink } from './test-link'
 import { hasOpenErrands, settleOpen } from './unsettled'
@@ -36,7 +35,7 @@ export function k3fClient({ descCols, ...address }: Options, till: RtTill): RtCl
     signSale: (sale, errand, isRefund = false) =>
       printDocument(printer, isRefund ? 'refund' : 'sale', sale, errand),
     signVoid: (sale, errand) => printDocument(printer, 'void', sale, errand),
-    settle: async () => hasOpenErrands(printer) && alone(printer, () => settleOpen(printer)),
+    settle: async () => hasOpenErrands(printer) && link.alone(() => settleOpen(printer)),
     printXReport: () => report('2003', 'x_report'),
     printZReport: () => report('2002', 'z_report'),
     openDrawer: () => openDrawer(link),

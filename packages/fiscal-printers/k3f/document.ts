@@ -7,7 +7,6 @@ import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import type { RtSale, RtSignResult } from '../client'
 import type { RtTill } from '../service'
 import { sayOnce } from '../unknown-outcome'
-import { alone } from './alone'
 import { maskLotteryCode, open7101, payment3007, type TakesBack } from './document-commands'
 import { failureOf } from './failure'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
@@ -39,7 +38,7 @@ export async function printDocument(
   errand: Errand,
 ) {
   const document = prepare(type, sale)
-  return alone(printer, () => print(printer, document, errand))
+  return printer.link.alone(() => print(printer, document, errand))
 }
 
 function prepare(type: Prepared['type'], sale: RtSale): Prepared {
