@@ -3,7 +3,7 @@ import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, isEmpty, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { printReports } from './report'
@@ -32,7 +32,7 @@ interface FdmReportRef {
 /** Reads the day as it stands; nothing is closed. */
 export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
   const period = periodOf(till, ask)
-  const totals = zTotals(till.db, zSnapshot(till.db, period), period.day)
+  const totals = zTotals(till.db, zSnapshot(till.db, period, till.clock.now()), period.day)
   let fdm: FdmReports | null
   try {
     fdm = await signReports(till, 'x', ask)
@@ -61,6 +61,7 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
           throw new Error(`FDM Z: ${refusal.message}`)
         })
         await printRtZ(till)
+        recordWhatIsKnown(till)
         return fdm
       },
       async print(totals, fdm) {
@@ -83,6 +84,7 @@ export async function autoZ(till: Till, day: string): Promise<ZRun> {
       async fiscal() {
         const fdm = await till.fiscal.belgian.signAutoZ(day)
         await printRtZ(till)
+        recordWhatIsKnown(till)
         return fdm === 'already' ? null : fdm
       },
       async print(totals, fdm) {
@@ -94,8 +96,7 @@ export async function autoZ(till: Till, day: string): Promise<ZRun> {
 
 function periodOf({ db, clock }: Till, { date }: ClosureAsk) {
   const hour = dayBoundaryHour(db)
-  const now = clock.now()
-  return { day: isDay(date) ? date : businessDay(now, hour), hour, until: now }
+  return { day: isDay(date) ? date : businessDay(clock.now(), hour), hour }
 }
 
 async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promise<FdmReports | null> {
@@ -105,7 +106,8 @@ async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promis
   })
   if (signed !== 'already') return signed
   // A closure that was cut short after the module had signed leaves sales that only the till has to close.
-  if (isEmpty(zSnapshot(till.db, periodOf(till, ask)))) throw new Error('journée déjà clôturée')
+  if (isEmpty(zSnapshot(till.db, periodOf(till, ask), till.clock.now())))
+    throw new Error('journée déjà clôturée')
   return null
 }
 

@@ -3,6 +3,8 @@ import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { expect, test } from 'vitest'
 import { openEpson, openK3f } from '../../tools/devices/fiscal/testing'
+import { closureChannels } from '../closures/channels'
+import { autoZ } from '../closures/close'
 import { openCounter, written } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
@@ -18,7 +20,7 @@ async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
   applyItConfig(till, { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` })
   const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
   const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
-  return { ...counter, counter, fiscal, k3f, papers: printer.papers, order, close }
+  return { ...counter, counter, fiscal, k3f, printer, papers: printer.papers, order, close }
 }
 
 test('a discounted bill is printed to the cent, and its receipt knows the number', async () => {
@@ -191,4 +193,34 @@ test('the pole shows the newest state of a burst, once, and is given back when t
   await seen().toContain('EUR 2.40'.padStart(20))
   pushPoleDisplay(till, { veille: true })
   await seen().toBeNull()
+})
+
+test.each(['custom_k3f', 'epson_fp'] as const)(
+  'the till’s Z has what the %s closed: the sale that it was printing, not the next',
+  async (protocol) => {
+    const { till, order, pay, papers, rows, printer } = await openBar(protocol)
+    const { 'closure:do': close } = closureChannels(till)
+    written(await pay(order('o1'), 10))
+    printer.fault({ delayMs: 30, times: 1 })
+    const isPrinting = new Promise<void>((heard) => printer.onChange(heard))
+    const printed = pay(order('o2'), 10)
+    await isPrinting
+    const [z, next] = [close({ type: 'z' }), pay(order('o3'), 10)]
+    expect(await z).toMatchObject({ ok: true, totals: { revenue: 20 } })
+    written(await printed)
+    written(await next)
+    expect(papers.map(({ kind }) => kind)).toEqual(['sale', 'sale', 'report', 'sale'])
+    expect(rows('SELECT order_id FROM receipts WHERE closed_z_id IS NULL')).toEqual([{ order_id: 'o3' }])
+  },
+)
+
+test('an automatic Z at night has what the printer closed, after midnight too', async () => {
+  const { till, order, pay, rows } = await openBar()
+  till.clock.advance(new Date(2027, 0, 4, 23).getTime() - till.clock.now())
+  written(await pay(order('o1'), 10))
+  await till.clock.advance(2 * 3_600_000)
+  written(await pay(order('o2'), 10))
+  await till.clock.advance(2 * 3_600_000)
+  expect(await autoZ(till, '2027-01-04')).toMatchObject({ ok: true, totals: { revenue: 20 } })
+  expect(rows('SELECT 1 FROM receipts WHERE closed_z_id IS NULL')).toEqual([])
 })

@@ -1,6 +1,7 @@
+import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { noErrand } from '@zoltpos/till/testing'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
@@ -121,4 +122,33 @@ test('a report names each medium, not the card that paid first', async () => {
   const paper = onPaper(till.fiscal.belgian.reportLines(turnoverEventId, userEventId))
   expect(paper).toEqual(expect.arrayContaining(['  Carte cadeau | 6,00', '  Carte de débit | 4,00']))
   expect(paper.join()).not.toMatch(/29316766139177|Bancontact/)
+})
+
+test('the till’s Z has what the module closed: the sale that it was signing, not the next', async () => {
+  const { till, close, order, pay, fdm, days } = await openDay()
+  fdm.fault({ operation: 'SignSale', delayMs: 30, times: 1 })
+  const signed = pay(order('a'), 10, by)
+  await vi.waitFor(() => expect(fdm.state.heard).toBe(1), { interval: 1 })
+  const [z, next] = [close('z'), pay(order('b'), 10, by)]
+  expect(await z).toMatchObject({ ok: true, totals: { revenue: 10 } })
+  written(await signed)
+  written(await next)
+  expect(days().map((day) => day.split(' ')[0])).toEqual([
+    'SALE',
+    'REPORT_TURNOVER_Z',
+    'REPORT_USER_Z',
+    'SALE',
+  ])
+  const open = till.db.prepare('SELECT order_id FROM receipts WHERE closed_z_id IS NULL').all()
+  expect(open).toEqual([{ order_id: 'b' }])
+})
+
+test('what is sold after a Z is the next day’s for the module, and no automatic Z of the till takes it', async () => {
+  const { till, close, sell } = await openDay()
+  await sell()
+  expect(await close('z')).toMatchObject({ ok: true })
+  await sell()
+  const due = (at: number) => dueAutoDay(till.db, at, { enabled: true, time: '23:00' }, 5)
+  const night = new Date(2027, 0, 4, 23).getTime()
+  expect([due(night), due(night + 24 * HOUR)]).toEqual([null, '2027-01-05'])
 })

@@ -1,3 +1,5 @@
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { type Instant, localStamp } from '@zoltpos/pos-core/time'
 import { addDays, businessDay } from './business-day'
@@ -37,7 +39,8 @@ export function dueAutoDay(
   const isDue = (day: string) => autoDueAt(day, config, hour) <= Number(now)
   const today = businessDay(now, hour)
   const day = [today, addDays(today, -1), addDays(today, -2)].find(isDue)
-  if (!day || hasRun(db, day) || isEmpty(zSnapshot(db, { day, hour, until: now }))) return null
+  if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || isEmpty(zSnapshot(db, { day, hour }, now)))
+    return null
   const failedAt = lastFailure(db, day)
   return failedAt && failedAt > localStamp(Number(now) - retryMinutes * MINUTE) ? null : day
 }
@@ -48,6 +51,14 @@ const hasRun = (db: Db, day: string) =>
       `SELECT 1 FROM z_closures
        WHERE business_date = ? AND source = 'auto' AND status IN ('running', 'done', 'needs_review')`,
     )
+    .get(day) !== undefined
+
+/** What is sold after a Z that somebody made is the next day's for the fiscal module, and so it is here. */
+const wentOnAsNextDay = (db: Db, day: string) =>
+  beSceActive(db) &&
+  (readSetting(db, 'fdm.last_z_booking_date') ?? '') >= day &&
+  db
+    .prepare(`SELECT 1 FROM z_closures WHERE business_date = ? AND source = 'manual' AND status = 'done'`)
     .get(day) !== undefined
 
 const lastFailure = (db: Db, day: string) =>

@@ -5,12 +5,12 @@ import { handClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import { dueAutoDay } from './auto-day'
-import { recoverInterruptedZ, runZ, type ZActs } from './run'
+import { recoverInterruptedZ, runZ, serialize, type ZActs } from './run'
 import { zSnapshot, zTotals } from './totals'
 
 const today = '2027-01-06'
 const at = (hour: number, day = 6) => new Date(2027, 0, day, hour).getTime()
-const manual = (hour: number) => ({ day: today, hour: 0, source: 'manual', until: at(hour) }) as const
+const manual = { day: today, hour: 0, source: 'manual' } as const
 const auto = { day: today, hour: 0, source: 'auto' } as const
 const acts: ZActs = { fiscal: async () => null, print: async () => {} }
 
@@ -65,7 +65,7 @@ test('the totals of a day: change stays out of the cash, refunds and voids are t
   move('m1', 'opening', 100)
   move('m2', 'in', 20)
   move('m3', 'out', 50)
-  expect(zTotals(db, zSnapshot(db, { day: today, hour: 0 }), today)).toEqual({
+  expect(zTotals(db, zSnapshot(db, { day: today, hour: 0 }, at(14)), today)).toEqual({
     date: today,
     revenue: 67.5,
     tickets: 3,
@@ -88,8 +88,12 @@ test('a Z takes everything that no Z has closed, older days and training too, an
   sell('old', at(9, 3))
   sell('morning', at(14))
   sell('training', at(10), { training: 1 })
-  sell('later', at(15))
-  const [first, second] = await Promise.all([runZ(till, manual(14), acts), runZ(till, manual(16), acts)])
+  const selling = async () => sell('later', at(14))
+  const [first, , second] = await Promise.all([
+    runZ(till, manual, acts),
+    serialize(till, selling),
+    runZ(till, manual, acts),
+  ])
   if (!first.ok || first.skipped || !second.ok || second.skipped) throw new Error('not closed')
   expect(closedBy()).toEqual({ old: first.id, morning: first.id, training: first.id, later: second.id })
   expect([first.totals.tickets, second.totals.tickets]).toEqual([2, 1])
@@ -132,7 +136,7 @@ test('a till killed while the device works leaves the documents to the next Z', 
 
 test('a till killed while the report prints has closed the day, and the back office will hear of it', async () => {
   sell('a', at(9))
-  void runZ(till, manual(14), { ...acts, print: () => new Promise(() => {}) })
+  void runZ(till, manual, { ...acts, print: () => new Promise(() => {}) })
   await till.clock.advance(0)
   expect(recoverInterruptedZ(till)).toEqual([])
   expect(closedBy().a).toBe(archives()[0]?.id)
@@ -145,7 +149,7 @@ test('a receipt that is voided while the device works is not in the takings', as
     db.write((tx) => tx.prepare(`UPDATE receipts SET voided = 1 WHERE id = 'a'`).run())
     return null
   }
-  const run = await runZ(till, manual(14), { ...acts, fiscal: voiding })
+  const run = await runZ(till, manual, { ...acts, fiscal: voiding })
   expect(run).toMatchObject({ totals: { revenue: 10, voided_total: 10 } })
   expect(db.prepare('SELECT totals_json FROM z_closures').get()?.totals_json).toContain('"revenue":10,')
 })
@@ -153,7 +157,7 @@ test('a receipt that is voided while the device works is not in the takings', as
 test('a day without sales has a manual Z but no automatic one', async () => {
   sell('training', at(9), { training: 1 })
   expect(await runZ(till, auto, acts)).toEqual({ ok: true, skipped: 'empty' })
-  expect(await runZ(till, manual(14), acts)).toMatchObject({ ok: true, totals: { tickets: 0 } })
+  expect(await runZ(till, manual, acts)).toMatchObject({ ok: true, totals: { tickets: 0 } })
   expect(closedBy().training).not.toBeNull()
 })
 

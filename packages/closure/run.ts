@@ -49,7 +49,7 @@ async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<
   const startedAt = till.clock.now()
   const begun = till.db.write((tx) => begin(tx, input, startedAt))
   if ('skipped' in begun) return begun
-  const { id, snapshot } = begun
+  const { id } = begun
 
   let fiscal: FdmReports | null
   try {
@@ -64,18 +64,14 @@ async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<
     return { ok: false, id, reason, totals: begun.totals }
   }
 
-  const totals = till.db.write((tx) => finish(tx, { id, snapshot, input, startedAt }, till))
+  const totals = till.db.write((tx) => finish(tx, id, input, till))
   await acts.print(totals, fiscal).catch((error) => till.log.warn('[closure] print:', error))
   till.cloud.flush('closures')
   return { ok: true, id, totals, fiscal }
 }
 
-function begin(
-  tx: Tx,
-  input: ZInput,
-  startedAt: Instant,
-): Skipped | { id: string; snapshot: ZSnapshot; totals: ClosureTotals } {
-  const snapshot = zSnapshot(tx, input)
+function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: string; totals: ClosureTotals } {
+  const snapshot = zSnapshot(tx, input, startedAt)
   if (input.source === 'auto' && isEmpty(snapshot)) return { ok: true, skipped: 'empty' }
   const id = randomUUID()
   const totals = zTotals(tx, snapshot, input.day)
@@ -94,46 +90,38 @@ function begin(
       JSON.stringify(totals),
       localStamp(startedAt),
     )
-  return changes === 0 ? { ok: true, skipped: 'already' } : { id, snapshot, totals }
-}
-
-interface Run {
-  id: string
-  snapshot: ZSnapshot
-  input: ZInput
-  startedAt: Instant
+  return changes === 0 ? { ok: true, skipped: 'already' } : { id, totals }
 }
 
 /**
- * Marks the documents, ends the run and queues its archive in one transaction: a till that is switched off here has
- * either closed the day for good or not at all.
+ * Counts and marks the documents, ends the run and queues its archive in one transaction: a till that is switched off here
+ * has either closed the day for good or not at all. Counted only now: the devices had first to end the sale that they were
+ * at, and closed the day with it.
  */
-function finish(tx: Tx, { id, snapshot, input, startedAt }: Run, { clock, log }: ClosureTill): ClosureTotals {
-  // A receipt may have been voided while the device worked; no later Z would take that back.
+function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill): ClosureTotals {
+  const now = clock.now()
+  const snapshot = zSnapshot(tx, input, now)
+  const { countedIds, receiptIds, cashIds } = snapshot
   const totals = zTotals(tx, snapshot, input.day)
-  const at = utcStamp(clock.now())
   tx.prepare(
-    `UPDATE receipts SET closed_z_at = ?, closed_z_id = ?
-     WHERE closed_z_at IS NULL AND id IN (SELECT value FROM json_each(?))`,
-  ).run(at, id, JSON.stringify(snapshot.receiptIds))
+    `UPDATE receipts SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
+  ).run(utcStamp(now), id, JSON.stringify(receiptIds))
   tx.prepare(
-    `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ?
-     WHERE closed_z_at IS NULL AND id IN (SELECT value FROM json_each(?))`,
-  ).run(at, id, JSON.stringify(snapshot.cashIds))
-  tx.prepare(`UPDATE z_closures SET status = 'done', totals_json = ?, finished_at = ? WHERE id = ?`).run(
-    JSON.stringify(totals),
-    localStamp(clock.now()),
-    id,
-  )
-  const queued = tx.attempt(() => enqueueZ(tx, id, archiveOf(snapshot, totals, input, startedAt)))
+    `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
+  ).run(utcStamp(now), id, JSON.stringify(cashIds))
+  tx.prepare(
+    `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
+     WHERE id = ?`,
+  ).run(countedIds.length, idsHash(countedIds), JSON.stringify(totals), localStamp(now), id)
+  const queued = tx.attempt(() => enqueueZ(tx, id, archiveOf(snapshot, totals, input, now)))
   if (!queued.ok) log.error('[cloud] Z enqueue failed:', queued.error)
   return totals
 }
 
-function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, startedAt: Instant): ZArchive {
+function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, closedAt: Instant): ZArchive {
   const { countedIds, receiptIds, firstAt } = snapshot
   const from = dayStart(input.day, input.hour)
-  const made_at = localStamp(startedAt)
+  const made_at = localStamp(closedAt)
   const counted = new Set(countedIds)
   return {
     type: 'z',

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -38,31 +39,28 @@ export interface ZSnapshot {
 export interface ClosedPeriod {
   day: string
   hour: number
-  /** Ends the period before its day does. */
-  until?: Instant
 }
 
 /**
- * Everything that no Z has closed and that was made before the end of the day. There is no lower bound: a day
- * that was never closed is taken by the next Z.
+ * Everything that no Z has closed, but for what was sold since the day ended. A day that was never closed is taken by the
+ * next Z, and so is what a clock that was ahead has dated later than now.
  */
-export function zSnapshot(db: Db, { day, hour, until }: ClosedPeriod): ZSnapshot {
-  const dayEnd = localDayBounds(day, hour).until
-  // Stamps hold whole seconds: what was made just now belongs to this closure, as it does on the fiscal printer.
-  const asked = until === undefined ? null : utcStamp(Number(until) + 1000)
-  const end = asked && asked < dayEnd ? asked : dayEnd
+export function zSnapshot(db: Db, { day, hour }: ClosedPeriod, now: Instant): ZSnapshot {
+  // A fiscal printer knows no day: its Z takes all that it has printed.
+  const end = rtIsEnabled(db) ? '9999' : localDayBounds(day, hour).until
+  const sinceThen = [end, utcStamp(now)]
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
-       WHERE closed_z_at IS NULL AND datetime(created_at) < ? ORDER BY at, id`,
+       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY at, id`,
     )
-    .all(end)
+    .all(...sinceThen)
   const movements = db
     .prepare<{ id: string }>(
       `SELECT id FROM cash_movements
-       WHERE closed_z_at IS NULL AND datetime(created_at) < ? ORDER BY datetime(created_at), id`,
+       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY datetime(created_at), id`,
     )
-    .all(end)
+    .all(...sinceThen)
   const counted = receipts.filter(({ training }) => !training)
   return {
     receiptIds: receipts.map(({ id }) => id),

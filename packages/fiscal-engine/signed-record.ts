@@ -171,12 +171,12 @@ const settleDevices = async ({ fiscal, log }: Till) => {
  */
 export async function finishErrands(till: Till, records: readonly SignedRecord[], isLast = false) {
   dropLeft(till, records)
-  writeAnswered(till, records, isLast)
+  recordAnswered(till, records, isLast)
   const isOpen = ({ id, trail, answer }: Errand) => trail !== null && !answer && !isUnderWay(till, id)
   if (!records.some(({ kind }) => errandsOf(till.db, kind).some(isOpen))) return
   await settleDevices(till)
   dropLeft(till, records)
-  writeAnswered(till, records, isLast)
+  recordAnswered(till, records, isLast)
 }
 
 function dropLeft(till: Till, records: readonly SignedRecord[]) {
@@ -189,7 +189,8 @@ function dropLeft(till: Till, records: readonly SignedRecord[]) {
 /** Records that could not be written: their next chance is another start. */
 const unwritable = perTill(() => new Set<number>())
 
-function writeAnswered(till: Till, records: readonly SignedRecord[], isLast: boolean) {
+/** Makes the records of what is answered already; no device is asked. */
+export function recordAnswered(till: Till, records: readonly SignedRecord[], isLast: boolean) {
   for (const record of records) {
     for (const errand of errandsOf(till.db, record.kind)) {
       if (!errand.answer || errand.record || isUnderWay(till, errand.id)) continue

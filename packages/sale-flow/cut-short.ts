@@ -1,4 +1,4 @@
-import { finishErrands, type SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
+import { finishErrands, recordAnswered, type SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { MOVE } from '@zoltpos/pos-services/tables/move'
 import { WORK } from '@zoltpos/pos-services/timeclock/work-record'
 import type { Till } from '@zoltpos/till/till'
@@ -18,3 +18,6 @@ export const finishWhatWasSigned = (till: Till) => finishErrands(till, RECORDS, 
 
 /** While the till runs. */
 export const finishLateAnswers = (till: Till) => finishErrands(till, RECORDS)
+
+/** Once the devices have closed the day: a sale whose answer they found on that occasion belongs to it. */
+export const recordWhatIsKnown = (till: Till) => recordAnswered(till, RECORDS, true)

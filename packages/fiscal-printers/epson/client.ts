@@ -2,6 +2,7 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { type HttpAnswer, httpPost } from '@zoltpos/runtime/http-post'
+import { inTurn } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import type { RtClient, RtSale, RtSignResult } from '../client'
 import { outcomeUnknown, printUnseen } from '../unknown-outcome'
@@ -35,7 +36,11 @@ export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 
   }
   const log = deviceLog('rt', till)
 
-  async function post(body: string, label: string, onSent = () => {}): Promise<EpsonReply> {
+  // A Z among the sales closes those before it, and no other.
+  const post = (body: string, label: string, onSent?: () => void) =>
+    inTurn(till, endpoint, () => postNow(body, label, onSent))
+
+  async function postNow(body: string, label: string, onSent = () => {}): Promise<EpsonReply> {
     log.info(`→ ${label}`, { endpoint, length: body.length })
     const terms = { clock: till.clock, timeoutMs, onSent }
     const answer = await httpPost(endpoint, body, headers, terms).catch((error) => {
