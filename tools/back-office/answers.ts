@@ -23,6 +23,8 @@ export interface Ask {
 export interface Answer {
   status?: number
   json?: unknown
+  /** In place of JSON. */
+  pdf?: Buffer
   headers?: Record<string, string>
 }
 

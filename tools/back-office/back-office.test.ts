@@ -77,7 +77,7 @@ test('a shop is there again after a restart, and a void that came before its rec
   expect(office.shop.settings).toMatchObject({ greeting: 'Ciao' })
   expect(office.shop.stock.find(({ product_id }) => product_id === 'cannolo')?.qty).toBe(3)
   const published = await fetch(url.replace(/^http:\/\/[^/]+/, office.url))
-  expect(await published.json()).toMatchObject({ voided: true, pdf_base64: 'JVBERi0=' })
+  expect([office.shop.receipts.r1?.voided, await published.text()]).toEqual([true, '%PDF-'])
   await office.close()
 })
 

@@ -175,13 +175,13 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
     return PATHS[found.name]!(ask)
   }
 
-  function send(response: ServerResponse, { status = 200, json, headers }: Answer, line: Fault['line']) {
+  function send(response: ServerResponse, { status = 200, json, pdf, headers }: Answer, line: Fault['line']) {
     if (line === 'drop') return response.destroy()
     if (line === 'fail') return response.writeHead(500).end('{"ok":false,"reason":"internal"}')
     if (line === 'page') return response.writeHead(200).end('<h1>We are back soon</h1>')
-    const body = Buffer.from(json === undefined ? '' : JSON.stringify(json))
+    const body = pdf ?? Buffer.from(json === undefined ? '' : JSON.stringify(json))
     response.writeHead(status, {
-      'Content-Type': 'application/json',
+      'Content-Type': pdf ? 'application/pdf' : 'application/json',
       'Content-Length': body.length,
       'X-Payload-Bytes': body.length,
       'X-Payload-Sha256': sha256(body),

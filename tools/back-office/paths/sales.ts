@@ -50,7 +50,9 @@ function undo(shop: Shop, sold: Record<string, unknown>) {
 export const salesPaths: Paths = {
   'GET /r/:token': ({ shop, params: [token] }) => {
     const found = Object.values(shop.receipts).find((each) => each.token === token)
-    return found ? { json: { ...found, pdf_base64: shop.papers[found.id] } } : refuse(404, 'not_found')
+    const paper = found && shop.papers[found.id]
+    if (paper) return { pdf: Buffer.from(paper, 'base64') }
+    return found ? { json: found } : refuse(404, 'not_found')
   },
   'POST /api/pos/receipts/upload': receipt,
   'POST /api/pos/receipts/void': ({ shop, body }) => {
