@@ -3,6 +3,7 @@ import { uploadReceipt } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { handOut } from '@zoltpos/receipt/handed-out'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
@@ -64,7 +65,7 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
   })
   const local = till.peers.publishPdf(pdf, `preconto-${orderId.slice(-6)}.pdf`)
   const online = till.cloud.token() ? await uploadPreconto(till, order, bill, pdf) : null
-  return published(online ?? local?.url)
+  return published(till, online ?? local?.url)
 }
 
 const LONGEST_WAIT_MS = 4_000
@@ -108,15 +109,15 @@ export async function receiptDocument(
   if (!receipt) throw new Error('Scontrino non trovato')
   const online = webAddressOf(receipt.cloud_url)
   if (receipt.cloud_status === 'uploaded' && online) {
-    return { ...(await published(online)), source: 'cloud' }
+    return { ...(await published(till, online)), source: 'cloud' }
   }
   if (!orderHead(till, receipt.order_id)) throw new Error('Ordine collegato non trovato')
   const pdf = await receiptPdf(till, receiptId)
   const local = till.peers.publishPdf(pdf, `scontrino-${receipt.receipt_number}.pdf`)
-  return { ...(await published(local?.url)), source: 'lan' }
+  return { ...(await published(till, local?.url)), source: 'lan' }
 }
 
-async function published(url: string | undefined) {
+async function published(till: Till, url: string | undefined) {
   if (!url) throw new Error('Server locale non attivo')
-  return { url, qr: await qrOf(url) }
+  return { url: handOut(till, url), qr: await qrOf(url) }
 }

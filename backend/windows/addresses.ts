@@ -20,13 +20,13 @@ function filePath({ pathname }: URL) {
 }
 
 /**
- * The few outside pages that the till shows: the maker's site, documents that the till itself serves, and those that its
- * back office keeps.
+ * The few outside pages that the till shows: the maker's site, documents that the till itself serves, and where its back
+ * office keeps others.
  */
-export function isAllowedPopupUrl(address: string, lan: string[], backOffice: string[] = []): boolean {
+export function isAllowedPopupUrl(address: string, lan: string[], documents: string[] = []): boolean {
   const url = parse(address)
-  if (!url || url.username || url.password) return false
-  if (originsOf(backOffice).includes(url.origin)) return true
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password) return false
+  if (originsOf(documents).includes(url.origin)) return true
   const host = url.hostname.toLowerCase()
   if (url.protocol === 'https:') return host === PRODUCT_SITE || host.endsWith(`.${PRODUCT_SITE}`)
   return url.protocol === 'http:' && originsOf(lan).includes(url.origin) && url.pathname.startsWith('/pdf/')

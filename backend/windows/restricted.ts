@@ -1,14 +1,16 @@
+import { wasHandedOut } from '@zoltpos/receipt/handed-out'
 import type { Till } from '@zoltpos/till/till'
 import type { Host } from '../shell/host'
 import { isAllowedPopupUrl } from './addresses'
 
 /** Shows an outside page that the till allows; any other address opens nothing. */
 export async function openRestrictedWindow(
-  { host, log, peers, cloud }: Pick<Till, 'log' | 'peers' | 'cloud'> & { host: Host },
+  till: Pick<Till, 'db' | 'log' | 'peers'> & { host: Host },
   url: string,
 ): Promise<boolean> {
-  const [lan, backOffice] = [peers.urls(), [cloud.base(), ...cloud.nodes()]]
-  const allows = (wanted: string) => isAllowedPopupUrl(wanted, lan, backOffice)
+  const { host, log, peers } = till
+  const [lan, documents] = [peers.urls(), wasHandedOut(till, url) ? [url] : []]
+  const allows = (wanted: string) => isAllowedPopupUrl(wanted, lan, documents)
   if (!allows(url)) return false
   return host
     .openWindow({

@@ -39,7 +39,7 @@ test.each([
   ['http://office.example/r/abc', false],
   ['javascript:alert(1)', false],
 ])('popup %s: %s', (url, allowed) => {
-  expect(isAllowedPopupUrl(url, ['http://10.0.0.5:4455'], ['https://office.example/api'])).toBe(allowed)
+  expect(isAllowedPopupUrl(url, ['http://10.0.0.5:4455'], ['https://office.example/r/xyz'])).toBe(allowed)
 })
 
 test('a page of the same folder is not the till', () => {
