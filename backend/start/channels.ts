@@ -1,6 +1,7 @@
 import { storedDesign } from '@zoltpos/cloud-sync/shop/designs'
 import { pushDisplayState } from '@zoltpos/cloud-sync/shop/device-requests'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
+import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
 import { isLegalPage, legalPageUrl } from '@zoltpos/pos-core/legal-pages'
 import { within } from '@zoltpos/runtime/within'
 import { restart } from '../database/channels'
@@ -25,7 +26,7 @@ export const appChannels = (till: Running) => ({
     till.settings.set('device.mode', wanted)
     return { ok: true, mode: wanted, restartRequired: wanted !== till.mode } as const
   },
-  'customer-display:update': (state: unknown) => {
+  'customer-display:update': (state: Partial<CustomerDisplayState>) => {
     till.customerDisplay.push(state)
     pushPoleDisplay(till, state)
     return { ok: true } as const

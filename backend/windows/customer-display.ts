@@ -1,4 +1,5 @@
 import type { Settings } from '@zoltpos/local-db/settings'
+import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
@@ -8,7 +9,7 @@ import type { Run } from '../shell/run'
 import { countPhysicalMonitors, looksMirrored, pickCustomerDisplay, switchToExtend } from './displays'
 
 export interface CustomerDisplay {
-  push(state: unknown): void
+  push(state: Partial<CustomerDisplayState>): void
   status(): Promise<{ attached: boolean; screens: number }>
   /** Opens, moves or closes the window as screens come and go. */
   ensure(): Promise<void>
