@@ -241,7 +241,7 @@ test('a refund gives back what was signed; only a whole one names the sale', asy
 })
 
 test('a menu brings back the VAT that was charged for it', async () => {
-  const { order, pay, run, receipts, fdm } = await openBelgianShop()
+  const { order, pay, run, receipts, fdm, rows } = await openBelgianShop()
   run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")
   run("UPDATE combo_items SET menu_price = 1 WHERE id = 'lunch-2'")
   const lunch = { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 }
@@ -255,6 +255,11 @@ test('a menu brings back the VAT that was charged for it', async () => {
       items: [{ order_item_id: 'o1-1', qty: 1 }],
     })
   }
+  const recorded = rows('SELECT vat_breakdown FROM receipts') as { vat_breakdown: string }[]
+  expect(recorded.slice(0, 2).map(({ vat_breakdown }) => JSON.parse(vat_breakdown))).toEqual([
+    { 12: { base: 16.7, vat: 2 }, 21: { base: 1.4, vat: 0.3 } },
+    { 12: { base: -8.35, vat: -1 }, 21: { base: -0.7, vat: -0.15 } },
+  ])
   const vat = (a: number, b: number) => ({ vatCalc: [{ totalAmount: a }, { totalAmount: b }] })
   expect(fdm.log.map(({ answer }) => answer)).toMatchObject([
     vat(18.7, 1.7),

@@ -49,7 +49,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       amount_card: method === 'card' ? -total : 0,
       amount_change: 0,
       total: -total,
-      vat_breakdown: vatGivenBack(refund),
+      vat_breakdown: fdm?.vat ?? vatGivenBack(refund),
       notes: `RESO scontrino ${source.receipt_number}/${source.receipt_year}${reason ? ` — ${reason}` : ''}`,
       fiscal_footer: fdm?.footer ?? [],
       rt_ref: null,

@@ -111,7 +111,7 @@ function receiptOf(
     amount_card: request.amount_card,
     amount_change: request.amount_change,
     total,
-    vat_breakdown: request.vat_breakdown ?? {},
+    vat_breakdown: signed.fdm?.vat ?? request.vat_breakdown ?? {},
     notes: request.notes ?? null,
     fiscal_footer: fiscalFooterLines(signed),
     rt_ref: rtRefJson(signed.rt, till.clock.now()),

@@ -1,6 +1,7 @@
 import type { Errand } from '@zoltpos/local-db/errands'
 import { FdmError, fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import type { TicketLine } from './ticket-line'
 
 /**
@@ -38,6 +39,8 @@ export interface FdmOutcome {
   training?: true
   eventId?: string
   messages?: string[]
+  /** As the module computed it: a menu's articles have rates of their own. */
+  vat?: VatBreakdown
 }
 
 export interface FdmReports {
