@@ -3,12 +3,20 @@ import { createVault } from '@zoltpos/local-db/vault'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { memoryLog } from '@zoltpos/runtime/log'
+import { closedPrinter, type PrinterDoor } from '@zoltpos/till/printer'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
 const by = { staff_id: CASHIER.id }
+
+const printerTo =
+  (papers: string[][]): PrinterDoor['printAt'] =>
+  async (_station, lines) => {
+    papers.push(onPaper(lines))
+    return { ok: true }
+  }
 
 test('a sale is signed before its receipt is written, and the ticket shows the signature', async () => {
   const { till, order, pay, row, signed } = await openBelgianShop()
@@ -238,6 +246,32 @@ test('a refund gives back what was signed; only a whole one names the sale', asy
   })
   expect(fdm.log[3]?.input.fdmRef).toMatchObject({ totalCounter: 3 })
   expect(signed()).toEqual(['1 SALE 27', '2 SALE -9', '3 SALE 10', '4 SALE -10'])
+})
+
+test('a ticket is found by the number that stands on it, and its refund is a ticket of its own', async () => {
+  const papers: string[][] = []
+  const printer = { ...closedPrinter, printAt: printerTo(papers) }
+  const { order, pay, receipts, till } = await openBelgianShop({ printer })
+  order('o1', [{ product_name: 'Lobster', unit_price: 30 }], { table_id: 't4' })
+  order('o2', [{ product_name: 'Coffee', unit_price: 3 }])
+  // The table's order has the first number, and the till counts only receipts.
+  expect(written(await pay('o1', 30, by))).toMatchObject({ receipt_number: 1, paper_number: 2 })
+  expect(written(await pay('o2', 3, by))).toMatchObject({ receipt_number: 2, paper_number: 3 })
+  expect(receipts['db:receipts:refund-lookup']({ number: 2 })).toMatchObject({
+    receipt: { receipt_number: 2, total: 30 },
+  })
+  expect(receipts['db:receipts:history']({ number: 3 })).toMatchObject([{ receipt_number: 3, total: 3 }])
+  expect(receipts['db:receipts:refund-lookup']({ number: 1 })).toMatchObject({ ok: false })
+  // Signed numbers go on over the turn of the year.
+  await till.clock.advance(365 * 24 * 3_600_000)
+  expect(receipts['db:receipts:refund-lookup']({ number: 3 })).toMatchObject({ receipt: { total: 3 } })
+
+  const items = [{ order_item_id: 'o2-1', qty: 1 }]
+  const refund = { number: 3, method: 'cash', staffId: CASHIER.id, items }
+  expect(await receipts['db:receipts:refund'](refund)).toMatchObject({ ok: true, total: -3 })
+  expect(papers).toHaveLength(1)
+  expect(papers[0]).toContain('REMBOURSEMENT')
+  expect(papers[0]?.join()).not.toMatch(/RESO|PRO FORMA|PAS UN TICKET/)
 })
 
 test('a menu brings back the VAT that was charged for it', async () => {

@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { localDateISO, localDayBounds } from '@zoltpos/pos-core/time'
 import { buildReceiptTicketContext } from '@zoltpos/receipt/context'
+import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import { renderTicket } from '@zoltpos/receipt/template'
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
@@ -51,18 +52,18 @@ async function printCopy(
 }
 
 function findByNumber(db: Db, { number, date, year }: ReprintAsk, today: string): string | undefined {
+  const wanted = Number(number)
   if (!date) {
     return db
       .prepare<{ id: string }>(
-        'SELECT id FROM receipts WHERE receipt_number = ? AND receipt_year = ? ORDER BY rowid LIMIT 1',
+        `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND (receipt_year = ? OR ${IS_SIGNED}) ORDER BY rowid LIMIT 1`,
       )
-      .get(Number(number), year || Number(today.slice(0, 4)))?.id
+      .get(wanted, wanted, year || Number(today.slice(0, 4)))?.id
   }
   const { from, until } = localDayBounds(date)
   return db
     .prepare<{ id: string }>(
-      `SELECT id FROM receipts WHERE receipt_number = ? AND created_at >= ? AND created_at < ?
-       ORDER BY rowid LIMIT 1`,
+      `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND created_at >= ? AND created_at < ? ORDER BY rowid LIMIT 1`,
     )
-    .get(Number(number), from, until)?.id
+    .get(wanted, wanted, from, until)?.id
 }

@@ -153,5 +153,5 @@ async function finishOther(till: Till, asked: AskedSale, others: Errand[]): Prom
   }
   const written = await finishEarlier(till, SALE, asked.sale.order_id, sameAs(asked, SALE.keyOf))
   const last = written.at(-1)
-  return last ? refusedAsPaid(till.db, last.answer.receipt_number) : null
+  return last ? refusedAsPaid(till.db, last.answer.paper_number) : null
 }

@@ -6,6 +6,8 @@ export interface CreatedReceipt {
   reason?: undefined
   id: string
   receipt_number: number
+  /** As it stands on the ticket. */
+  paper_number: number
   fiscal_status: string
   fiscal_document_id?: string
   fdm: FdmOutcome | null

@@ -3,12 +3,14 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { refundedQtyByItem } from './refund-stock'
 
 export interface RefundRequest {
+  /** As it stands on the ticket. */
   number: number
-  /** The running year when absent. */
+  /** The running year when absent. Signed numbers have none. */
   year?: number
   items: { order_item_id: string; qty: number }[]
   /** How the money goes back. */
@@ -49,11 +51,11 @@ type RefundRefusal = {
 export const findSale = (db: Db, { number, year }: { number: number; year?: number }, now: number) =>
   db
     .prepare<ReceiptRow>(
-      `SELECT * FROM receipts
-       WHERE receipt_number = ? AND receipt_year = ? AND voided = 0 AND total > 0 AND refund_of IS NULL
-         AND training = 0`,
+      `SELECT * FROM receipts r WHERE ${HAS_NUMBER} AND (receipt_year = ? OR ${IS_SIGNED})
+         AND voided = 0 AND total > 0 AND refund_of IS NULL AND training = 0
+       ORDER BY rowid DESC LIMIT 1`,
     )
-    .get(numberOf(number), numberOf(year) || new Date(now).getFullYear())
+    .get(numberOf(number), numberOf(number), numberOf(year) || new Date(now).getFullYear())
 
 export const soldItems = (db: Db, orderId: string) =>
   db

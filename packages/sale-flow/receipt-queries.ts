@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localDayBounds } from '@zoltpos/pos-core/time'
+import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { SoldItem } from './prepare-refund'
 
@@ -59,7 +60,7 @@ export interface HistoryFilter {
   limit?: number
 }
 
-const HISTORY = `SELECT r.id, r.order_id, r.receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
+const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
      r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
      (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
    FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
@@ -74,8 +75,8 @@ export function receiptHistory(db: Db, filter?: HistoryFilter | null): HistoryRo
     return db.prepare<HistoryRow>(`${HISTORY} ${NEWEST_FIRST}`).all(from, until, most)
   }
   return db
-    .prepare<HistoryRow>(`${HISTORY} AND r.receipt_number = ? ${NEWEST_FIRST}`)
-    .all(from, until, Math.trunc(number!), most)
+    .prepare<HistoryRow>(`${HISTORY} AND ${HAS_NUMBER} ${NEWEST_FIRST}`)
+    .all(from, until, Math.trunc(number!), Math.trunc(number!), most)
 }
 
 interface ReceiptWithOrder extends ListedReceipt {
@@ -106,7 +107,8 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
   const receipt = db
     .prepare<ReceiptWithOrder>(
       `SELECT r.*, o.type, o.table_id, o.status AS order_status, o.guests, o.price_list, o.discount_type,
-         o.discount_value, o.prepaid_total, o.notes AS order_notes, o.customer_id, t.name AS table_name
+         o.discount_value, o.prepaid_total, o.notes AS order_notes, o.customer_id, t.name AS table_name,
+         ${PAPER_NUMBER} AS receipt_number
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
        WHERE r.id = ?`,
     )

@@ -5,7 +5,9 @@ import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-en
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
-import { comandaPrinter } from '@zoltpos/pos-services/kitchen/paper'
+import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
+import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -26,13 +28,13 @@ import { type AskedRefund, REFUND } from './write-refund'
 export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?: number }) {
   const receipt = findSale(db, asked, clock.now())
   if (!receipt) return { ok: false, reason: 'not_found' } as const
-  const { id, order_id, receipt_number, receipt_year, total, payment_method } = receipt
+  const { id, order_id, receipt_year, total, payment_method } = receipt
   return {
     ok: true,
     receipt: {
       id,
       order_id,
-      receipt_number,
+      receipt_number: paperNumberOf(db, id),
       receipt_year,
       total,
       payment_method,
@@ -177,11 +179,17 @@ function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, wri
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
   const footer = fdm?.footer ?? []
-  const slip = refundSlip(refund, written, request.method, footer)
-  comandaPrinter(till, slip, 'receipt', `n° ${written.receipt_number}`)
+  const paper_number = paperNumberOf(till.db, written.id)
+  // What the module signed is the customer's ticket: nothing else may say the same.
+  const ticket = fdm && renderReceiptTicket(till, written.id)
+  if (ticket) printOrTell(till, ticket.lines, 'receipt', `n° ${paper_number}`)
+  else {
+    comandaPrinter(till, refundSlip(refund, written, request.method, footer), 'receipt', `n° ${paper_number}`)
+  }
   return {
     ok: true,
     ...written,
+    paper_number,
     total: -refund.total,
     fdm: fdm && { footer, qr: fdm.qr, messages: fdm.messages },
   } as const

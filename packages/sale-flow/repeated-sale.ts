@@ -6,6 +6,7 @@ import { languageOf } from '@zoltpos/pos-core/languages'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FdmOutcome, RtOutcome } from '@zoltpos/till/fiscal'
 import type { CheckedSale } from './checked-sale'
@@ -26,7 +27,7 @@ export function answerOfRepeat(db: Db, sale: CheckedSale, now: number): CreatedR
   const same = receipts.find((receipt) => isSamePayment(db, receipt, sale))
   if (same) return answerOf(db, same)
   if (sale.total <= 0) return null
-  return refusedAsPaid(db, last.receipt_number)
+  return refusedAsPaid(db, paperNumberOf(db, last.id))
 }
 
 function isRecorded(db: Db, { order_id, request }: CheckedSale, now: number): boolean {
@@ -71,6 +72,7 @@ function answerOf(db: Db, receipt: ReceiptRow): CreatedReceipt {
   return {
     id: receipt.id,
     receipt_number: receipt.receipt_number,
+    paper_number: paperNumberOf(db, receipt.id),
     fiscal_status: document?.status ?? 'failed',
     fiscal_document_id: document?.id,
     fdm: isBelgian ? (signed as FdmOutcome | null) : null,

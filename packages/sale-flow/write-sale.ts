@@ -28,6 +28,7 @@ import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
@@ -158,7 +159,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   })
   const { fdm, rt } = signed
   return {
-    answer: { id, receipt_number, ...document, fdm, rt },
+    answer: { id, receipt_number, paper_number: paperNumberOf(tx, id), ...document, fdm, rt },
     training,
     hasGiftHolds: gift.holds > 0,
     earnedPoints,

@@ -11,18 +11,23 @@ export function kitchenPaper({ fiscal }: Pick<Till, 'fiscal'>, lines: TicketLine
   return insertBeforeCut(lines, [{ kind: 'text', text: 'PRO FORMA', align: 'C', bold: true }, ...mention])
 }
 
-/** Prints at the station that serves the target, else on the till's own printer. Nobody waits for it, but all hear if it fails. */
-export function comandaPrinter(
-  till: Pick<Till, 'fiscal' | 'printer' | 'log' | 'events'>,
+type PrintingTill = Pick<Till, 'fiscal' | 'printer' | 'log' | 'events'>
+
+/** The same for paper that is no receipt. */
+export const comandaPrinter = (
+  till: PrintingTill,
   lines: TicketLine[],
   station: StationTarget,
   about: string,
-) {
+) => printOrTell(till, kitchenPaper(till, lines), station, about)
+
+/** Prints at the station that serves the target, else on the till's own printer. Nobody waits for it, but all hear if it fails. */
+export function printOrTell(till: PrintingTill, lines: TicketLine[], station: StationTarget, about: string) {
   const missed = (reason: string) => {
     till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)
     till.events.emit('printer:missed', { station, about, reason })
   }
-  till.printer.printAt(station, kitchenPaper(till, lines)).then(
+  till.printer.printAt(station, lines).then(
     (answer) => answer.ok || missed(answer.reason),
     (error) => missed(messageOf(error)),
   )

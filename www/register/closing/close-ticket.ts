@@ -113,7 +113,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   openDialog('receipt', {
     receipt: {
       id: answer.id,
-      receiptNumber: answer.receipt_number,
+      receiptNumber: answer.paper_number,
       total: priced.sale.total ?? 0,
       cash: close.cash > 0,
       change,

@@ -95,7 +95,7 @@ export const createRefund = (onDone: (text: string) => void) =>
           ...(need?.doc && wholeNumber(rtDoc) > 0 && { rtDoc: wholeNumber(rtDoc) }),
         })
         if (answer.ok && method === 'cash') void openDrawer()
-        if (answer.ok) return onDone(t('pos.refund.done', { n: answer.receipt_number }))
+        if (answer.ok) return onDone(t('pos.refund.done', { n: answer.paper_number }))
         if (answer.reason === 'rt_ref_required') {
           const asks = 'need' in answer ? answer.need : null
           return set({ need: asks ?? { z: true, doc: true }, error: t('pos.refund.rt_ref_needed') })
