@@ -1,6 +1,6 @@
 import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-day'
 import { runZ, type ZRun } from '@zoltpos/closure/run'
-import { type ClosureTotals, isEmpty, zSnapshot, zTotals } from '@zoltpos/closure/totals'
+import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
@@ -106,8 +106,8 @@ async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promis
   })
   if (signed !== 'already') return signed
   // A closure that was cut short after the module had signed leaves sales that only the till has to close.
-  if (isEmpty(zSnapshot(till.db, periodOf(till, ask), till.clock.now())))
-    throw new Error('journée déjà clôturée')
+  const { countedIds } = zSnapshot(till.db, periodOf(till, ask), till.clock.now())
+  if (countedIds.length === 0) throw new Error('journée déjà clôturée')
   return null
 }
 

@@ -1,5 +1,6 @@
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { onPaper } from '@zoltpos/receipt/testing'
+import { addCashMovement } from '@zoltpos/sale-flow/cash'
 import { noErrand } from '@zoltpos/till/testing'
 import { expect, test, vi } from 'vitest'
 import { closureChannels } from '../closures/channels'
@@ -32,8 +33,13 @@ test('an X reads the day, a Z closes it, and a second Z signs nothing', async ()
   const z = await close('z')
   expect(z).toMatchObject({ ok: true, fdm: { reportNo: 1, bookingDate: '2027-01-04' } })
   expect(await close('z')).toMatchObject({ ok: false, reason: 'FDM Z: journée déjà clôturée' })
-  expect(fdm.log).toHaveLength(7)
-  expect(days().at(-1)).toBe('REPORT_USER_Z 2027-01-04')
+  // The evening ends after the Z: that alone is nothing to close.
+  await till.fiscal.belgian.signDrawerOpen(CASHIER.id)
+  await addCashMovement(till, { type: 'out', amount: 20, staffId: CASHIER.id })
+  await till.fiscal.belgian.signWork(CASHIER.id, 'OUT', noErrand)
+  expect(await close('z')).toMatchObject({ ok: false, reason: 'FDM Z: journée déjà clôturée' })
+  expect(fdm.log).toHaveLength(10)
+  expect(days().at(-1)).toBe('WORK_OUT 2027-01-05')
 
   const { turnoverEventId, userEventId } = (z as { fdm: { turnoverEventId: string; userEventId: string } })
     .fdm

@@ -57,9 +57,13 @@ function hasSomethingToReport({ till, config }: Turn): boolean {
   return hasActs(till, open) || unreportedTerminalEvents(till, open).entries.length > 0
 }
 
+// Somebody counts the drawer, reprints a ticket and goes home.
 const hasActs = ({ db }: FdmTill, { id }: Period) =>
   db
-    .prepare(`SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND operation NOT LIKE 'REPORT_%' LIMIT 1`)
+    .prepare(
+      `SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND operation NOT LIKE 'REPORT_%'
+         AND operation NOT IN ('DRAWER_OPEN', 'MONEY_IN_OUT', 'WORK_IN', 'WORK_OUT', 'COPY') LIMIT 1`,
+    )
     .get(id) !== undefined
 
 const MOST_DAYS = 31
