@@ -320,6 +320,36 @@ test('one article comes back at what the whole bill’s promotion left of it', a
   expect(signed()).toEqual(['1 SALE 15', '2 SALE -7.5'])
 })
 
+test('a guest who paid a share gets back what he paid for an article, as it was signed', async () => {
+  const { order, pay, receipts, fdm } = await openBelgianShop()
+  order('o1', [{ qty: 2 }, { product_id: 'beer', product_name: 'Beer', qty: 4, unit_price: 5, vat_rate: 21 }])
+  const part = (id: string, unit_price: number) => ({ order_item_id: id, qty: 1, unit_price })
+  const split_lines = [part('o1-1', 5), part('o1-2', 5)]
+  for (const slice of [1, 2, 3, 4]) {
+    written(
+      await pay('o1', 10, {
+        ...by,
+        split_mode: 'equal',
+        split_people: 4,
+        split_paid_slices: slice,
+        split_lines,
+      }),
+    )
+  }
+  const refund = {
+    number: 1,
+    method: 'cash',
+    staffId: CASHIER.id,
+    items: [{ order_item_id: 'o1-2', qty: 2 }],
+  }
+  expect(await receipts['db:receipts:refund'](refund)).toMatchObject({ ok: true, total: -2.5 })
+  const { transaction } = fdm.log.at(-1)!.input
+  expect(transaction?.transactionLines).toMatchObject([
+    { mainProduct: { productName: 'Beer', quantity: -0.5, unitPrice: 5 }, lineTotal: -2.5 },
+  ])
+  expect(JSON.stringify(transaction)).not.toContain('Remise')
+})
+
 test('when the module hangs, nobody who waits behind the first waits longer', async () => {
   const { till, fdm, order, pay, waitInVain, signed } = await openBelgianShop()
   const restore = fdm.fault({ deaf: true })

@@ -17,6 +17,7 @@ import {
   prepareRefund,
   type RefundRequest,
   refundedTotal,
+  type SoldItem,
   soldItems,
 } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
@@ -124,7 +125,7 @@ async function madeBefore(till: Till, request: RefundRequest) {
 }
 
 async function sign(
-  { fiscal }: Till,
+  { db, fiscal }: Till,
   { refund: { source, lines, total }, request }: AskedRefund,
   errand: Errand,
 ): Promise<FiscalAnswer | RtRefusal | FiscalFailure> {
@@ -150,9 +151,17 @@ async function sign(
   )
   if (!printed.ok) return printed
 
+  const isShare = source.split_mode !== null && source.split_mode !== 'items'
+  const ordered = (sold: SoldItem) =>
+    soldItems(db, source.order_id).reduce(
+      (sum, line) =>
+        line.product_id === sold.product_id && line.product_name === sold.product_name ? sum + line.qty : sum,
+      0,
+    )
   const refund = {
     originalReceiptId: source.id,
     lines: lines.map(({ src, qty, unitEff }) => ({
+      ...(isShare && { ofShare: qty / ordered(src) }),
       productId: src.product_id,
       name: src.product_name,
       qty,

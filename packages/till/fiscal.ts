@@ -54,7 +54,15 @@ export interface FdmReports {
 
 export interface FdmRefund {
   originalReceiptId: string
-  lines: { productId: string | null; name: string; qty: number; unitPrice: number; vatRate: number }[]
+  lines: {
+    productId: string | null
+    name: string
+    qty: number
+    unitPrice: number
+    vatRate: number
+    /** Of an equal share of a bill: which part of what it has of this article comes back. */
+    ofShare?: number
+  }[]
   payments: { media: string; amount: number }[]
   full: boolean
   staffId: string | null

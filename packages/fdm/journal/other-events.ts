@@ -22,15 +22,16 @@ export const fdmSignRefund = (
   signEvent(till, ({ config }) => () => {
     const { originalReceiptId, full, staffId, payments } = refund
     const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
-    const asked = refund.lines.map(({ productId, name, unitPrice, vatRate, qty }) =>
-      baseLine(till.db, {
+    const asked = refund.lines.map(({ productId, name, unitPrice, vatRate, qty, ofShare }) => ({
+      ...baseLine(till.db, {
         product_id: productId,
         product_name: name,
         qty,
         unit_price: unitPrice,
         vat_rate: vatRate,
       }),
-    )
+      ofShare,
+    }))
     const paid = sumOf(payments, ({ amount }) => Math.abs(amount))
     const lines = fitToRefund(refundLinesFrom(sale?.input ?? null, asked, full), paid, config.language)
     const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })

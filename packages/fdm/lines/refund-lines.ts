@@ -10,7 +10,7 @@ import { rateOfLabel } from './vat-label'
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
 export function refundLinesFrom(
   sold: Pick<EventInput, 'transaction'> | null,
-  asked: readonly SaleLine[],
+  asked: readonly (SaleLine & { ofShare?: number })[],
   full: boolean,
 ): SaleLine[] {
   const left = (sold?.transaction?.transactionLines ?? []).map((line) => ({
@@ -18,11 +18,15 @@ export function refundLinesFrom(
     left: line.mainProduct.quantity,
   }))
   takeOutCorrections(left)
-  if (!left.some((each) => each.left > 0)) return [...asked]
+  if (!left.some((each) => each.left > 0)) return asked.map(({ ofShare: _, ...line }) => line)
   if (full) return left.filter((each) => each.left !== 0).map((each) => partOf(each.line, each.left))
-  return asked.flatMap((line) => {
+  return asked.flatMap(({ ofShare, ...line }) => {
     const parts: SaleLine[] = []
-    let missing = round4(Math.abs(line.qty))
+    // A guest who paid a quarter of the bill has a quarter of a pizza on his ticket.
+    const had = sumOf(left, (each) =>
+      isSameArticle(each.line.mainProduct, line) ? each.line.mainProduct.quantity : 0,
+    )
+    let missing = round4(ofShare === undefined ? Math.abs(line.qty) : ofShare * had)
     for (const each of left) {
       if (missing <= 0 || each.left <= 0 || !isSameArticle(each.line.mainProduct, line)) continue
       const taken = Math.min(missing, each.left)
