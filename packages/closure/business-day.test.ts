@@ -1,6 +1,8 @@
+import { businessDate } from '@zoltpos/fdm/periods'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { testTill } from '@zoltpos/till/testing'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { autoDueAt } from './auto-day'
 import { businessDay, dayBoundaryHour } from './business-day'
 
@@ -8,7 +10,7 @@ test.each([
   [{}, 0],
   [{ 'fdm.day_change_hour': '6' }, 0],
   [{ 'fdm.sce_enabled': '1' }, 5],
-  [{ 'fdm.sce_locked': '1', 'fdm.day_change_hour': '' }, 0],
+  [{ 'fdm.sce_locked': '1', 'fdm.day_change_hour': '' }, 5],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '15' }, 12],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': 'abc' }, 5],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '-2' }, 0],
@@ -34,4 +36,22 @@ test.each([
   [0, '7:30', new Date(2024, 2, 10, 23, 59)],
 ])('the 10th, changing at %i and set to %s, closes at %s', (hour, time, at) => {
   expect(new Date(autoDueAt('2024-03-10', { time }, hour))).toEqual(at)
+})
+
+test('in the nights when clocks change, till and fiscal module begin the day at the same moment', () => {
+  const zone = process.env.TZ
+  process.env.TZ = 'Europe/Brussels'
+  onTestFinished(() => {
+    if (zone === undefined) delete process.env.TZ
+    else process.env.TZ = zone
+  })
+  const app = { clockProblem: () => null }
+  for (const night of [Date.UTC(2026, 2, 29), Date.UTC(2026, 9, 25), Date.UTC(2026, 5, 1)]) {
+    for (let minute = 0; minute < 8 * 60; minute += 15) {
+      const at = night + minute * 60_000
+      const day = businessDate({ app } as never, { dayChangeHour: 5 }, at)
+      const { from, until } = localDayBounds(day, 5)
+      expect([businessDay(at, 5), from <= utcStamp(at) && utcStamp(at) < until]).toEqual([day, true])
+    }
+  }
 })

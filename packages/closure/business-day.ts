@@ -1,30 +1,30 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
-import { type Instant, pad2 } from '@zoltpos/pos-core/time'
+import { type Instant, localDateISO, pad2 } from '@zoltpos/pos-core/time'
 
 const LATEST_BOUNDARY = 12
 
 /** The hour at which the business day changes: midnight, unless the law of the country lets a night's sales end later. */
 export function dayBoundaryHour(db: Db): number {
   if (!beSceActive(db)) return 0
-  const hour = Number(readSetting(db, 'fdm.day_change_hour') ?? 5)
+  const stored = readSetting(db, 'fdm.day_change_hour')?.trim()
+  const hour = stored ? Number(stored) : 5
   return Number.isFinite(hour) ? Math.min(LATEST_BOUNDARY, Math.max(0, Math.trunc(hour))) : 5
 }
 
-/** The business day of a moment. The clock on the wall decides, also in a night that has 23 or 25 hours. */
-export function businessDay(at: Instant, hour: number): string {
-  const wall = new Date(at)
-  return dayText(wall.getFullYear(), wall.getMonth(), wall.getDate(), wall.getHours() - hour)
-}
+const HOUR = 3_600_000
+
+/** The business day of a moment. It lasts so many hours after midnight, also in a night that has 23 or 25, as for the fiscal module. */
+export const businessDay = (at: Instant, hour: number): string => localDateISO(Number(at) - hour * HOUR)
 
 export function addDays(day: string, days: number): string {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   return dayText(year, month - 1, date + days)
 }
 
-const dayText = (...fields: [year: number, month: number, date: number, hour?: number]) =>
-  new Date(Date.UTC(...(fields as [number, number, number]))).toISOString().slice(0, 10)
+const dayText = (...fields: [year: number, month: number, date: number]) =>
+  new Date(Date.UTC(...fields)).toISOString().slice(0, 10)
 
 /** When a business day begins, on the till's wall. */
 export const dayStart = (day: string, hour: number): string => `${day} ${pad2(hour)}:00:00`

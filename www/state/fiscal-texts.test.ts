@@ -32,6 +32,9 @@ test('a wrong clock and a dead line are said in words', () => {
     message: 'FDM request timed out after 8000ms',
   }
   expect(fiscalRefusalText(refused, 'sale')).toMatch(/: le module ne répond pas\. Vérifiez/)
+  expect(formatFiscalError(refused.code, refused.message)).toMatch(
+    /^Le module fiscal \(FDM\) ne répond pas\..*\.$/,
+  )
 })
 
 test('a refusal says what was refused, and by whom', () => {

@@ -54,8 +54,15 @@ export const isFiscalErrorCode = (code: unknown): code is FiscalErrorCode =>
 
 export function formatFiscalError(code: unknown, message?: string | null): string {
   if (isFiscalErrorCode(code)) return knownFiscalErrorText(code, message)
-  return readable(message) || translator.t('fiscal_errors.generic')
+  const trouble = troubleOf(message)
+  if (trouble === 'no_answer') return translator.t('fiscal_errors.module_silent')
+  return (
+    (trouble && asSentence(readable(message))) || readable(message) || translator.t('fiscal_errors.generic')
+  )
 }
+
+/** The same words are the end of other sentences. */
+const asSentence = (text: string) => `${text.charAt(0).toUpperCase()}${text.slice(1)}.`
 
 /** What the main process says of a dead line is for its log. */
 const DEVICE_TROUBLES = [
@@ -67,11 +74,14 @@ const DEVICE_TROUBLES = [
   [/^K3F error ERR213/, 'printer_busy'],
 ] as const
 
+const troubleOf = (message: string | null | undefined) =>
+  DEVICE_TROUBLES.find(([words]) => words.test(message?.trim() ?? ''))?.[1]
+
 /** Its words for a wrong clock are a key. */
 function readable(message: string | null | undefined): string {
   const text = message?.trim() ?? ''
-  const trouble = DEVICE_TROUBLES.find(([words]) => words.test(text))
-  if (trouble) return translator.t(`fiscal_errors.${trouble[1]}`)
+  const trouble = troubleOf(text)
+  if (trouble) return translator.t(`fiscal_errors.${trouble}`)
   const key = `fiscal_errors.${text}`
   return text.startsWith('clock_') && isTextKey(key) ? translator.t(key) : text
 }

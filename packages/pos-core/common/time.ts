@@ -29,11 +29,13 @@ export function localDateISO(at: Instant): string {
  */
 export function localDayBounds(day: string, hour = 0): { from: string; until: string } {
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
-  const begin = new Date(year, month - 1, date, hour)
+  // Hours after midnight: some nights have one more or less.
+  const changeAfter = (midnight: Date) => new Date(midnight.getTime() + hour * 3_600_000)
+  const begin = changeAfter(new Date(year, month - 1, date))
   if (localDateISO(begin) !== day) return { from: '9999', until: '9999' }
   return {
     from: utcStamp(begin),
-    until: utcStamp(new Date(year, month - 1, date + 1, hour)),
+    until: utcStamp(changeAfter(new Date(year, month - 1, date + 1))),
   }
 }
 
