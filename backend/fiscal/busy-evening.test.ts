@@ -1,3 +1,4 @@
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { tableChannels } from '../tables/channels'
@@ -41,7 +42,7 @@ test.each([1, 3])('after an evening of mishaps (%i) module and till know the sam
   const receipt = (where: string) =>
     pick(
       till.db
-        .prepare<{ id: string; order_id: string; receipt_number: number; total: number }>(
+        .prepare<{ id: string; order_id: string; total: number }>(
           `SELECT * FROM receipts WHERE ${where} ORDER BY rowid`,
         )
         .all(),
@@ -88,7 +89,7 @@ test.each([1, 3])('after an evening of mishaps (%i) module and till know the sam
       return (
         item &&
         receipts['db:receipts:refund']({
-          number: sale.receipt_number,
+          number: paperNumberOf(till.db, sale.id),
           method: pick(['cash', 'card']),
           staffId: CASHIER.id,
           items: [{ order_item_id: item.id, qty: 1 }],
