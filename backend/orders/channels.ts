@@ -42,7 +42,8 @@ export const orderChannels = (till: Till) => ({
   'db:orders:ids-exist': (orderIds: string[]) => existingIds(till.db, orderIds),
   'db:orders:create': (order: NewOrder) => createOrder(till, order),
   'db:orders:update': (orderId: string, patch: OrderPatch) => updateOrder(till, orderId, patch),
-  'db:orders:delete': (orderId: string, staffId?: string | null) => cancelOrder(till, orderId, staffId),
+  'db:orders:delete': (orderId: string, staffId?: string | null, hold?: string | null) =>
+    cancelOrder(till, orderId, staffId, hold),
   'db:orders:duplicate': (ask: { source_order_id: string; staff_id?: string | null }) =>
     duplicateOrder(till, ask),
   'db:orders:split-state': (orderId: string) => splitState(till.db, orderId),

@@ -120,7 +120,7 @@ test('a parked ticket can be scanned again; a cancelled one has no code', async 
   ])
   await channels['print:cancelled']({ items, total: 5 })
   expect(paper.filter((line) => line === 'TICKET ANNULE')).toHaveLength(2)
-  expect(paper).toContain('5,00 EUR')
+  expect(paper).toEqual(expect.arrayContaining(['Total brut | 6,00 EUR', 'Remise | -1,00 EUR', '5,00 EUR']))
   expect(await channels['print:credit-note']({ code: ' ', items })).toEqual({
     ok: false,
     reason: 'missing_code',

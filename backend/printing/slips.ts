@@ -32,14 +32,17 @@ export function printSlip(till: Till, slip: Slip, defaultTitle: string): Promise
     const unit_price = numberOf(item.unit_price)
     return { name: String(item.product_name ?? ''), qty, unit_price, line_total: qty * unit_price }
   })
+  const gross = basket.reduce((sum, line) => sum + line.line_total, 0)
+  const total = typeof slip.total === 'number' ? slip.total : gross
   const now = new Date(clock.now())
   const ticket = renderTicket(getCurrentTicketTemplate(settings), {
     ...ticketMerchant(settings),
     cashier_code: cashierCodeFor(db, slip.staffId),
     ticket_number: code.slice(-8) || null,
     basket,
-    basket_total:
-      typeof slip.total === 'number' ? slip.total : basket.reduce((sum, line) => sum + line.line_total, 0),
+    basket_total: total,
+    // The lines stand at their full price.
+    deductions: { gross, total },
     timestamp: now,
     payment_timestamp: now,
   })

@@ -138,6 +138,32 @@ test('variant stock goes back to the variant, and out again when the refund is v
   written(await refund([['o1-1', 1]]))
 })
 
+test('three for twenty euros: as many come back as were taken, whatever lines the cents make', async () => {
+  const { order, pay, refund, row } = open()
+  const shirt = { product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 2 }
+  order('o1', [{ ...shirt, qty: 3, unit_price: 10, discount_type: 'fixed', discount_value: 10 }])
+  await pay('o1', 20)
+  written(await refund([['o1-1', 3]]))
+  expect(row("SELECT stock_qty FROM product_variants WHERE id = 'shirt-l'")).toEqual({ stock_qty: 12 })
+})
+
+test('a dish taken off after one guest had paid is back in stock when the bill ends', async () => {
+  const { order, pay, orders, stock, row } = open()
+  order('o1', [{}, {}, { unit_price: 5 }])
+  await pay('o1', 20)
+  expect(stock()).toBe(47)
+  await orders['db:order-items:remove']('o1-3')
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+  expect([stock(), row('SELECT status FROM orders')?.status]).toEqual([48, 'closed'])
+})
+
+test('a sale that is made once more takes its sizes from stock', async () => {
+  const { order, orders, row } = open()
+  order('o1', [{ product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 2, qty: 2 }])
+  orders['db:orders:duplicate']({ source_order_id: 'o1' })
+  expect(row("SELECT stock_qty FROM product_variants WHERE id = 'shirt-l'")).toEqual({ stock_qty: 8 })
+})
+
 test('what the table cannot store, and what a device refuses, is refused before anything is written', async () => {
   const signRefund = vi.fn(async () => {
     throw new Error('module unreachable')

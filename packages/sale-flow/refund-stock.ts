@@ -27,13 +27,16 @@ export function putBack(tx: Tx, orderId: string, lines: readonly RefundedLine[])
   const sold = new Map(soldLines(tx, orderId).map((line) => [line.id, line]))
   const stillOut = productsOut(tx, orderId, [...sold.values()])
   return lines.map((line) => {
-    const { product_id, variant_id, variant_stock_taken } = sold.get(line.order_item_id ?? '') ?? {}
+    const source = sold.get(line.order_item_id ?? '')
+    const { product_id, variant_id, variant_stock_taken } = source ?? {}
     const qty = Math.abs(line.qty)
     const stock_back = Math.max(0, Math.min(qty, stillOut.get(product_id ?? '') ?? 0))
     const variant_back = variant_id ? Math.max(0, Math.min(qty, numberOf(variant_stock_taken))) : 0
     if (product_id) stillOut.set(product_id, (stillOut.get(product_id) ?? 0) - stock_back)
     moveProductStock(tx, product_id, stock_back)
     moveVariant(tx, line.order_item_id, variant_id, variant_back)
+    // Odd cents make two lines of one.
+    if (source) source.variant_stock_taken = numberOf(variant_stock_taken) - variant_back
     return { ...line, stock_back, variant_back }
   })
 }

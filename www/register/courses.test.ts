@@ -1,6 +1,7 @@
 import '../shell/testing'
 import { afterEach, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
+import type { CartLine } from './cart/cart'
 import { courseLabel, courseProgress, defaultCourseDefs, parseCourseDefs, setCourseDefs } from './courses'
 
 await translator.changeLanguage('fr')
@@ -18,7 +19,7 @@ test.each([null, 'nonsense', '{}', '[{"course":0,"label":"X"},{"course":2,"label
 )
 
 test('the first services count as one, and the next is the first that waits', () => {
-  const line = (course: number | undefined, qty: number, status: string) => ({
+  const line = (course: number | undefined, qty: number, status: CartLine['status']) => ({
     course,
     qty,
     status,

@@ -15,7 +15,7 @@ import { type FiredCourse, usePosScreenStore } from './screen'
 const screen = usePosScreenStore
 const lines = () => useCartStore.getState().items
 
-const isFired = (line: { db_id?: string; status?: string }) => !isUnsent(line)
+const isFired = (line: Parameters<typeof isUnsent>[0]) => !isUnsent(line)
 
 /** What the kitchen already has, course by course. */
 function firedCoursesInOrder(): FiredCourse[] {

@@ -16,6 +16,8 @@ export function ensureTables(tx: Tx) {
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables of older tills lack them.
   addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])
+  addMissingColumns(tx, 'holds', ['order_id TEXT'])
+  tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
   carryOverSigned(tx)

@@ -7,6 +7,7 @@ import {
   kdsSetStatus,
   ticketsOf,
 } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
@@ -91,7 +92,8 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
     )
     .get(orderId)
   if (!order) return true
-  if (order.status === 'cancelled') return isDone(await kdsCloseByRef(till, orderId))
+  if (order.status === 'cancelled' && !isParked(till.db, orderId))
+    return isDone(await kdsCloseByRef(till, orderId))
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
@@ -120,6 +122,10 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
   }
   return done
 }
+
+/** Its guest comes back for it. */
+const isParked = (db: Db, orderId: string) =>
+  db.prepare('SELECT 1 FROM holds WHERE order_id = ?').get(orderId) !== undefined
 
 /** Sending again what is refused for good would never help. */
 const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)

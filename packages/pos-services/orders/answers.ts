@@ -2,7 +2,7 @@ import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { CancelRefusal } from './cancel'
-import type { Order, OrderLine, OrderType, PrinterTarget } from './order'
+import type { LineStatus, Order, OrderLine, OrderType, PrinterTarget } from './order'
 import type { PaidPart } from './peer-receipts'
 
 // What the order channels take and answer.
@@ -118,6 +118,8 @@ export interface NewLine
   id?: string
   order_id: string
   origin?: OrderOrigin | null
+  /** Of a line that the kitchen knows from another order. */
+  status?: LineStatus
 }
 
 export type LineAdded =
@@ -173,6 +175,8 @@ export interface HeldLine extends Omit<LineFields, 'vat_rate' | 'parent_item_id'
   vat_rate?: number
   /** Of an add-on: where its dish stands among the items. */
   dish?: number
+  /** The kitchen has it already. */
+  in_kitchen?: boolean
 }
 
 export interface HeldSale {

@@ -23,10 +23,12 @@ export const cancelOrder = (
   till: Till,
   orderId: string,
   staffId?: string | null,
+  /** The code under which its lines are parked. */
+  hold?: string | null,
 ): Promise<{ ok: true } | CancelRefusal | FiscalFailure> =>
-  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null))
+  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null, hold))
 
-async function signAndCancel(till: Till, orderId: string, staffId: string | null) {
+async function signAndCancel(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
   const refusal = cancelRefusal(till.db, orderById(till.db, orderId))
   if (refusal) return refusal
   try {
@@ -43,6 +45,7 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
       isoStamp(till.clock.now()),
       orderId,
     )
+    if (hold) tx.prepare('UPDATE holds SET order_id = ? WHERE code = ?').run(orderId, hold)
     return { late, order, given: giveBackHeld(till, tx, order) }
   })
   if (outcome.late) {
@@ -51,7 +54,7 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
   }
   if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
-  closeTickets(till, orderId)
+  if (!hold) closeTickets(till, orderId)
   bcastTable(till, outcome.order?.table_id)
   return { ok: true } as const
 }

@@ -10,6 +10,7 @@ import { bcastTable } from './announce'
 import type { NewOrder, OrderCopied } from './answers'
 import { insertOrderLine } from './insert-line'
 import { type Order, type OrderLine, orderById } from './order'
+import { moveVariantStock } from './stock'
 import { recalcOrderTotal } from './totals'
 
 export function createOrder(till: Till, order: NewOrder): { id: string } {
@@ -90,7 +91,9 @@ export function duplicateOrder(
         id: copies.get(line.id)!,
         order_id: id,
         parent_item_id: copies.get(line.parent_item_id ?? '') ?? null,
+        variant_stock_taken: line.variant_id ? line.qty : 0,
       })
+      moveVariantStock(tx, line.variant_id, -line.qty)
     }
     recalcOrderTotal(tx, id)
   })

@@ -13,6 +13,7 @@ import { givePointsBack, takeSparePoints } from './credits'
 import { reportGivenBack, settleHeld } from './money-taken'
 import type { Order } from './order'
 import { hasValidReceipt, lastValidReceipt } from './paid'
+import { settleOrderInventory } from './stock'
 
 /** The sale in hand, as the cashier was shown it. */
 export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding'>
@@ -73,6 +74,7 @@ export function closeWhenPaid(tx: Tx, order: Order, now: number, sale?: SaleShow
   tx.prepare(
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,
   ).run(at, at, order.id)
+  settleOrderInventory(tx, order)
   return true
 }
 

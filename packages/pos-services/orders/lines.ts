@@ -54,6 +54,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       id,
       order_id: line.order_id,
+      status: line.status ?? 'pending',
       discount_type: null,
       discount_value: null,
       origin_device: originFromRenderer(line.origin),

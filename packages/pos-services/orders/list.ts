@@ -29,6 +29,11 @@ const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 ho
     AND (o.table_id IS NULL OR i.sent_at >= datetime(o.closed_at, '-15 minutes'))
   )`
 
+// Its guest comes back for it, and it isn't cooked a second time then.
+const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
+  AND o.id IN (SELECT order_id FROM holds WHERE order_id IS NOT NULL AND created_at >= datetime('now', '-2 hours'))
+  AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
+
 const isActive = ({ status }: Order) => !hasEnded(status)
 
 const newestFirst = (a: Order, b: Order) =>
@@ -43,8 +48,12 @@ export function listOrders(db: Db, filter?: OrderFilter | null): ListedOrder[] {
     return active ? orders.filter(isActive) : orders
   }
   const current = db.prepare<ListedOrder>(ofActive).all(status, status, type, type)
-  if (active && filter?.cooking)
-    return [...current, ...db.prepare<ListedOrder>(PAID_AND_COOKING).all()].sort(newestFirst)
+  if (active && filter?.cooking) {
+    const cooking = [PAID_AND_COOKING, PARKED_AND_COOKING].flatMap((sql) =>
+      db.prepare<ListedOrder>(sql).all(),
+    )
+    return [...current, ...cooking].sort(newestFirst)
+  }
   if (active || (status && !hasEnded(status))) return current
   const ended = type
     ? db.prepare<ListedOrder>(ofEndedType).all(status, status, type)

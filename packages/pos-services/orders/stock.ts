@@ -1,6 +1,7 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { Order } from './order'
 
 // Everything that writes stock. Product stock moves when an order is cashed; variant stock as soon as the variant
 // is in a cart: its order line holds it, or, until there is a line, the pool `variant_stock_holds`.
@@ -68,6 +69,14 @@ export function applyOrderInventory(tx: Tx, orderId: string) {
     JSON.stringify(next),
     orderId,
   )
+}
+
+/** An order ends: what was taken off it after one guest had paid is on the shelf again. */
+export function settleOrderInventory(
+  tx: Tx,
+  { id, inventory_applied }: Pick<Order, 'id' | 'inventory_applied'>,
+) {
+  if (inventory_applied) applyOrderInventory(tx, id)
 }
 
 /** Gives back the product stock that was taken for an order. */

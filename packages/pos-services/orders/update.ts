@@ -13,6 +13,7 @@ import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money-taken'
 import { type Order, orderById } from './order'
+import { settleOrderInventory } from './stock'
 import { applyServiceVat } from './totals'
 import { inTurnOfOrders } from './turn'
 
@@ -55,7 +56,10 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
       return { ok: false, reason: 'to_be_made' }
     const amount = status === 'closed' && !isOver ? settleHeld(tx, order) : 0
     if (amount > 0) return { ok: false, reason: 'has_payments', amount }
-    if (status === 'closed' && !isOver) returnSparePoints(till, tx, order)
+    if (status === 'closed' && !isOver) {
+      returnSparePoints(till, tx, order)
+      settleOrderInventory(tx, order)
+    }
 
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)

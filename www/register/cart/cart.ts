@@ -15,7 +15,7 @@ export interface CartLine extends LineFields {
   /** The stored order line; missing while only the register knows the line. */
   db_id?: string
   /** "pending": stored, and the kitchen doesn't have it yet. */
-  status?: string
+  status?: OrderRow['status']
   /**
    * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
    * nobody has said yet whether the order has the line at all.
@@ -245,7 +245,7 @@ function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart
 
 /** Whether ringing up `added` only raises the quantity of a line that the kitchen doesn't have yet. */
 const canMergeCartLine = (existing: CartLine, added: NewCartLine): boolean =>
-  (!existing.db_id || existing.status === 'pending') &&
+  (existing.status ?? 'pending') === 'pending' &&
   !added.db_id &&
   Boolean(existing.product_id) &&
   existing.product_id === added.product_id &&

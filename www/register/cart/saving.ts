@@ -108,7 +108,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
   const sent = { ...lineFields(line), discount_type: null, discount_value: null, ...line.stored }
   patchItems([{ id: line.id, stored: sent }])
-  const answer = await api.addOrderItem({ ...sent, id: line.id, order_id })
+  const answer = await api.addOrderItem({ ...sent, id: line.id, order_id, status: line.status })
   const { id: dbId, vat_rate } = answer
   if (answer.ok === false) giveUp(order_id, line, answer.reason)
   if (!dbId) return false

@@ -17,6 +17,7 @@ import { rowId } from '../cart/stored-line'
 import { giveVouchersBack } from '../closing/money-taken'
 import { linkCustomer } from '../codes/codes'
 import { STICKER } from '../codes/scan-codes'
+import { isUnsent } from '../courses'
 import { registerFlags } from '../flags'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
@@ -70,6 +71,7 @@ async function hold() {
     items: kept.map(({ parent_item_id, ...line }) => ({
       ...lineFields(line),
       ...(parent_item_id && { dish: kept.findIndex((dish) => rowId(dish) === parent_item_id) }),
+      ...(!isUnsent(line) && { in_kitchen: true }),
     })),
     total,
     staffId: staff()?.id,
@@ -85,7 +87,7 @@ async function hold() {
 
   const { code } = created
   // It gives back what it holds of gift cards, vouchers and stock. A refusal leaves the sale where it is.
-  const ended = orderId ? await api.deleteOrder(orderId, staff()?.id) : null
+  const ended = orderId ? await api.deleteOrder(orderId, staff()?.id, code) : null
   if (ended && !ended.ok) {
     await api.invoke('hold:consume', code)
     if (!(await reportFiscalError(ended)))
@@ -139,8 +141,9 @@ const resume = oneAtATime(
       const line = lineOfHold(held)
       const dish = added[held.dish ?? -1]
       const parent_item_id = dish && rowId(lineNow({ id: dish }) ?? { id: dish })
-      // Its add-ons come after it, and are for nothing else.
-      const add = dishes.has(added.length) ? useCartStore.getState().appendItem : addLine
+      // Its add-ons come after it, and are for nothing else. What is being cooked is not rung up anew.
+      const isOwn = dishes.has(added.length) || held.in_kitchen
+      const add = isOwn ? useCartStore.getState().appendItem : addLine
       added.push(add({ ...line, parent_item_id }))
       if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
     }
@@ -167,6 +170,7 @@ function lineOfHold(line: HeldLine): NewCartLine {
     qty: line.qty ?? 1,
     unit_price: line.unit_price ?? 0,
     course: line.course ?? screen.getState().defaultCourse,
+    ...(line.in_kitchen && { status: 'served' }),
     discount_type: isDiscount ? line.discount_type : null,
     discount_value: isDiscount ? value : null,
   }

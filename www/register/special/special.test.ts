@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
+import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
 import { useToast } from '../../ui/toast'
 import { addLine, addProduct } from '../cart/adding'
@@ -8,6 +9,7 @@ import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
 import { enterCode, linkCustomer } from '../codes/codes'
+import { reloadCart } from '../order'
 import { sale } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { applyCouponCode, followCoupon } from '../tenders/coupons'
@@ -72,6 +74,26 @@ test('an add-on of a parked sale comes back under its own dish', async () => {
   await resumeHold(register.orders['hold:list']()[0]!.code)
   const [plain, withHam, ham] = cart().items
   expect([plain!.qty, withHam!.qty, ham!.parent_item_id]).toEqual([1, 1, withHam!.db_id])
+})
+
+test('what the kitchen has of a parked sale is cooked once', async () => {
+  useConfigStore.setState({ flags: new Set(['module.kitchen']) })
+  await addProduct(register.product('pizza'))
+  await persistAllNewItems()
+  const { orderId } = cart()
+  await register.orders['db:orders:fire-all'](orderId!)
+  await reloadCart('')
+  await addProduct(register.product('beer'))
+  await holdTicket()
+  const cooking = () => register.orders['db:orders:list']({ active: true, cooking: true }).map(({ id }) => id)
+  expect(cooking()).toContain(orderId)
+
+  await resumeHold(register.orders['hold:list']()[0]!.code)
+  await addProduct(register.product('pizza'))
+  await persistAllNewItems()
+  const fired = await register.orders['db:orders:fire-all'](cart().orderId!)
+  expect(fired).toEqual({ ok: true, fired: 2 })
+  expect(cooking()).toContain(orderId)
 })
 
 test('a sale whose order can’t be cancelled is not parked either', async () => {
