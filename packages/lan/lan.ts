@@ -66,6 +66,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
   const discovery = createDiscovery(parts, id, {
     port: discoveryPort,
     ...{ interfaces, scope, urls, fetch, isSelf },
+    webPort: () => server?.port ?? 0,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
   const claims = createOrderClaims({ db, clock }, { id, peers: list, fetch, scope })
@@ -145,7 +146,16 @@ export function createLan(parts: LanParts, options: LanOptions) {
           ...bookingRoutes(till),
           ...pairing.routes,
           ...phoneRoutes(till),
-          ...peerRoutes(till, { id, version, key, scope, online, claims, localAddress: relay.localAddress }),
+          ...peerRoutes(till, {
+            id,
+            met: discovery.met,
+            version,
+            key,
+            scope,
+            online,
+            claims,
+            localAddress: relay.localAddress,
+          }),
           ...more,
         },
       })

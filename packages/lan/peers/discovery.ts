@@ -18,6 +18,8 @@ export interface LanPeer {
 export interface Discovery {
   /** Tills that have answered within the last 20 s. */
   live(): LanPeer[]
+  /** A till that has asked for this one, and signed it: it needn't be asked in turn. */
+  met(id: string, url: string): void
   /** Remembers which of a till's addresses answers. */
   prefer(peer: LanPeer, url: string): void
   start(): Stop
@@ -30,6 +32,8 @@ interface DiscoveryOptions {
   scope(): string
   urls(): string[]
   fetch: PeerFetch
+  /** Of this till's web server. */
+  webPort(): number
   /** Whether an address leads to this very till. */
   isSelf(host: string): boolean
 }
@@ -51,7 +55,7 @@ export const newPeerId = () => randomUUID()
 export function createDiscovery(
   { clock, log }: Pick<Till, 'clock' | 'log'>,
   id: string,
-  { port, interfaces, scope, urls, fetch, isSelf }: DiscoveryOptions,
+  { port, interfaces, scope, urls, fetch, webPort, isSelf }: DiscoveryOptions,
 ): Discovery {
   const known = new Map<string, LanPeer>()
   /** Where the announcements came from that are looked into: one phone can't keep the tills from being asked. */
@@ -73,18 +77,21 @@ export function createDiscovery(
     try {
       const answers = await Promise.all(asked.map((url) => isTill(url, announced.id)))
       const answering = asked.filter((_, at) => answers[at])
-      if (answering.length === 0) return
-      const first = peer?.urls[0]
-      const order = first && answering.includes(first) ? [...new Set([first, ...answering])] : answering
-      known.set(announced.id, { id: announced.id, urls: order, answeredAt: clock.now() })
+      if (answering.length > 0) answered(announced.id, answering)
     } finally {
       asking.splice(asking.indexOf(from), 1)
     }
   }
 
+  function answered(tillId: string, addresses: string[]) {
+    const first = known.get(tillId)?.urls[0]
+    const order = first && addresses.includes(first) ? [...new Set([first, ...addresses])] : addresses
+    known.set(tillId, { id: tillId, urls: order, answeredAt: clock.now() })
+  }
+
   /** A signed answer under another name is a till's too, but not the one that was announced. */
   async function isTill(url: string, announcedId: string): Promise<boolean> {
-    const path = `/peer/hello?company_id=${encodeURIComponent(scope())}`
+    const path = `/peer/hello?company_id=${encodeURIComponent(scope())}&till=${id}&port=${webPort()}`
     const { ok, status, verified, text } = await fetch(url + path, { timeoutMs: ANSWER_MS })
     // Older tills don't know the question, but sign that they don't.
     return verified && (status === 404 || (ok && storedRecord(text)?.till === announcedId))
@@ -118,6 +125,9 @@ export function createDiscovery(
 
   return {
     live: () => [...known.values()].filter(isLive),
+    met(tillId, url) {
+      if (tillId !== id && !known.has(tillId) && known.size < MOST.tills) answered(tillId, [url])
+    },
     prefer(peer, url) {
       peer.urls = [url, ...peer.urls.filter((other) => other !== url)]
     },

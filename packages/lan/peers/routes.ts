@@ -5,6 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
 import type { OrderClaims } from './claims'
 import { forwardToCloud } from './cloud-proxy'
+import type { Discovery } from './discovery'
 import type { PeerKey } from './key'
 import { buildLocalKdsTickets, bumpLines } from './kitchen'
 import { mutationAllowed, sameStore } from './scope'
@@ -16,6 +17,7 @@ const COOKED_WITHIN_MS = 2 * 3_600_000
 interface PeerRoutesOptions {
   /** Under which this till announces itself. */
   id: string
+  met: Discovery['met']
   version: string
   key: Pick<PeerKey, 'current'>
   scope(): string
@@ -29,7 +31,7 @@ interface PeerRoutesOptions {
 /** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
 export function peerRoutes(
   till: Till,
-  { id, version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
+  { id, met, version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
 ): Routes {
   const { db, settings, cloud, clock } = till
   const counterSince = () => utcStamp(clock.now() - COOKED_WITHIN_MS)
@@ -49,7 +51,11 @@ export function peerRoutes(
   })
 
   return {
-    'GET /peer/hello': shared(() => ({ json: { ok: true, till: id } })),
+    'GET /peer/hello': shared(({ query, client }) => {
+      const [till, port] = [query.get('till'), Number(query.get('port'))]
+      if (till && port > 0) met(till, `http://${client}:${port}`)
+      return { json: { ok: true, till: id } }
+    }),
     'GET /peer/state': shared(() => ({
       json: { ok: true, ...tillState(till), company_id: scope(), version, online: online() },
     })),
