@@ -1,5 +1,6 @@
 import type { Till } from '@zoltpos/till/till'
 import { type ClosureAnswer, type ClosureAsk, closeX, closeZ } from './close'
+import { pastReports, printPastReport } from './past-reports'
 
 /** `afterZ` runs once the day is closed; a backup is due then. */
 export const closureChannels = (till: Till, afterZ: () => void = () => {}) => ({
@@ -10,4 +11,6 @@ export const closureChannels = (till: Till, afterZ: () => void = () => {}) => ({
     if (answer.ok) afterZ()
     return answer
   },
+  'closure:reports': (day: string) => pastReports(till, day),
+  'closure:print-report': (id: string) => printPastReport(till, id),
 })

@@ -19,7 +19,7 @@ export async function printReports(
   return signed && own
 }
 
-const buildClosureLines = (
+export const buildClosureLines = (
   { settings, fiscal, clock }: Pick<Till, 'settings' | 'fiscal' | 'clock'>,
   kind: 'x' | 'z',
   totals: ClosureTotals,

@@ -1,7 +1,9 @@
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { addCashMovement } from '@zoltpos/sale-flow/cash'
+import { closedPrinter, type PrinterDoor } from '@zoltpos/till/printer'
 import { noErrand } from '@zoltpos/till/testing'
+import type { Till } from '@zoltpos/till/till'
 import { expect, test, vi } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { written } from '../receipts/testing'
@@ -10,8 +12,8 @@ import { CASHIER, openBelgianShop } from './testing'
 const HOUR = 3_600_000
 const by = { staff_id: CASHIER.id }
 
-async function openDay() {
-  const shop = await openBelgianShop()
+async function openDay(doors: Partial<Till> = {}) {
+  const shop = await openBelgianShop(doors)
   const { till, order, pay, fdm } = shop
   const closures = closureChannels(till, () => {})
   let sold = 0
@@ -85,6 +87,26 @@ test('a Z whose second half got lost is whole when somebody asks again, and is n
   expect(await close('z')).toMatchObject({ ok: false, fiscal_error: true })
   expect(await close('z')).toMatchObject({ ok: true, fdm: { reportNo: 1 } })
   expect(days()).toHaveLength(3)
+})
+
+test('a Z that didn’t come out of the printer is printed from the list of its day', async () => {
+  const papers: string[][] = []
+  const printer: PrinterDoor = {
+    ...closedPrinter,
+    async print(lines) {
+      papers.push(onPaper(lines))
+      return papers.length > 2 ? { ok: true } : { ok: false, reason: 'paper_end' }
+    },
+  }
+  const { till, sell, close } = await openDay({ printer })
+  await sell()
+  expect(await close('z')).toMatchObject({ ok: true, print_failed: true })
+  const closures = closureChannels(till)
+  const reports = closures['closure:reports']('2027-01-04')
+  expect(reports).toMatchObject([{ report_no: 1 }, { report_no: null }])
+  for (const { id } of reports) expect(await closures['closure:print-report'](id)).toEqual({ ok: true })
+  expect(papers.slice(2)).toEqual(papers.slice(0, 2))
+  expect(closures['closure:reports']('2027-01-05')).toEqual([])
 })
 
 test('the automatic Z closes what is open up to its day, once', async () => {

@@ -46,6 +46,8 @@ export const CHANNELS = {
   'app:relaunch': { generic: true },
   'app:open-legal': { generic: true },
   'closure:do': { generic: true },
+  'closure:reports': { generic: true },
+  'closure:print-report': { outside: 'asked', generic: true },
   'cloud:primary-base': { generic: true },
   'cloud:sync-now': {
     outside: 'polled',

@@ -60,7 +60,7 @@ const numberOf = ({ receipt_number, receipt_year }: Pick<ListedTicket, 'receipt_
 
 function Tickets({ tickets }: { tickets: PastTickets }) {
   const { t } = useTranslation()
-  const { day, number, list, busy } = tickets
+  const { day, number, list, reports, busy } = tickets
   return (
     <>
       <form
@@ -97,6 +97,33 @@ function Tickets({ tickets }: { tickets: PastTickets }) {
           {t('common.search')}
         </Button>
       </form>
+      {reports.length > 0 && (
+        <section aria-label={t('pos.special.reports_title')} className="mt-4">
+          <h3 className="text-sm font-medium text-muted-foreground">{t('pos.special.reports_title')}</h3>
+          <ul className="divide-y divide-border">
+            {reports.map(({ id, time, report_no }) => (
+              <li key={id}>
+                <ListRow
+                  disabled={busy}
+                  onClick={() => void tickets.printReport(id)}
+                  title={
+                    report_no === null
+                      ? t('pos.special.report_own')
+                      : t('pos.special.report_signed', { n: report_no })
+                  }
+                  detail={time}
+                  trailing={
+                    <span className="flex items-center gap-2 text-sm font-medium">
+                      <Printer className="size-5" />
+                      {t('common.print')}
+                    </span>
+                  }
+                />
+              </li>
+            ))}
+          </ul>
+        </section>
+      )}
       {list.length === 0 && !busy && (
         <p className="py-12 text-center text-muted-foreground">{t('pos.special.old_ticket_none')}</p>
       )}

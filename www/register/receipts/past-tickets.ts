@@ -15,10 +15,14 @@ import { type LoadMode, loadOldTicket } from './load-old-ticket'
 export type ListedTicket = Answer<'db:receipts:history'>[number]
 export type Ticket = Extract<Answer<'db:receipts:detail'>, { ok: true }>
 
+export type PastReport = Answer<'closure:reports'>[number]
+
 export interface PastTickets {
   day: string
   number: string
   list: ListedTicket[]
+  /** The Z reports of the day; none while a number is looked for. */
+  reports: PastReport[]
   shown: Ticket | null
   /** The payment of the shown one is being corrected. */
   fixing: boolean
@@ -31,6 +35,7 @@ export interface PastTickets {
   open(id: string): Promise<void>
   back(): void
   reprint(): Promise<void>
+  printReport(id: string): Promise<void>
   load(mode: LoadMode): Promise<void>
   fix(fixing: boolean): void
   fixed(): Promise<void>
@@ -66,7 +71,8 @@ export const createPastTickets = (onLoaded: () => void) =>
         const { day, number } = get()
         const wanted = Number.parseInt(number, 10)
         const by = wanted > 0 ? { number: wanted } : { date: day }
-        return { list: await api.invoke('db:receipts:history', { ...by, limit: MOST }) }
+        const reports = wanted > 0 ? [] : await api.invoke('closure:reports', day)
+        return { reports, list: await api.invoke('db:receipts:history', { ...by, limit: MOST }) }
       })
 
     async function read(id: string) {
@@ -78,6 +84,7 @@ export const createPastTickets = (onLoaded: () => void) =>
       day: localIsoDate(),
       number: '',
       list: [],
+      reports: [],
       shown: null,
       fixing: false,
       busy: false,
@@ -102,6 +109,13 @@ export const createPastTickets = (onLoaded: () => void) =>
           const options = { duplicate: true, staffId: staff()?.id }
           const answer = await api.invoke('print:receipt', shown.receipt.id, options)
           return { message: deviceOutcome(answer, t('pos.special.receipt_sent_printer')) }
+        })
+      },
+      async printReport(id) {
+        if (get().busy || !(await requireSupervisor('reprint'))) return
+        await during(async () => {
+          const answer = await api.invoke('closure:print-report', id)
+          return { message: deviceOutcome(answer, t('pos.special.report_sent_printer')) }
         })
       },
       async load(mode) {
