@@ -5,6 +5,7 @@ import {
   endedOrdersFromEvents,
   recentEndedTableOrders,
 } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter } from '../receipts/testing'
@@ -126,6 +127,29 @@ test('two tills serve one table: the later change of each line wins, whatever th
   const told = there.told.length
   await adopt(there, announced(here))
   expect([there.version(id), there.told.length]).toEqual([version, told])
+})
+
+test('a table that moves, is paid and taken up again on one till is so on the other', async () => {
+  const [here, there] = [openCounter(), openCounter()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_name: 'Pizza', unit_price: 13, vat_rate: 12 })
+  const tell = async (table_id: string) => {
+    await adopt(there, { ...announced(here), table_id })
+    const { status, table_id: table } = there.orders['db:orders:get'](id)
+    return [status, table]
+  }
+  await tell('t4')
+  await transferTable(here.till, 't4', 't5')
+  expect(await tell('t5')).toEqual(['in-progress', 't5'])
+
+  const beforePayment = announced(here)
+  await here.pay(id, 13)
+  closePeerEndedOrders(there.till, [{ order_id: id, status: 'closed' }])
+  await adopt(there, beforePayment)
+  expect(there.orders['db:orders:get'](id).status).toBe('closed')
+  expect(await here.orders['db:orders:reopen'](id)).toEqual({ ok: true })
+  expect(await tell('t5')).toEqual(['in-progress', 't5'])
+  expect(stillDue(there.till.db, id, 0)).toBe(13)
 })
 
 test('two guests pay their halves at two tills at the same moment, and owe nothing', async () => {

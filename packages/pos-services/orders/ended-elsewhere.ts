@@ -3,6 +3,8 @@ import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import type { EndedOrder } from './announce'
+import type { PeerOrder } from './answers'
+import { paidPartsOf } from './peer-receipts'
 
 // Orders that another till cashed: this one closes its copy and may neither serve nor cash it again.
 
@@ -52,6 +54,15 @@ export function closePeerEndedOrders(
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
   db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
+
+/**
+ * The other till had cashed the order, and has taken it back into service: all its receipts are voided. Before it was
+ * cashed it had none, so an old word doesn't open a paid order.
+ */
+export function isTakenUpAgain(db: Db, { order_id, receipts }: PeerOrder): boolean {
+  const parts = paidPartsOf(receipts) ?? []
+  return parts.length > 0 && parts.every(({ voided }) => voided) && isClosedByPeer(db, order_id)
+}
 
 /** Table orders closed in the last hours, newest first, for tills that missed the event. */
 export function recentEndedTableOrders({ db, clock }: Pick<Till, 'db' | 'clock'>, hours = 12): EndedOrder[] {

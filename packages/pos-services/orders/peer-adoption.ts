@@ -12,6 +12,7 @@ import { reviveEmptyOrder } from './cancel'
 import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
 import { closeWhenPaid } from './due'
 import { reportPaid } from './ended'
+import { isTakenUpAgain } from './ended-elsewhere'
 import { insertOrderLine } from './insert-line'
 import { endMergedOrder } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
@@ -45,7 +46,12 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     const local = orderById(tx, orderId)
     const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const lines = itemsToAdopt(peer.items, deleted, randomUUID)
-    if (!local || !hasEnded(local.status) || (lines.length && reviveEmptyOrder(tx, local, 'in-progress'))) {
+    const isServed =
+      !local ||
+      !hasEnded(local.status) ||
+      (lines.length > 0 && reviveEmptyOrder(tx, local, 'in-progress')) ||
+      takeUpAgain(tx, local, peer)
+    if (isServed) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
       merged = merge(tx, orderId, lines, deleted, peer, till.clock.now())
@@ -56,6 +62,13 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
   })
   if (paid) reportPaid(till, paid)
   else if (hasMore) bcastTableForOrder(till, orderId)
+}
+
+function takeUpAgain(tx: Tx, { id }: Order, peer: PeerOrder): boolean {
+  if (!isTakenUpAgain(tx, peer)) return false
+  tx.prepare('DELETE FROM peer_closed_orders WHERE order_id = ?').run(id)
+  tx.prepare("UPDATE orders SET status = 'in-progress', closed_at = NULL WHERE id = ?").run(id)
+  return true
 }
 
 interface Merged {
@@ -131,11 +144,12 @@ function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLi
   )
 }
 
-function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests }: PeerOrder) {
+function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items }: PeerOrder) {
   insertRow<Partial<Order>>(tx, 'orders', {
     id: orderId,
     type: type ?? 'dine-in',
-    status: 'in-progress',
+    // One that stays empty is given up here, too.
+    status: items?.length ? 'in-progress' : 'open',
     table_id: knownId(tx, 'tables', table_id),
     guests: guests ?? 1,
     price_list: 1,

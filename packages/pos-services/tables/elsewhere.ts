@@ -3,6 +3,7 @@ import { isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { PeerOrder } from '../orders/answers'
+import { isTakenUpAgain } from '../orders/ended-elsewhere'
 import { orderById } from '../orders/order'
 
 type Till = Parameters<typeof told>[0] & { db: Parameters<typeof orderById>[0] }
@@ -32,7 +33,7 @@ export function orderElsewhere(till: Till, tableId: string): PeerOrder | null {
   for (const order of [lan.get(tableId), cloud.get(tableId)]) {
     if (!order) continue
     const own = orderById(till.db, order.order_id)
-    if (!own || !hasEnded(own.status)) return order
+    if (!own || !hasEnded(own.status) || isTakenUpAgain(till.db, order)) return order
   }
   return null
 }

@@ -18,17 +18,20 @@ export async function takeOverTable(till: Till, tableId: string | null | undefin
   return activeOrderOf(till.db, tableId)?.id ?? null
 }
 
-const merged = perTill(() => new Map<string, string>())
+/** The same is told every few seconds, by each till that has a copy. */
+const heard = perTill(() => new Set<string>())
+const MOST_HEARD = 300
 
 /** What other tills tell of their tables goes into the copies that this one has of the same orders. */
 export function followTablesElsewhere(till: Till, news: PeerNews) {
   for (const order of noteTablesElsewhere(till, news)) {
     // Older tills don't say which copy is the later one.
     if (order.revision === undefined || !isServed(till, order)) continue
-    const copies = merged(till)
+    const words = heard(till)
     const word = JSON.stringify(order)
-    if (copies.get(order.order_id) === word) continue
-    copies.set(order.order_id, word)
+    if (words.has(word)) continue
+    words.add(word)
+    for (const oldest of words) if (words.size > MOST_HEARD) words.delete(oldest)
     adoptPeerOrder(till, order).catch((error) => till.log.warn('[peer] copy of an order:', messageOf(error)))
   }
 }
