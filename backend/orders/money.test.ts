@@ -213,3 +213,13 @@ test('a bill is paid in the coins that the cashier was shown, whatever the setti
     { status: 'open' },
   ])
 })
+
+test('money that went back counts for nothing, whichever window still shows it', async () => {
+  const { orders, add, pay } = open()
+  await add(card)
+  expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ cards: 15 })
+  const stale = { payments: [card, { media: 'cash', amount: 10 }] }
+  expect(await pay('o1', 25, stale)).toMatchObject({ reason: 'invalid_payments' })
+  // A register that didn't hear of it tells the payment again.
+  expect(await add(card)).toEqual({ ok: true, payments: [] })
+})

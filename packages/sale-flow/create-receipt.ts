@@ -13,6 +13,7 @@ import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/due'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { paidTwice } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
+import { countsOnGone } from '@zoltpos/pos-services/orders/waiting-payments'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, fdmFailure } from '@zoltpos/till/fiscal'
@@ -111,7 +112,7 @@ function orderRefusal(db: Db, { order_id }: CheckedSale): SaleRefusal | null {
 
 /**
  * Nobody would ever see the goods of an order that was cancelled, nor look for its receipt. And what somebody paid at
- * another window isn't taken a second time: the bill is lower than this one knows. What the customer has to get is handed
+ * another window isn't taken a second time, nor does it count once it went back. What the customer has to get is handed
  * out first.
  */
 function changedRefusal({ db, clock }: Till, { order_id, total, request, payments }: CheckedSale) {
@@ -120,13 +121,16 @@ function changedRefusal({ db, clock }: Till, { order_id, total, request, payment
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' } as const
   const owed = total > 0 ? 0 : owedInCash(db, order_id, clock.now(), request)
   if (owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed } as const
+  const paid = request.payments ?? payments
+  if (countsOnGone(db, order, paid))
+    return { ok: false, reason: 'invalid_payments', message: 'returned' } as const
   if (!order.prepaid_lines && !order.paid_amount) return null
   const due = stillDue(db, order_id, clock.now(), request)
   const beyond = order.paid_amount > 0 ? Math.max(0, r2(total - due)) : 0
   // Coins may come to a cent or two more.
   if (roundToCashStep(beyond, numberOf(readSetting(db, 'cash_rounding'))) > 0)
     return { ok: false, reason: 'paid_in_part', asked: total, due } as const
-  const twice = paidTwice(db, order, request.payments ?? payments, Math.max(0, r2(due - total)))
+  const twice = paidTwice(db, order, paid, Math.max(0, r2(due - total)))
   return twice > 0
     ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)
     : null

@@ -43,6 +43,11 @@ const TABLES = [
     payments TEXT NOT NULL,
     debits TEXT NOT NULL
   )`,
+  `CREATE TABLE IF NOT EXISTS returned_payments (
+    id TEXT PRIMARY KEY,
+    order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE
+  )`,
+  'CREATE INDEX IF NOT EXISTS idx_returned_payments_order ON returned_payments (order_id)',
   `CREATE TABLE IF NOT EXISTS peer_closed_orders (
     order_id TEXT PRIMARY KEY,
     status TEXT NOT NULL,

@@ -21,7 +21,14 @@ import { type Order, orderById } from './order'
 import { releaseOrderVariants } from './stock'
 import { refundTaken } from './taken-by-receipts'
 import { inTurnOfOrders } from './turn'
-import { paymentsOn, paymentsWithout, type Spent, writePayments } from './waiting-payments'
+import {
+  isSettled,
+  noteReturned,
+  paymentsOn,
+  paymentsWithout,
+  type Spent,
+  writePayments,
+} from './waiting-payments'
 
 /** All that was taken for an order before its last receipt. Whoever parks, cancels or splits an order asks here. */
 interface MoneyTaken {
@@ -67,7 +74,7 @@ export function takeInCharges(tx: Tx, order: Order): Order {
 const isGiftCard =
   (db: Db) =>
   ({ id, hold_id, redeem_id }: PaymentLine) =>
-    Boolean(hold_id || (redeem_id && !(id && isSpent(db, id))))
+    Boolean(hold_id || (redeem_id && !(id && isSettled(db, id))))
 
 type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
@@ -90,7 +97,7 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
       }
       settleCharges(tx, orderId, [line])
       const known = paymentsOn(order)
-      if (line.id && (known.some(({ id }) => id === line.id) || isSpent(tx, line.id))) {
+      if (line.id && (known.some(({ id }) => id === line.id) || isSettled(tx, line.id))) {
         return { ok: true, payments: known }
       }
       const payments = [...known, line]
@@ -98,14 +105,6 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
       return { ok: true, payments }
     }),
   )
-
-/** The receipt for a part of the bill has it; the register only didn't hear of that. */
-const isSpent = (db: Db, paymentId: string) =>
-  db
-    .prepare(
-      'SELECT 1 FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id WHERE p.id = ? AND r.voided = 0',
-    )
-    .get(paymentId) !== undefined
 
 const isOnReceipt = (db: Db, orderId: string, { media, amount }: PaymentLine) =>
   db
@@ -159,6 +158,7 @@ export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false):
 export function writeSurplus(tx: Tx, orderId: string, { payments, holds, debits }: Surplus) {
   if (debits.length) queueRefunds(tx, debits)
   queueGiftHoldReleases(tx, holds)
+  noteReturned(tx, orderId, payments)
   writePayments(tx, orderId, payments)
 }
 

@@ -1,7 +1,9 @@
+import { randomUUID } from 'node:crypto'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { orderById } from './order'
 import { paymentsOn, writePayments } from './waiting-payments'
@@ -35,8 +37,18 @@ export function putTakenBack(tx: Tx, orderId: string, receiptId: string) {
   const { payments } = takenBy(tx, receiptId)
   const order = orderById(tx, orderId)
   if (!order || !payments.length) return
-  writePayments(tx, orderId, [...paymentsOn(order), ...payments])
+  writePayments(tx, orderId, payments.reduce(withPayment, paymentsOn(order)))
+  // The rest of one may have gone back before.
+  for (const { id } of payments) tx.prepare('DELETE FROM returned_payments WHERE id = ?').run(id)
   tx.prepare("UPDATE receipt_taken SET payments = '[]' WHERE receipt_id = ?").run(receiptId)
+}
+
+/** Parts of a split bill may each have had their share of one payment. */
+function withPayment(waiting: PaymentLine[], line: PaymentLine): PaymentLine[] {
+  const same = waiting.find(({ id }) => id && id === line.id)
+  if (!same) return [...waiting, line]
+  if (same.redeem_id !== line.redeem_id) return [...waiting, { ...line, id: randomUUID() }]
+  return waiting.map((each) => (each === same ? { ...each, amount: r2(each.amount + line.amount) } : each))
 }
 
 /** Nothing is sold after all: gift cards and credit notes get back what receipts took that are voided now. */

@@ -1,8 +1,8 @@
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
-import type { Order } from './order'
+import { type Order, orderById } from './order'
 
 // Payments that were made before their receipt, and wait for it on their order.
 
@@ -41,3 +41,28 @@ export function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
 /** What a receipt took in doesn't wait for the next one. */
 export const spendPayments = (tx: Tx, order: Order, spent: Spent) =>
   writePayments(tx, order.id, paymentsWithout(order, spent))
+
+/** Payments that don't wait any more because the customer has them back. A window may still show them. */
+export function noteReturned(tx: Tx, orderId: string, left: readonly PaymentLine[]) {
+  const order = orderById(tx, orderId)
+  for (const { id } of order ? paymentsOn(order) : []) {
+    if (!id || left.some((line) => line.id === id)) continue
+    tx.prepare('INSERT OR IGNORE INTO returned_payments (id, order_id) VALUES (?, ?)').run(id, orderId)
+  }
+}
+
+/** A receipt has it, or the customer has it back: the register only didn't hear of that. */
+export const isSettled = (db: Db, paymentId: string): boolean =>
+  db
+    .prepare(
+      `SELECT 1 FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id WHERE p.id = ? AND r.voided = 0
+       UNION ALL SELECT 1 FROM returned_payments WHERE id = ?`,
+    )
+    .get(paymentId, paymentId) !== undefined
+
+/** Whether a sale counts on money that its order doesn't hold any more, or not so much of it. */
+export const countsOnGone = (db: Db, order: Order, spent: Spent): boolean =>
+  spent.some(({ id, amount }) => {
+    const line = id && paymentsOn(order).find((each) => each.id === id)
+    return line ? numberOf(amount) > line.amount + 0.005 : Boolean(id && isSettled(db, id))
+  })
