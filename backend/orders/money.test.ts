@@ -1,3 +1,5 @@
+import { noteTrail } from '@zoltpos/local-db/errands'
+import { chargeFor, declineCharges } from '@zoltpos/terminals/card-charges'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
@@ -222,4 +224,20 @@ test('money that went back counts for nothing, whichever window still shows it',
   expect(await pay('o1', 25, stale)).toMatchObject({ reason: 'invalid_payments' })
   // A register that didn't hear of it tells the payment again.
   expect(await add(card)).toEqual({ ok: true, payments: [] })
+})
+
+test('an order is not cancelled while a card is being charged for it', async () => {
+  const { orders, till } = open()
+  let answer = (_: { ok: boolean; code?: string }) => {}
+  const charging = chargeFor(till, 'o1', 2500, ({ id }) => {
+    till.db.write((tx) => noteTrail(tx, id, {}))
+    return new Promise<{ ok: boolean; code?: string }>((done) => (answer = done))
+  })
+  const refused = { ok: false, reason: 'has_payments', amount: 25 }
+  expect(await orders['db:orders:delete']('o1')).toEqual(refused)
+  expect(await orders['db:orders:update']('o1', { status: 'cancelled' })).toEqual(refused)
+  till.db.write((tx) => declineCharges(tx, 'o1'))
+  answer({ ok: false, code: 'DECLINED' })
+  await charging
+  expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
 })

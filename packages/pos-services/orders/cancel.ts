@@ -2,6 +2,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { ActiveStatus } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { isCharging, openCharge } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
@@ -29,7 +30,7 @@ export const cancelOrder = (
   inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null, hold))
 
 async function signAndCancel(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
-  const refusal = cancelRefusal(till.db, orderById(till.db, orderId))
+  const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId))
   if (refusal) return refusal
   try {
     await till.fiscal.belgian.cancelOrder(orderId, staffId)
@@ -39,7 +40,7 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
   const outcome = till.db.write((tx) => {
     const order = orderById(tx, orderId)
     // Another till may have cashed it while the device signed.
-    const late = cancelRefusal(tx, order)
+    const late = cancelRefusal(till, tx, order)
     if (late || !order) return { late, order, given: null }
     tx.prepare(`UPDATE orders SET status = 'cancelled', updated_at = ? WHERE id = ?`).run(
       isoStamp(till.clock.now()),
@@ -60,9 +61,13 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
 }
 
 /** What was sold stays sold, and nobody's money disappears with an order. */
-export function cancelRefusal(db: Db, order: Order | undefined): CancelRefusal | null {
+export function cancelRefusal(
+  till: Pick<Till, 'db'>,
+  db: Db,
+  order: Order | undefined,
+): CancelRefusal | null {
   if (order?.status === 'closed' || order?.status === 'refunded') return { ok: false, reason: 'order_ended' }
-  const amount = order && order.status !== 'cancelled' ? amountPaid(db, order) : 0
+  const amount = order && order.status !== 'cancelled' ? amountPaid(db, order) + cardAtWork(till, order) : 0
   return amount > 0 ? { ok: false, reason: 'has_payments', amount } : null
 }
 
@@ -70,6 +75,10 @@ function amountPaid(db: Db, { id }: Order): number {
   const { receipts = 0, toHandBack = 0 } = moneyTaken(db, id) ?? {}
   return receipts + toHandBack
 }
+
+/** What a terminal charges a card for at this moment. */
+const cardAtWork = (till: Pick<Till, 'db'>, { id }: Order): number =>
+  isCharging(till, id) ? (openCharge(till.db, id)?.cents ?? 0) / 100 : 0
 
 /** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
 export function cancelAbandonedOrders(till: Till) {
@@ -83,7 +92,7 @@ export function cancelAbandonedOrders(till: Till) {
     )
     .all(now)
   for (const order of abandoned) {
-    if (cancelRefusal(till.db, order)) continue
+    if (cancelRefusal(till, till.db, order)) continue
     const given = till.db.write((tx) => {
       tx.prepare(`UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?`).run(
         now,

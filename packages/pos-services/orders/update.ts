@@ -48,7 +48,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     // sold as stands on its receipts.
     const isOver = hasEnded(order.status)
     if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
-    const refusal = cancelling && cancelRefusal(tx, order)
+    const refusal = cancelling && cancelRefusal(till, tx, order)
     if (refusal) return refusal
     const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
     if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
