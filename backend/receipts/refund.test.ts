@@ -138,6 +138,36 @@ test('variant stock goes back to the variant, and out again when the refund is v
   written(await refund([['o1-1', 1]]))
 })
 
+test('each receipt of a split bill lists and gives back only what it sold', async () => {
+  const { order, pay, refund, receipts, rows } = open()
+  order('o1', [
+    { qty: 3, unit_price: 2 },
+    { product_name: 'Wine', unit_price: 7 },
+  ])
+  const wine = { order_item_id: 'o1-2', product_name: 'Wine', qty: 1, unit_price: 7, vat_rate: 12 }
+  const bread = { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 6, vat_rate: 12 }
+  const first = written(
+    await pay('o1', 7, { split_mode: 'items', split_paid_slices: 1, split_lines: [wine] }),
+  )
+  const rest = written(await pay('o1', 6, { split_lines: [bread], split_reason: 'balance' }))
+  const listed = ({ id }: { id: string }) => {
+    const detail = receipts['db:receipts:detail'](id)
+    return (
+      detail.ok &&
+      detail.items.map(({ qty, product_name, unit_price }) => `${qty} ${product_name} ${unit_price}`)
+    )
+  }
+  expect([listed(first), listed(rest)]).toEqual([['1 Wine 7'], ['1 Pizza 6']])
+  expect(receipts['db:receipts:history']().map(({ item_count }) => item_count)).toEqual([1, 1])
+
+  expect(receipts['db:receipts:refund-lookup']({ number: 2 })).toMatchObject({
+    items: [{ id: 'o1-1', qty: 3 }],
+  })
+  expect(await refund([['o1-2', 1]], { number: 2 })).toEqual({ ok: false, reason: 'qty_exceeds_sold' })
+  expect(written(await refund([['o1-1', 1]], { number: 2 })).total).toBe(-2)
+  expect(rows('SELECT id FROM receipts')).toHaveLength(3)
+})
+
 test('three for twenty euros: as many come back as were taken, whatever lines the cents make', async () => {
   const { order, pay, refund, row } = open()
   const shirt = { product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 2 }

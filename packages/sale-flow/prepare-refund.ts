@@ -1,8 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
-import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { buildRefund, type RefundLine, toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { type LineQty, paidQtyOf } from '@zoltpos/pos-services/orders/paid'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { refundedQtyByItem } from './refund-stock'
@@ -86,7 +85,7 @@ export function prepareRefund(db: Db, request: RefundRequest, now: number): Prep
     soldItems(db, source.order_id),
     request.items ?? [],
     source.total,
-    soldByPart(source),
+    soldByPart(db, source),
     refundedQtyByItem(db, source.id),
     already,
   )
@@ -97,11 +96,26 @@ export function prepareRefund(db: Db, request: RefundRequest, now: number): Prep
   return { ok: true, source, lines: refund.lines, total: refund.total }
 }
 
-/** A part of a bill split by items can only give back what that part sold. */
-function soldByPart(source: ReceiptRow): Record<string, number> | null {
-  const lines = source.split_mode === 'items' ? storedList<SplitLine>(source.split_lines) : []
-  if (lines.length === 0) return null
-  const sold: Record<string, number> = {}
-  for (const { order_item_id: id, qty } of lines) if (id) sold[id] = (sold[id] ?? 0) + numberOf(qty)
-  return sold
+/** The order's lines, in the quantities that this receipt has a part in. */
+export function itemsOfSale(db: Db, source: ReceiptRow): SoldItem[] {
+  const sold = soldByPart(db, source)
+  return soldItems(db, source.order_id)
+    .map((item) => (sold ? { ...item, qty: toThousandths(sold[item.id] ?? 0) } : item))
+    .filter(({ qty }) => qty !== 0)
+}
+
+/** A part of a bill can only give back what that part sold: never what another guest had paid by items. */
+function soldByPart(db: Db, source: ReceiptRow): LineQty | null {
+  if (source.split_mode === 'items') return paidQtyOf([source])
+  const earlier = db
+    .prepare<{ split_lines: string | null }>(
+      `SELECT split_lines FROM receipts WHERE order_id = ? AND split_mode = 'items' AND voided = 0
+         AND rowid < (SELECT rowid FROM receipts WHERE id = ?)`,
+    )
+    .all(source.order_id, source.id)
+  if (!earlier.length) return null
+  const paid = paidQtyOf(earlier)
+  return Object.fromEntries(
+    soldItems(db, source.order_id).map(({ id, qty }) => [id, Math.max(0, qty - (paid[id] ?? 0))]),
+  )
 }

@@ -1,5 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -62,7 +64,8 @@ export interface HistoryFilter {
 
 const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
      r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
-     (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) AS item_count
+     CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
+       ELSE (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) END AS item_count
    FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
    WHERE r.created_at >= ? AND r.created_at < ?`
 const NEWEST_FIRST = 'ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?'
@@ -121,7 +124,22 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
        FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(receipt.order_id)
-  return { ok: true, receipt, items, receipts_on_order: countForOrder(db, receipt.order_id) }
+  const receipts_on_order = countForOrder(db, receipt.order_id)
+  // Coins that don't fit the bill to the cent split nothing.
+  const isPart = receipt.split_mode !== null || receipts_on_order > 1
+  return { ok: true, receipt, items: (isPart && partOf(receipt, items)) || items, receipts_on_order }
+}
+
+/** What this receipt alone sold or took back. */
+function partOf(receipt: ReceiptRow, items: DetailLine[]): DetailLine[] | null {
+  const lines = storedList<SplitLine>(receipt.split_lines).flatMap((line, at) => {
+    const { order_item_id, product_name, unit_price, vat_rate } = line
+    const item = items.find(({ id }) => id === order_item_id)
+    const own = { product_name, qty: numberOf(line.qty), unit_price: numberOf(unit_price), vat_rate }
+    // Odd cents make two lines of one.
+    return item ? [{ ...item, ...own, id: `${item.id}-${at}`, discount_type: null, discount_value: 0 }] : []
+  })
+  return lines.length ? lines : null
 }
 
 interface DayClosure {

@@ -13,12 +13,12 @@ import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from 
 import type { Till } from '@zoltpos/till/till'
 import {
   findSale,
+  itemsOfSale,
   type PreparedRefund,
   prepareRefund,
   type RefundRequest,
   refundedTotal,
   type SoldItem,
-  soldItems,
 } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
 import { refundSlip } from './refund-slip'
@@ -41,7 +41,7 @@ export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?
       payment_method,
       refunded_total: refundedTotal(db, id),
     },
-    items: soldItems(db, order_id),
+    items: itemsOfSale(db, receipt),
     refunded_qty: refundedQtyByItem(db, id),
   } as const
 }
@@ -153,7 +153,7 @@ async function sign(
 
   const isShare = source.split_mode !== null && source.split_mode !== 'items'
   const ordered = (sold: SoldItem) =>
-    soldItems(db, source.order_id).reduce(
+    itemsOfSale(db, source).reduce(
       (sum, line) =>
         line.product_id === sold.product_id && line.product_name === sold.product_name ? sum + line.qty : sum,
       0,

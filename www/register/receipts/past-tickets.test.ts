@@ -41,9 +41,9 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-async function openTicket() {
+async function openTicket(number = '1') {
   const tickets = createPastTickets(onLoaded).getState
-  tickets().typeNumber('1')
+  tickets().typeNumber(number)
   await tickets().search()
   await tickets().open(tickets().list[0]!.id)
   return tickets
@@ -72,6 +72,16 @@ test('a ticket that is taken up again is void, and its order stands in the regis
   expect(shop.row('SELECT status FROM orders WHERE id = ?', counter)).toEqual({ status: 'cancelled' })
   const fresh = await openTicket()
   expect([canReopen(fresh().shown!), canFixPayment(fresh().shown!)]).toEqual([false, false])
+})
+
+test('a refund can’t be taken up again', async () => {
+  await receiptChannels(shop.till)['db:receipts:refund']({
+    number: 1,
+    items: [{ order_item_id: String(shop.row('SELECT id FROM order_items')!.id), qty: 1 }],
+    method: 'cash',
+  })
+  const tickets = await openTicket('2')
+  expect([canReopen(tickets().shown!), tickets().shown!.items]).toMatchObject([false, [{ qty: -1 }]])
 })
 
 test('a copy is a new counter sale; the ticket stays', async () => {

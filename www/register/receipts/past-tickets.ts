@@ -155,8 +155,9 @@ export const loadRefusalText = (reason?: string): string =>
     ? translator.t(REFUSALS[reason as keyof typeof REFUSALS])
     : translator.t('pos.special.old_ticket_failed', { reason: reason || '?' })
 
-/** A voided one, one that was taken up again already, or an order that another till closed. */
-export const canReopen = ({ receipt }: Ticket) => !receipt.voided && receipt.order_status === 'closed'
+/** Not a refund, a voided one, one that was taken up again already, or an order that another till closed. */
+export const canReopen = ({ receipt }: Ticket) =>
+  !receipt.voided && !receipt.refund_of && receipt.order_status === 'closed'
 
 export const canFixPayment = ({ receipt }: Ticket) =>
   !receipt.voided && !receipt.refund_of && receipt.total > 0
