@@ -186,6 +186,16 @@ test('one window takes a part of the bill while another takes all of it: nothing
   written(await pay('o1', 20))
 })
 
+test('a bill that a credit note covers wasn’t paid in cash', async () => {
+  const { order, pay, row } = openCounter()
+  order('o1', [{}, { product_id: null, product_name: 'BON À AVOIR 123456', unit_price: -10, vat_rate: 0 }])
+  written(await pay('o1', 0, { payments: [] }))
+  expect(row('SELECT payment_method, amount_cash FROM receipts')).toEqual({
+    payment_method: 'voucher',
+    amount_cash: 0,
+  })
+})
+
 const signed = (fdm: object | null, rt: object | null = null) => ({
   ...noFiscalDevices,
   belgian: { ...noFiscalDevices.belgian, signSale: async () => fdm as never },

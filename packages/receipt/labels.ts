@@ -26,6 +26,7 @@ const TICKET = {
   ],
   cash: ['Espèces', 'Contanti', 'Cash', 'Contant'],
   card: ['Carte', 'Carta', 'Card', 'Kaart'],
+  voucher: ['Bon', 'Buono', 'Voucher', 'Bon'],
   payment: ['Paiement', 'Pagamento', 'Payment', 'Betaling'],
   change: ['Rendu', 'Resto', 'Change', 'Wisselgeld'],
   cash_given: ['Espèces reçues', 'Contanti ricevuti', 'Cash received', 'Contant ontvangen'],

@@ -59,7 +59,12 @@ function fromTotals(receipt: PaidReceipt, language?: string | null): string[] {
   const texts: string[] = []
   if (cash > 0) texts.push(line(change > 0 ? labels.cash_given : labels.cash, cash))
   if (card > 0) texts.push(line(labels.card, card))
-  if (cash === 0 && card === 0) texts.push(`${labels.payment} : ${receipt.payment_method || '—'}`)
+  if (cash === 0 && card === 0) {
+    const method = receipt.payment_method
+    // Nobody paid any cash.
+    const name = method === 'voucher' ? labels.voucher : method === 'cash' ? '' : method
+    texts.push(`${labels.payment} : ${name || '—'}`)
+  }
   if (change > 0) texts.push(line(labels.paid, cash + card - change), line(labels.change, change))
   return texts
 }

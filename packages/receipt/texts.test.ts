@@ -59,6 +59,8 @@ test.each([
     ['Cash received : 50,00 EUR', 'Paid : 42,50 EUR', 'Change : 7,50 EUR'],
   ],
   [{ payment_method: '' }, ['Payment : —']],
+  [{ payment_method: 'cash' }, ['Payment : —']],
+  [{ payment_method: 'voucher' }, ['Payment : Voucher']],
 ])('a receipt from before payment lines: %j', (receipt, texts) => {
   expect(paymentInfoLines(receipt, 'en')).toEqual(texts)
 })

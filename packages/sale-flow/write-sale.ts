@@ -101,13 +101,13 @@ export const SALE: SignedRecord<AskedSale, FiscalAnswer, WrittenSale> = {
 
 function receiptOf(
   till: Till,
-  { order_id, total, split_lines, request }: CheckedSale,
+  { order_id, total, payments, split_lines, request }: CheckedSale,
   signed: SaleSignature,
 ): NewReceipt {
   const training = signed.fdm?.training === true
   return {
     order_id,
-    payment_method: request.payment_method,
+    payment_method: !payments.length && hasCredit(till.db, order_id) ? 'voucher' : request.payment_method,
     amount_cash: request.amount_cash,
     amount_card: request.amount_card,
     amount_change: request.amount_change,
@@ -124,6 +124,12 @@ function receiptOf(
     cloud_status: training || !hasBackOffice(till) ? 'disabled' : 'pending',
   }
 }
+
+/** Credit notes and deposits are lines of the order. */
+const hasCredit = (db: Db, orderId: string) =>
+  db
+    .prepare('SELECT 1 FROM order_items WHERE order_id = ? AND unit_price < 0 AND product_id IS NULL')
+    .get(orderId) !== undefined
 
 function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSignature): WrittenSale {
   const now = till.clock.now()

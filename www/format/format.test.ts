@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
-import { currencySymbol, formatMoney, setCurrency } from './money'
+import { currencySymbol, formatMoney, formatWhole, setCurrency } from './money'
 import { stockLevel } from './stock'
 import { formatElapsed, formatUiDate, formatWait, parseServerTimestamp, pickupParts } from './time'
 
@@ -26,6 +26,7 @@ test('amounts follow the language and the currency of the shop', async () => {
   setCurrency('EUR')
   await translator.changeLanguage('en')
   expect(formatMoney(3.5)).toBe('€3.50')
+  expect(formatWhole(5)).toBe('€5')
   await translator.changeLanguage('fr')
   expect(formatMoney(2, 'E')).toBe('2.00 E')
 })

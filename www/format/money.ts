@@ -38,6 +38,9 @@ export function formatMoney(amount: number, code = currency): string {
   }
 }
 
+/** "€5", for a button. */
+export const formatWhole = (amount: number): string => formatMoney(amount).replace(/[.,]00(?!\d)/, '')
+
 export function currencySymbol(code = currency): string {
   try {
     const parts = formatter(code).formatToParts(0)

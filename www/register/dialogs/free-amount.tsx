@@ -3,7 +3,7 @@ import { numpadAppend, numpadBackspace, numpadValue } from '@zoltpos/pos-core/nu
 import { Delete } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../../format/money'
+import { formatMoney, formatWhole } from '../../format/money'
 import { endsCode, isOnButton, isTyping } from '../../shell/keys'
 import { BigAmount } from '../../ui/big-amount'
 import { Button } from '../../ui/button'
@@ -101,7 +101,7 @@ export default function FreeAmount({ onClose }: DialogLife) {
                 className="h-12 px-0 tabular-nums"
                 onClick={() => setEntry(String(euros * 100))}
               >
-                {euros}
+                {formatWhole(euros)}
               </Button>
             ))}
             <Button variant="outline" className="h-12 px-0" onClick={() => setEntry(null)}>
