@@ -4,6 +4,7 @@ import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtClient, RtSignResult } from '../client'
 import type { RtTill } from '../service'
 import { type K3fPrinter, printDocument } from './document'
+import { clearPrinter } from './settle'
 import { testLink } from './test-link'
 import { hasOpenErrands, settleOpen } from './unsettled'
 
@@ -24,9 +25,14 @@ const descColsOf = (asked = DEFAULT_DESC_COLS) => {
 export function k3fClient({ descCols, ...address }: Options, till: RtTill): RtClient {
   const link = k3fLink(address, till)
   const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: deviceLog('rt', till) }
-  // A closure also prints, and may talk to the tax office.
   const report = async (command: string, receiptType: string): Promise<RtSignResult> => {
-    await link.session((exec) => exec(command, 6 * link.timeoutMs))
+    await link.alone(() =>
+      link.rawSession(async (exec, renew) => {
+        await clearPrinter(exec, renew, printer)
+        // A closure also prints, and may talk to the tax office.
+        await exec(command, 6 * link.timeoutMs)
+      }),
+    )
     return { ok: true, receiptType }
   }
   return {

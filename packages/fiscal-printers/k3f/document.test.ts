@@ -302,6 +302,9 @@ test('what an unfinished document left in the printer never reaches the next gue
   }
   heal()
   expect(await client.signSale(coffee)).toMatchObject({ ok: true })
+
+  leaveOpen(printer)
+  expect(await client.printZReport()).toMatchObject({ ok: true })
 })
 
 test("another till's document is waited for, not voided", async () => {
