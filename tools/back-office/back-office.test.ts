@@ -8,7 +8,7 @@ import { expect, test } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
 import { startBackOffice } from './back-office'
-import { startConnected } from './testing'
+import { connectTill, startConnected } from './testing'
 import { troubleMaker } from './troubles'
 
 test('after a sale, a refund and a void the back office counts as the till does', async () => {
@@ -105,4 +105,50 @@ test('somebody at the terminal can break the line to the back office and mend it
   expect([type('half'), await ask()]).toEqual([expect.stringContaining('breaks off'), 0])
   expect([type('down'), await ask()]).toEqual([expect.stringContaining('is down'), 503])
   expect([type('ok'), await ask(), type('ABCD')]).toEqual([expect.any(String), 200, null])
+})
+
+test('a delivery belongs to the till that took it', async () => {
+  const { office, till } = await startConnected()
+  const other = connectTill(office, { token: `${office.token}-2` })
+  office.shop.orders.delivery = [{ id: 'd1', status: 'placed', asap: true }]
+  const tell = (from: typeof till, action: string) =>
+    from.cloud.request({ method: 'POST', path: '/api/pos/delivery/d1/resolve', body: { action } })
+  const seenBy = async ({ cloud }: typeof till) => {
+    const answer = await cloud.request({ path: '/api/pos/delivery/orders' })
+    return answer.ok && (answer.json.orders as object[])[0]
+  }
+  expect(await tell(till, 'accept')).toMatchObject({ ok: true })
+  expect(await tell(other, 'claim')).toMatchObject({ ok: false, reason: 'order_changed' })
+  expect([await seenBy(till), await seenBy(other)]).toMatchObject([
+    { handled_here: true, handled_elsewhere: false },
+    { handled_here: false, handled_elsewhere: true },
+  ])
+})
+
+test('a gift card on a split bill is worth what is paid of it, also when a part is voided', async () => {
+  const { office, till } = await startConnected()
+  const [orders, receipts] = [orderChannels(till), receiptChannels(till)]
+  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
+  const line = { product_name: 'Gift card', qty: 1, unit_price: 40, vat_rate: 0 }
+  const { id } = (await orders['db:order-items:add']({
+    order_id,
+    ...line,
+    gift_card_code: '29316766139177',
+  })) as { id: string }
+  const worth = async () => {
+    await flushOutbound(till, true)
+    return office.shop.giftCards.find(({ code }) => code === '29316766139177')?.balance
+  }
+  const share = async (slice: number) => {
+    const part = { order_item_id: id, ...line, unit_price: 20 }
+    const payments = [{ media: 'cash' as const, amount: 20 }]
+    const sale = { order_id, total: 20, payments, split_lines: [part], split_paid_slices: slice }
+    return (await receipts['db:receipts:create'](sale)) as { id: string }
+  }
+  const first = await share(1)
+  expect(await worth()).toBe(20)
+  await share(2)
+  expect(await worth()).toBe(40)
+  receipts['db:receipts:void'](first.id, 'not paid')
+  expect(await worth()).toBe(20)
 })

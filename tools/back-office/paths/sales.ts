@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
-import { r2 } from '@zoltpos/pos-core/money'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Answer, type Ask, done, keep, once, type Paths, refuse } from '../answers'
 import type { Item, Shop } from '../shop'
 
@@ -21,21 +22,38 @@ const receipt = ({ shop, body, base }: Ask): Answer => {
   return { json: { ok: true, token, url: `${base}/r/${token}` } }
 }
 
+/** Each part of a split bill comes with all lines of its order, and a total of its own. */
+function paidShare({ items, total, integrity, promo_total, discount_total }: Record<string, unknown>) {
+  if (!fieldsOf(integrity).split) return 1
+  const goods = ((items as Item[]) ?? []).reduce(
+    (sum, { qty, unit_price }) => sum + Number(qty) * Number(unit_price),
+    0,
+  )
+  const bill = goods - numberOf(promo_total) - numberOf(discount_total)
+  return bill > 0 ? Math.min(1, numberOf(total) / bill) : 1
+}
+
+const MILLION = 1_000_000
+
 /** The back office counts the same stock as the tills, so that a pull doesn't bring back what was sold. */
-function moveStock({ stock }: Shop, { items, is_refund }: Record<string, unknown>, sign: 1 | -1) {
-  for (const { product_id, qty } of (items as Item[]) ?? []) {
+function moveStock({ stock }: Shop, sent: Record<string, unknown>, sign: 1 | -1) {
+  const share = paidShare(sent)
+  for (const { product_id, qty } of (sent.items as Item[]) ?? []) {
     const level = stock.find((each) => each.product_id === product_id)
-    if (level) level.qty += Math.abs(Number(qty)) * (is_refund ? -sign : sign)
+    if (!level) continue
+    const moved = Math.abs(Number(qty)) * share * (sent.is_refund ? -sign : sign)
+    level.qty = Math.round((level.qty + moved) * MILLION) / MILLION
   }
 }
 
 /** A card is worth what was paid for it: each part of a split bill adds its share. */
-function sellGiftCards({ giftCards }: Shop, { items, is_refund }: Record<string, unknown>, sign: 1 | -1) {
+function sellGiftCards({ giftCards }: Shop, sent: Record<string, unknown>, sign: 1 | -1) {
   // The till has taken off the card what it paid out.
-  if (is_refund) return
-  for (const { gift_card_code: code, qty, unit_price } of (items as Item[]) ?? []) {
+  if (sent.is_refund) return
+  const share = paidShare(sent)
+  for (const { gift_card_code: code, qty, unit_price } of (sent.items as Item[]) ?? []) {
     if (typeof code !== 'string') continue
-    const paid = sign * Number(qty) * Number(unit_price)
+    const paid = sign * Number(qty) * Number(unit_price) * share
     const card = giftCards.find((each) => each.code === code)
     if (card) card.balance = r2(card.balance + paid)
     else giftCards.push({ code, kind: 'gift', balance: r2(paid), held: {}, debits: {} })
