@@ -1,5 +1,7 @@
 import { noteTrail } from '@zoltpos/local-db/errands'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { chargeFor, declineCharges } from '@zoltpos/terminals/card-charges'
+import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
@@ -240,4 +242,15 @@ test('an order is not cancelled while a card is being charged for it', async () 
   answer({ ok: false, code: 'DECLINED' })
   await charging
   expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
+})
+
+test('what a guest has paid at another till is not taken here too', async () => {
+  const claim = async (id: string) => {
+    const copy = { ...peerOrderSnapshot(shop.till.db, id), waiting: 5 }
+    return { ok: true as const, copies: [copy], end: () => {} }
+  }
+  const shop = openCounter({ peers: { ...noPeers, claim } })
+  shop.order('o1', [{ unit_price: 20 }])
+  expect(await shop.pay('o1', 20)).toEqual({ ok: false, reason: 'money_elsewhere', due: 5 })
+  written(await shop.pay('o1', 10, { split_paid_slices: 1 }))
 })

@@ -176,6 +176,13 @@ test('of two tills that take the same payment at the same moment, one goes on', 
   const later = await claim(other)
   expect(later).toMatchObject({ ok: true, copies: [{ order_id: 'order-1' }, { order_id: 'order-1' }] })
   if (later.ok) later.end()
+  // What a guest has paid there, and waits for its receipt, is told with it.
+  const prepaid = JSON.stringify([{ media: 'card', amount: 4 }])
+  tills[payer]!.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = ?').run(prepaid))
+  const told = await claim(other)
+  expect(told.ok && told.copies).toContainEqual(expect.objectContaining({ waiting: 4 }))
+  if (told.ok) told.end()
+  tills[payer]!.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = NULL').run())
 
   // It is paid: the other tills learn so even before they have closed their copy.
   tills[payer]!.till.db.write((tx) => {

@@ -5,6 +5,7 @@ import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/errands'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
@@ -79,6 +80,7 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
       orderRefusal(till.db, sale) ??
       (dueNow(till, sale) === due ? null : changedElsewhere(till, sale)) ??
       changedRefusal(till, sale) ??
+      paidThere(claim.copies, sale, due) ??
       (others.length > 0 ? await finishOther(till, asked, others) : null)
     if (refusal) return refusal
     return await signThenWrite(till, SALE, { subject: sale.order_id, asked }, (errand) =>
@@ -87,6 +89,14 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
   } finally {
     claim.end()
   }
+}
+
+/** A guest has paid a part at another till, where it waits for the receipt: taken here too, nobody would give it back. */
+function paidThere(copies: object[], { total }: CheckedSale, due: number): SaleRefusal | null {
+  const waiting = r2(copies.reduce((sum, copy) => sum + numberOf(fieldsOf(copy).waiting), 0))
+  return waiting > Math.max(0, r2(due - total))
+    ? { ok: false, reason: 'money_elsewhere', due: waiting }
+    : null
 }
 
 const dueNow = ({ db, clock }: Till, { order_id, request }: CheckedSale) =>

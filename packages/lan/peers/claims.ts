@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
@@ -91,5 +92,6 @@ function copyOf(db: Db, orderId: string): object | undefined {
   const order = orderById(db, orderId)
   if (!order || hasEnded(order.status)) return undefined
   const { type, table_id, guests } = order
-  return { order_id: orderId, type, table_id, guests, ...peerOrderSnapshot(db, orderId) }
+  const waiting = moneyTaken(db, orderId)?.toHandBack
+  return { order_id: orderId, type, table_id, guests, waiting, ...peerOrderSnapshot(db, orderId) }
 }

@@ -25,6 +25,8 @@ export function refusalText(
     const [shown, real] = [refusal.asked, refusal.due].map((amount) => formatMoney(amount ?? 0))
     return t('pos.total_mismatch', { shown, real })
   }
+  if (refusal.reason === 'money_elsewhere')
+    return t('tables.money_elsewhere', { amount: formatMoney(refusal.due ?? 0) })
   if (refusal.reason === 'paid_elsewhere') return t('tables.paid_elsewhere')
   if (refusal.reason === 'order_changed') return t('tables.changed_elsewhere')
   if (refusal.reason === 'busy') return t('tables.busy_elsewhere')
