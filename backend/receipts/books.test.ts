@@ -1,8 +1,10 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { readPdf } from '@zoltpos/receipt/testing'
+import { handClock } from '@zoltpos/runtime/clock'
 import { receiptPdf } from '@zoltpos/sale-flow/receipt-pdf'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test, vi } from 'vitest'
+import { closureChannels } from '../closures/channels'
 import { openCounter, written } from './testing'
 
 test('voiding the only receipt of an order puts everything back; voiding one of two keeps the goods sold', async () => {
@@ -99,7 +101,7 @@ test('a correction that was signed but not written is written when it is asked a
   expect(rows('SELECT media FROM receipt_payments')).toEqual([{ media: 'card' }])
 })
 
-test('the drawer should hold what was put in, less what was taken out, and the cash of the day', async () => {
+test('the drawer should hold what was put in, less what was taken out, and the cash that was taken', async () => {
   const { order, pay, receipts, till, rows } = openCounter()
   const add = (type: string, amount: number) =>
     receipts['db:cash:add']({ type: type as 'in', amount, staffId: 'ada' })
@@ -137,6 +139,19 @@ test('the drawer should hold what was put in, less what was taken out, and the c
     expect(await add(type, amount)).toEqual({ ok: false, reason })
   }
   expect(await add('in', 1_000_000)).toEqual({ ok: true })
+})
+
+test('half an hour after midnight the drawer holds what the X report says, and after the Z nothing is open', async () => {
+  const { order, pay, receipts, till } = openCounter({ clock: handClock(new Date(2027, 0, 4, 23).getTime()) })
+  const { 'closure:do': close } = closureChannels(till)
+  await receipts['db:cash:add']({ type: 'opening', amount: 150 })
+  written(await pay(order('o1'), 10))
+  await till.clock.advance(90 * 60_000)
+  written(await pay(order('o2'), 10))
+  expect((await close({ type: 'x' })).totals.expected_drawer).toBe(170)
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 170, movements: [{ amount: 150 }] })
+  await close({ type: 'z' })
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 0, movements: [] })
 })
 
 test('money in the drawer is recorded with its message to the back office, or not at all', async () => {

@@ -1,7 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { linesFromLegacyTotals, type Media, normalizeMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
-import { localDayBounds } from '@zoltpos/pos-core/time'
 
 interface MediaReport {
   rows: MediaRow[]
@@ -19,9 +18,9 @@ export interface MediaRow {
   qty: number
 }
 
-/** How the receipts of some local days were paid, both days included. */
-export function paymentMediaReport(db: Db, fromDate: string, toDate: string): MediaReport {
-  const period = [localDayBounds(fromDate).from, localDayBounds(toDate).until]
+/** How these receipts were paid. */
+export function paymentMediaReport(db: Db, receiptIds: readonly string[]): MediaReport {
+  const ids = JSON.stringify(receiptIds)
   const sums = new Map<Media, { sales: number; change: number; qty: number }>()
   const add = (name: string, amount: number, count: number, isChange: boolean) => {
     const media = normalizeMedia(name)
@@ -38,19 +37,19 @@ export function paymentMediaReport(db: Db, fromDate: string, toDate: string): Me
     .prepare<{ media: string; is_change: number; amount: number; count: number }>(
       `SELECT p.media, p.is_change, TOTAL(p.amount) AS amount, COUNT(*) AS count
        FROM receipts r JOIN receipt_payments p ON p.receipt_id = r.id
-       WHERE r.created_at >= ? AND r.created_at < ? AND r.voided = 0 AND r.training = 0
+       WHERE r.id IN (SELECT value FROM json_each(?)) AND r.voided = 0 AND r.training = 0
        GROUP BY p.media, p.is_change`,
     )
-    .all(...period)
+    .all(ids)
   for (const { media, amount, count, is_change } of paid) add(media, amount, count, is_change === 1)
 
   const withoutLines = db
     .prepare<{ amount_cash: number; amount_card: number; amount_change: number }>(
       `SELECT amount_cash, amount_card, amount_change FROM receipts r
-       WHERE created_at >= ? AND created_at < ? AND voided = 0 AND training = 0
+       WHERE id IN (SELECT value FROM json_each(?)) AND voided = 0 AND training = 0
          AND NOT EXISTS (SELECT 1 FROM receipt_payments WHERE receipt_id = r.id)`,
     )
-    .all(...period)
+    .all(ids)
   for (const line of withoutLines.flatMap(linesFromLegacyTotals)) {
     add(line.media, line.amount, 1, line.is_change === true)
   }

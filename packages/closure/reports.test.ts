@@ -79,23 +79,23 @@ test('what happened on a busy day stands in its place', () => {
   ])
 })
 
-test('the media of a period, whatever they are called, with receipts from before payment lines', () => {
+test('the media of some receipts, whatever they are called, also from before payment lines', () => {
   const db = openTestStore()
-  const day = (date: number, hour = 12) => new Date(2027, 0, date, hour)
-  storeSale(db, {
-    at: day(6, 0),
-    payments: [
-      { media: 'contanti', amount: 42.5 },
-      { media: 'cash', amount: 7.5, is_change: 1 },
-      { media: 'seashells', amount: 1 },
-    ],
-  })
-  storeSale(db, { at: day(7, 23), receipt: { amount_cash: 20, amount_change: 5, amount_card: 3 } })
-  storeSale(db, { at: day(7), receipt: { refund_of: 'x' }, payments: [{ media: 'cash', amount: -2.5 }] })
-  storeSale(db, { at: day(7), receipt: { voided: 1 }, payments: [{ media: 'cash', amount: 100 }] })
-  storeSale(db, { at: day(5, 23), payments: [{ media: 'cash', amount: 100 }] })
-  storeSale(db, { at: day(8, 0), payments: [{ media: 'cash', amount: 100 }] })
-  expect(paymentMediaReport(db, '2027-01-06', '2027-01-07')).toEqual({
+  const at = new Date(2027, 0, 6, 12)
+  const ids = [
+    {
+      payments: [
+        { media: 'contanti', amount: 42.5 },
+        { media: 'cash', amount: 7.5, is_change: 1 },
+        { media: 'seashells', amount: 1 },
+      ],
+    },
+    { receipt: { amount_cash: 20, amount_change: 5, amount_card: 3 } },
+    { receipt: { refund_of: 'x' }, payments: [{ media: 'cash', amount: -2.5 }] },
+    { receipt: { voided: 1 }, payments: [{ media: 'cash', amount: 100 }] },
+  ].map((sale) => storeSale(db, { at, ...sale }).receiptId)
+  storeSale(db, { at, payments: [{ media: 'cash', amount: 100 }] })
+  expect(paymentMediaReport(db, ids)).toEqual({
     rows: [
       { media: 'cash', sales: 55, funds: 55, change: 12.5, qty: 3 },
       { media: 'card', sales: 3, funds: 3, change: 0, qty: 1 },

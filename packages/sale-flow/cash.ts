@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
+import { zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
-import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
+import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
 import { takeOffBottles } from '@zoltpos/pos-services/orders/bottles'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money-taken'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
@@ -99,7 +101,7 @@ interface CashSummary {
   opening: number
   cash_in: number
   cash_out: number
-  /** Cash of today's receipts that stayed in the drawer. */
+  /** Cash that stayed in the drawer. */
   cash_sales: number
   /** What the drawer should hold. */
   expected: number
@@ -117,30 +119,28 @@ interface ListedMovement {
   training: number
 }
 
+/** What came and went since the last Z, as the next X or Z will say it. */
 export function cashSummary({ db, clock }: Pick<Till, 'db' | 'clock'>): CashSummary {
-  const date = localDateISO(clock.now())
-  const { from, until } = localDayBounds(date)
+  const now = clock.now()
+  const hour = dayBoundaryHour(db)
+  const day = businessDay(now, hour)
+  const open = zSnapshot(db, { day, hour }, now)
+  const { opening, cash_in, cash_out, cash, expected_drawer } = zTotals(db, open, day)
   const movements = db
     .prepare<ListedMovement>(
       `SELECT m.id, m.type, m.amount, m.reason, m.created_at, s.name AS staff_name, m.training
        FROM cash_movements m LEFT JOIN staff s ON s.id = m.staff_id
-       WHERE m.created_at >= ? AND m.created_at < ? ORDER BY m.created_at DESC, m.rowid DESC`,
+       WHERE m.id IN (SELECT value FROM json_each(?)) ORDER BY m.created_at DESC, m.rowid DESC`,
     )
-    .all(from, until)
-  const sumOf = (type: MovementType) =>
-    r2(movements.reduce((sum, m) => (m.type === type && !m.training ? sum + m.amount : sum), 0))
-
-  const media = paymentMediaReport(db, date, date).rows
-  const cash_sales = r2(media.find((row) => row.media === 'cash')?.funds ?? 0)
-  const [opening, cash_in, cash_out] = [sumOf('opening'), sumOf('in'), sumOf('out')]
+    .all(JSON.stringify(open.cashIds))
   return {
-    date,
+    date: localDateISO(now),
     opening,
     cash_in,
     cash_out,
-    cash_sales,
-    expected: r2(opening + cash_in - cash_out + cash_sales),
+    cash_sales: cash,
+    expected: expected_drawer,
     movements,
-    media,
+    media: paymentMediaReport(db, open.receiptIds).rows,
   }
 }
