@@ -1,7 +1,8 @@
-import { type AutoZConfig, dueAutoDay } from '@zoltpos/closure/auto-day'
+import { type AutoZConfig, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { ZAutoStatus } from '@zoltpos/pos-core/events'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
@@ -31,11 +32,12 @@ function autoZStep(till: Till) {
   let readAt = Number.NEGATIVE_INFINITY
 
   return async () => {
-    if (till.clock.now() - readAt > CONFIG_AGE) {
+    if (ageMs(readAt, till.clock.now()) > CONFIG_AGE) {
       readAt = till.clock.now()
       config = await fetchZAutoConfig(till)
     }
     if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
+    till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
     const day = dueAutoDay(till.db, till.clock.now(), config, dayBoundaryHour(till.db))
     if (day) await closeDay(till, day)
   }

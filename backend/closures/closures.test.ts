@@ -114,6 +114,19 @@ test('the day closes by itself at the time that the back office set, once', asyn
   expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
 })
 
+test('a clock that was ahead and is put right leaves no automatic Z out, and no receipt', async () => {
+  const till = testTill(db, { clock, cloud, printer })
+  startAutoZ(till)
+  await clock.advance(24 * 60 * MINUTE)
+  storeSale(db, { at: clock.now(), receipt: { id: 'ahead', total: 10, amount_cash: 10 } })
+  clock.putBack(24 * 60 * MINUTE)
+  await clock.advance(10 * MINUTE)
+  expect(isOpen()).toBe(false)
+  storeSale(db, { at: clock.now(), receipt: { id: 'next', total: 10, amount_cash: 10 } })
+  await clock.advance(24 * 60 * MINUTE)
+  expect(isOpen()).toBe(false)
+})
+
 test('a refused automatic Z is told each time and comes again after ten minutes', async () => {
   const fiscal = belgian({ signAutoZ: () => Promise.reject(new Error('no card')) })
   const till = testTill(db, { clock, cloud, fiscal })

@@ -20,6 +20,27 @@ test.each([
   expect(clock.problem()).toEqual(problem)
 })
 
+test('a clock that is put back counts at once, and is measured anew', async () => {
+  const HOUR = 3_600_000
+  const server = Date.UTC(2027, 0, 4, 9)
+  let aheadMs = 3 * HOUR
+  const clock = createClockGuard({
+    env: { TZ: 'Europe/Brussels' },
+    now: () => server + aheadMs,
+    serverDate: async () => new Date(server).toUTCString(),
+  })
+  await clock.refreshServerTime(false)
+  expect(clock.problem()).toMatchObject({ skewSeconds: 10_800 })
+  aheadMs = 0
+  expect(clock.problem()).toBeNull()
+  aheadMs = -3 * HOUR
+  expect(clock.problem()).toMatchObject({ skewSeconds: -10_800 })
+  await clock.refreshServerTime(false)
+  aheadMs = 0
+  await clock.refreshServerTime(false)
+  expect(clock.problem()).toBeNull()
+})
+
 test('without TZ the zone of the system counts', () => {
   const clock = createClockGuard({ env: {}, serverDate: async () => null })
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone

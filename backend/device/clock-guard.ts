@@ -1,3 +1,5 @@
+import { ageMs } from '@zoltpos/pos-core/age'
+
 /** The Belgian module accepts time stamps of its own zone only, and close to the real time. */
 const FISCAL_ZONE = 'Europe/Brussels'
 const LARGEST_SKEW_MS = 120_000
@@ -29,6 +31,14 @@ export function createClockGuard({
 }: Options): ClockGuard {
   let skewMs: number | null = null
   let attemptedAt = Number.NEGATIVE_INFINITY
+  let seenAt = now()
+  /** A clock that is put back, rightly or by mistake, is known to be elsewhere before anybody has measured it. */
+  function look(): number {
+    const at = now()
+    if (at < seenAt && skewMs !== null) skewMs -= seenAt - at
+    seenAt = at
+    return at
+  }
   // Set as `TZ` on the tablet; a desktop takes the system's.
   const zone = () => env.TZ || Intl.DateTimeFormat().resolvedOptions().timeZone || ''
   return {
@@ -39,15 +49,17 @@ export function createClockGuard({
       if (setsZone && env.TZ !== FISCAL_ZONE) env.TZ = FISCAL_ZONE
       const timeZone = zone()
       if (timeZone !== FISCAL_ZONE) return { reason: 'timezone', timeZone }
+      look()
       if (skewMs === null || Math.abs(skewMs) <= LARGEST_SKEW_MS) return null
       return { reason: 'clock', timeZone, skewSeconds: Math.round(skewMs / 1000) }
     },
     async refreshServerTime(force) {
-      if (!force && now() - attemptedAt < MEASURE_EVERY_MS) return
-      const asked = now()
+      const asked = look()
+      if (!force && ageMs(attemptedAt, asked) < MEASURE_EVERY_MS) return
       attemptedAt = asked
       const server = Date.parse((await serverDate().catch(() => null)) ?? '')
-      if (Number.isFinite(server)) skewMs = (asked + now()) / 2 - server
+      const answered = look()
+      if (Number.isFinite(server)) skewMs = (asked + answered) / 2 - server
     },
   }
 }

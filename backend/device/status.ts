@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Run } from '../shell/run'
 import { detectBattery, type Network, readNetwork } from './network'
@@ -30,7 +31,7 @@ export function createDeviceStatus({ run, platform, clock, online }: Options): (
   }
   let pending = false
   return async () => {
-    if (!reading || (!pending && clock.now() - readAt >= KEEP_MS)) {
+    if (!reading || (!pending && ageMs(readAt, clock.now()) >= KEEP_MS)) {
       pending = true
       reading = read().finally(() => {
         pending = false

@@ -52,6 +52,14 @@ test.each([
   },
 )
 
+test('a module that once gave no answer signs the next sale, though the clock was put back meanwhile', async () => {
+  const { order, pay, fdm, till, waitInVain } = await openBelgianShop()
+  fdm.fault({ deaf: true, times: 1 })
+  expect(await waitInVain(pay(order('o1'), 10, by))).toMatchObject({ ok: false })
+  till.clock.putBack(3 * 3_600_000)
+  written(await pay(order('o2'), 10, by))
+})
+
 test('what an earlier version was having signed gets its record after the update', async () => {
   const { till, order, pay, run, row } = await openBelgianShop()
   run("CREATE TRIGGER full BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'disk full'); END")

@@ -1,6 +1,7 @@
 import { changesActive, changesBegin, changesGate, changesInvalidate } from '@zoltpos/cloud-sync/line/changes'
 import { fdmStatus } from '@zoltpos/fdm/device/connection-test'
 import { testRtLink } from '@zoltpos/fiscal-printers/service'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, itemsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { remoteClock } from '@zoltpos/pos-services/timeclock/remote'
@@ -27,9 +28,7 @@ export async function answerFiscalRequests(till: Asked) {
   const memory = memoryOf(till)
   const now = till.clock.now()
   const everyMs = changesActive(till) || hasFiscalModule(till) ? TICK_MS : RARELY_MS
-  const since = now - memory.polledAt
-  // A clock that was set back must not silence the till until it has caught up.
-  if (since >= 0 && since < everyMs - TICK_MS / 20) return
+  if (ageMs(memory.polledAt, now) < everyMs - TICK_MS / 20) return
   memory.polledAt = now
   if (!till.cloud.token() || !changesGate(till, 'fiscal')) return
 

@@ -48,6 +48,21 @@ test('wrong PINs are slowed down and then locked; only a right one at an allowed
   expect(attempts()).toEqual([])
 })
 
+test('a clock that was ahead locks nobody out once it is put right', async () => {
+  hire('ada')
+  const DAY = 24 * 3_600_000
+  for (const failures of [1, 5]) {
+    await till.clock.advance(365 * DAY)
+    for (let tries = 0; tries < failures; tries++) {
+      await login('0000')
+      await till.clock.advance(8000)
+    }
+    await login('0000')
+    till.clock.putBack(365 * DAY)
+    expect(await login(PIN)).toMatchObject({ id: 'ada' })
+  }
+})
+
 test('during a wait the right PIN is not told from a wrong one, and neither counts', async () => {
   hire('ada')
   await login('0000')

@@ -79,6 +79,14 @@ test('a day of work, clocked with the PIN', async () => {
   expect(call['timeclock:list']({ from: '2027-01-05' })).toEqual([])
 })
 
+test('no shift ends before it began, though the clock was put back meanwhile', async () => {
+  await call['timeclock:clock-in']('ada', null, PIN)
+  till.clock.putBack(3 * 60 * MINUTE)
+  expect(call['timeclock:summary']('today')).toMatchObject([{ staff_id: 'ada', seconds: 0 }, {}])
+  expect(await call['timeclock:clock-out']('ada', PIN)).toEqual({ ok: true })
+  expect(periods()).toMatchObject([{ clock_out: '2027-01-04 09:00:00', break_minutes: 0 }])
+})
+
 test('a wrong PIN counts, a missing one does not, and the fifth locks', async () => {
   expect(await call['timeclock:clock-in']('ada', null, '')).toEqual({ ok: false, reason: 'pin_required' })
   expect(await call['timeclock:clock-in']('ada', null, '0000')).toEqual({ ok: false, reason: 'bad_pin' })

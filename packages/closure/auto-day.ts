@@ -1,7 +1,8 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { readSetting } from '@zoltpos/local-db/settings'
-import type { Db } from '@zoltpos/local-db/store'
-import { type Instant, localStamp } from '@zoltpos/pos-core/time'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { ageMs } from '@zoltpos/pos-core/age'
+import { type Instant, localStamp, readStamp } from '@zoltpos/pos-core/time'
 import { addDays, businessDay } from './business-day'
 import { isEmpty, zSnapshot } from './totals'
 
@@ -13,6 +14,7 @@ export interface AutoZConfig {
 }
 
 const MINUTE = 60_000
+const HOUR = 60 * MINUTE
 
 /** A time soon after the day's beginning belongs to the night that ends it. */
 export function autoDueAt(day: string, { time }: Pick<AutoZConfig, 'time'>, hour: number): number {
@@ -41,9 +43,17 @@ export function dueAutoDay(
   const day = [today, addDays(today, -1), addDays(today, -2)].find(isDue)
   if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || isEmpty(zSnapshot(db, { day, hour }, now)))
     return null
-  const failedAt = lastFailure(db, day)
-  return failedAt && failedAt > localStamp(Number(now) - retryMinutes * MINUTE) ? null : day
+  const failedAt = readStamp(lastFailure(db, day), 'local')
+  return failedAt !== null && ageMs(failedAt, Number(now)) < retryMinutes * MINUTE ? null : day
 }
+
+/** What a clock that was ahead closed by itself isn't the Z of an evening that is still to come. */
+export const forgetEarlyRuns = (tx: Tx, now: Instant) =>
+  void tx
+    .prepare(
+      `UPDATE z_closures SET status = 'early' WHERE source = 'auto' AND status = 'done' AND created_at > ?`,
+    )
+    .run(localStamp(Number(now) + HOUR))
 
 const hasRun = (db: Db, day: string) =>
   db

@@ -8,28 +8,25 @@ import { closeStalePeriod } from './reports/report-pair'
 import { rememberRole } from './role'
 import type { FdmTill } from './till'
 
-interface Silence {
-  at: number
-  error: FdmError
-}
-const silenceOf = perTill<{ last: Silence | null }>(() => ({ last: null }))
+/** How often the module gave no answer, and what was said about it last. */
+const silenceOf = perTill<{ times: number; error: FdmError | null }>(() => ({ times: 0, error: null }))
 
 /** Runs one act after the other, for numbers, periods and unknown outcomes allow no second one. Null: the module is off. */
 export async function inModuleTurn<T>(till: FdmTill, work: (turn: Turn) => Promise<T>): Promise<T | null> {
   if (!beSceActive(till.db)) return null
   const config = readConfig(till)
-  const { clock } = till
-  const askedAt = clock.now()
+  const silence = silenceOf(till)
+  const before = silence.times
   return inTurn(till, 'fdm', async () => {
     assertConfigured(config)
     rememberRole(till)
-    const silence = silenceOf(till)
     // Who waited behind an event that got no answer would wait for its own just as long, and the next one longer still.
-    if (silence.last && silence.last.at > askedAt) throw silence.last.error
+    if (silence.times > before) throw silence.error
     try {
       return await work({ till, config })
     } catch (error) {
-      if (error instanceof FdmError && error.kind === 'timeout') silence.last = { at: clock.now(), error }
+      if (error instanceof FdmError && error.kind === 'timeout')
+        Object.assign(silence, { times: silence.times + 1, error })
       throw error
     }
   })

@@ -70,15 +70,15 @@ function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: b
 const lastChecked = perTill(() => ({ stamp: '', result: null as VerifiedCatalog | null }))
 
 export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
-  const inGrace = isoStamp(now - GRACE_MS)
+  const inGrace = [isoStamp(now - GRACE_MS), isoStamp(now)]
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   const keys = trustedKeys(db)
   const slots = db
     .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
       `SELECT slot, sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
-       WHERE slot = 'current' OR replaced_at > ? ORDER BY slot`,
+       WHERE slot = 'current' OR replaced_at BETWEEN ? AND ? ORDER BY slot`,
     )
-    .all(inGrace)
+    .all(...inGrace)
 
   const memory = lastChecked({ db })
   const stamp = JSON.stringify([slots, hadTrusted, keys])

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
 import type { Db } from '@zoltpos/local-db/store'
+import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
@@ -107,7 +108,7 @@ async function compareFresh(till: GateTill, sale: SaleRequest, payments: Payment
   const first = compare(till, sale, payments)
   const memory = gateMemory(till)
   const isUseless = ['missing', 'invalid_signature'].includes(first.catalogue.state)
-  const isDue = till.clock.now() - memory.lastRefreshAt > REFRESH_PAUSE_MS
+  const isDue = ageMs(memory.lastRefreshAt, till.clock.now()) > REFRESH_PAUSE_MS
   // A dead line has no newer list, only a cashier who waits for it.
   if (!isDue || !till.cloud.online() || !(first.verdict.blocked || isUseless)) return first
   memory.lastRefreshAt = till.clock.now()
@@ -130,7 +131,7 @@ function useGrant(till: GateTill, { integrity_grant, order_id }: SaleRequest): O
   const { grants } = gateMemory(till)
   const now = till.clock.now()
   const grant = grants.get(integrity_grant ?? '')
-  if (!grant || grant.orderId !== order_id || grant.expires < now) return null
+  if (!grant || grant.orderId !== order_id || msLeft(grant.expires, GRANT_MS, now) === 0) return null
   grants.delete(integrity_grant!)
   return { staff_id: grant.staff.id, staff_name: grant.staff.name, at: isoStamp(now) }
 }
@@ -148,7 +149,7 @@ export function authorizeOverride(
   }
   const { grants } = gateMemory(till)
   const now = till.clock.now()
-  for (const [id, { expires }] of grants) if (expires < now) grants.delete(id)
+  for (const [id, { expires }] of grants) if (msLeft(expires, GRANT_MS, now) === 0) grants.delete(id)
   const grant = randomUUID()
   grants.set(grant, { orderId, staff: { id: staff.id, name: staff.name }, expires: now + GRANT_MS })
   return { ok: true, grant }

@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
@@ -100,7 +101,10 @@ function openErrand<Asked, Answer>(
   { kind, subject, asked, keyOf = (whole) => whole }: Asking<Asked>,
   now: number,
 ): Errand<Asked, Answer> {
-  tx.prepare('DELETE FROM errands WHERE record IS NOT NULL AND at < ?').run(now - ASKED_AGAIN_MS)
+  tx.prepare('DELETE FROM errands WHERE record IS NOT NULL AND at NOT BETWEEN ? AND ?').run(
+    now - ASKED_AGAIN_MS,
+    now,
+  )
   const text = JSON.stringify(asked)
   const isSame = sameAs(asked, keyOf)
   const known = errandsOf<Asked, Answer>(tx, kind, subject).find((errand) => isSame(errand.asked))
@@ -194,7 +198,7 @@ export function dropGivenUp(
 ) {
   db.write((tx) => {
     for (const { id, kind, subject, asked, answer, at } of kinds.flatMap((each) => errandsOf(tx, each))) {
-      if (at > clock.now() - GIVEN_UP_MS) continue
+      if (ageMs(at, clock.now()) < GIVEN_UP_MS) continue
       log.warn('[errands] given up:', kind, subject, JSON.stringify({ asked, answer }))
       dropErrand(tx, id)
     }

@@ -32,10 +32,12 @@ export const isSecretSetting = (key: string, value: string | null = null): boole
 export const readSetting = (db: Db, key: string): string | null =>
   db.prepare<{ value: string | null }>('SELECT value FROM settings WHERE key = ?').get(key)?.value ?? null
 
+/** Always later than the value before: the tills of a shop take the newest, whatever the clock said when it was written. */
 export function writeSetting(tx: Tx, key: string, value: string | number | boolean | null | object) {
   tx.prepare(
     `INSERT INTO settings (key, value, updated_at) VALUES (?, ?, strftime('%Y-%m-%dT%H:%M:%fZ', 'now'))
-     ON CONFLICT(key) DO UPDATE SET value = excluded.value, updated_at = excluded.updated_at`,
+     ON CONFLICT(key) DO UPDATE SET value = excluded.value, updated_at =
+       MAX(excluded.updated_at, COALESCE(strftime('%Y-%m-%dT%H:%M:%fZ', updated_at, '+1 second'), ''))`,
   ).run(key, asText(value))
 }
 

@@ -30,6 +30,8 @@ function release(timer: unknown) {
 export interface HandClock extends Clock {
   /** Moves the time on and runs what falls due on the way, in order. */
   advance(ms: number): Promise<void>
+  /** Somebody puts the clock back; timers run on as they were. */
+  putBack(ms: number): void
 }
 
 export function handClock(startMs = Date.UTC(2027, 0, 4, 9, 0, 0)): HandClock {
@@ -59,6 +61,10 @@ export function handClock(startMs = Date.UTC(2027, 0, 4, 9, 0, 0)): HandClock {
       // Another call may have turned it further meanwhile.
       now = Math.max(now, end)
       await settle()
+    },
+    putBack(ms) {
+      now -= ms
+      for (const entry of due) entry.at -= ms
     },
   }
 }

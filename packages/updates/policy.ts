@@ -1,3 +1,4 @@
+import { msLeft } from '@zoltpos/pos-core/age'
 import { isBehindCritical } from '@zoltpos/pos-core/versions'
 
 /** When a prepared update may end the till: as soon as nobody is being served, at night, or only by hand. */
@@ -41,12 +42,15 @@ export interface CriticalDecision {
   dueAt: number
 }
 
+/** It can be put off until ten in the evening, which may be as far away as this when clocks change. */
+const LATEST_MS = 25 * 3_600_000
+
 /** As long as the question is open or put off, nothing is installed behind the back of whoever has to answer it. */
 export function criticalInstallHold(asked: CriticalDecision, now: number): boolean {
   if (!isBehindCritical(asked.appVersion, asked.critical)) return false
   if (asked.decidedFor !== asked.critical) return true
   if (asked.decision === 'now') return false
-  return asked.decision !== 'scheduled' || now < asked.dueAt
+  return asked.decision !== 'scheduled' || msLeft(asked.dueAt, LATEST_MS, now) > 0
 }
 
 /** Somebody has chosen a time, and it has come. */

@@ -33,6 +33,6 @@ export const isServing = (db: Db, now: number): boolean =>
   db
     .prepare(
       `SELECT 1 FROM orders WHERE status IN ('open', 'in-progress', 'ready')
-       AND julianday(COALESCE(updated_at, created_at)) > julianday(?, '-10 minutes') LIMIT 1`,
+       AND julianday(COALESCE(updated_at, created_at)) BETWEEN julianday(?, '-10 minutes') AND julianday(?) LIMIT 1`,
     )
-    .get(utcStamp(now)) !== undefined
+    .get(utcStamp(now), utcStamp(now + 1000)) !== undefined

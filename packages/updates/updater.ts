@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
 import { startLoop } from '@zoltpos/runtime/loop'
@@ -59,11 +60,11 @@ export async function updateTick(updates: Updates): Promise<void> {
   if (updates.installing || updates.staging || modeNow(updates) === 'manual') return
   const staged = stagedUpdate(updates)
   if (staged) {
-    const waits = platform.os !== 'win32' && clock.now() - updates.handedOverAt < OFFER_AGAIN_MS
+    const waits = platform.os !== 'win32' && ageMs(updates.handedOverAt, clock.now()) < OFFER_AGAIN_MS
     if (!waits && shouldApplyNow(updates)) await install(updates, staged.version)
     return
   }
-  if (clock.now() - updates.checkedAt < CHECK_EVERY_MS) return
+  if (ageMs(updates.checkedAt, clock.now()) < CHECK_EVERY_MS) return
   updates.checkedAt = clock.now()
   const found = await checkForUpdate(updates)
   if (!found?.update_available || !found.recommended_file) return
@@ -124,5 +125,5 @@ function takeJustInstalled(updates: Updates): UpdateProgress | null {
 /** Each attempt closes the till: a version that never arrives gets three of them a day, not three an hour. */
 function wasAbandoned({ settings, clock }: Updates, version: string): boolean {
   const last = fieldsOf(settings.json('update.last_abandoned'))
-  return last.version === version && clock.now() - Number(last.at) < ABANDONED_MS
+  return last.version === version && ageMs(Number(last.at), clock.now()) < ABANDONED_MS
 }

@@ -200,13 +200,14 @@ export function pendingCatalogIds(db: Db): Record<'products' | 'categories', Set
 /** Sends what waits, oldest first. What failed too often is tried hourly, or now when `immediate`. */
 export async function retryCatalogOutbox(till: Till, { immediate = false } = {}) {
   if (!till.cloud.token()) return { tried: 0, ok: 0 }
+  const now = till.clock.now()
   const waiting = till.db
     .prepare<Change>(
       `SELECT kind, entity_id AS id, payload FROM catalog_outbox
-       WHERE ? OR attempts < ? OR updated_at < ?
+       WHERE ? OR attempts < ? OR updated_at NOT BETWEEN ? AND ?
        ORDER BY updated_at`,
     )
-    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(till.clock.now() - HOUR_MS))
+    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(now - HOUR_MS), utcStamp(now))
   return deliverEach(till, waiting, (change) => sendInTurn(till, change))
 }
 

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import {
@@ -94,7 +95,8 @@ export function createRouting(
 
   function refreshRoute(): Promise<boolean> {
     if (running.refresh) return running.refresh
-    if (!clustered || !token() || clock.now() - lastRefresh.at < 30 * SECOND) return Promise.resolve(false)
+    if (!clustered || !token() || ageMs(lastRefresh.at, clock.now()) < 30 * SECOND)
+      return Promise.resolve(false)
     lastRefresh = { at: clock.now(), base: active, token: fingerprint() }
     running.refresh = fetchRoute()
       .catch(() => false)
@@ -129,7 +131,9 @@ export function createRouting(
     /** Another server that may answer this read, so that the home is spared. */
     replicaFor(path: string): string | undefined {
       if (!clustered || nodes.length < 2 || active !== nodes[0] || !isReplicaRead(path)) return undefined
-      const well = nodes.slice(1).filter((node) => (penalties.get(node) ?? 0) <= clock.now())
+      const well = nodes
+        .slice(1)
+        .filter((node) => msLeft(penalties.get(node) ?? 0, MINUTE, clock.now()) === 0)
       return pickReplica(well, token() ?? '')
     },
     penalise: (node: string) => void penalties.set(node, clock.now() + MINUTE),
@@ -148,7 +152,7 @@ export function createRouting(
     },
 
     async check() {
-      if (clock.now() - discoveredAt > MINUTE) {
+      if (ageMs(discoveredAt, clock.now()) > MINUTE) {
         discoveredAt = clock.now()
         await discoverStoreServer()
       }
@@ -157,7 +161,8 @@ export function createRouting(
 
     async refreshWhenDue() {
       const { at, base, token: known } = lastRefresh
-      if (clock.now() - at >= 10 * MINUTE || base !== active || known !== fingerprint()) await refreshRoute()
+      if (ageMs(at, clock.now()) >= 10 * MINUTE || base !== active || known !== fingerprint())
+        await refreshRoute()
     },
   }
 }

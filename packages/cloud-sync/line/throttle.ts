@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
@@ -51,9 +52,7 @@ export function createThrottle(
   }
 
   return async (name: string, pull: Pull): Promise<boolean> => {
-    const since = clock.now() - (started.get(name) ?? Number.NEGATIVE_INFINITY)
-    // A clock that was set back must not hold the pull up until it has caught up.
-    if (since >= 0 && since < AGAIN_MS) return line.now()
+    if (ageMs(started.get(name) ?? Number.NEGATIVE_INFINITY, clock.now()) < AGAIN_MS) return line.now()
     // Whoever scans while a large catalogue comes down must not wait for it at each article.
     if (running.has(name)) return line.now()
     started.set(name, clock.now())

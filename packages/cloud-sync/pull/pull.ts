@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Stop } from '@zoltpos/runtime/clock'
@@ -94,7 +95,7 @@ export function startPulls(till: Till): Stop {
 
 /** Every 15 minutes, every hour, or else once in the night at the given hour. */
 export function isPullDue(cadence: string, hourText: string, last: number, now: number): boolean {
-  const since = now - last
+  const since = ageMs(last, now)
   if (cadence === '15min') return since >= 15 * MINUTE
   if (cadence === 'hourly') return since >= 60 * MINUTE
   const hour = /^\d+$/.test(hourText.trim()) && Number(hourText) <= 23 ? Number(hourText) : 3

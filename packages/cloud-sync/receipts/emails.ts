@@ -87,12 +87,13 @@ function enqueueEmail(
 async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
   if (!till.cloud.token()) return
   const { db, clock } = till
+  const now = clock.now()
   const waiting = db
     .prepare<{ id: string }>(
-      `SELECT id FROM email_outbox WHERE ? OR attempts < ? OR updated_at < ?
+      `SELECT id FROM email_outbox WHERE ? OR attempts < ? OR updated_at NOT BETWEEN ? AND ?
        ORDER BY created_at, rowid`,
     )
-    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(clock.now() - HOUR_MS))
+    .all(Number(immediate), MOST_ATTEMPTS, utcStamp(now - HOUR_MS), utcStamp(now))
   // Read one at a time: each holds its attachment.
   const payloadOf = db.prepare<{ payload: string }>('SELECT payload FROM email_outbox WHERE id = ?')
   const drop = (id: string) => db.write((tx) => tx.prepare('DELETE FROM email_outbox WHERE id = ?').run(id))

@@ -1,4 +1,5 @@
 import type { Tx } from '@zoltpos/local-db/store'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf, webAddressOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -120,7 +121,7 @@ export async function retryPendingReceipts(
   const now = clock.now()
   const memory = requeued(till)
   memory.at ??= now
-  if (immediate || now - memory.at >= REQUEUE_MS) {
+  if (immediate || ageMs(memory.at, now) >= REQUEUE_MS) {
     memory.at = now
     db.write((tx) =>
       tx

@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Systeminformation } from 'systeminformation'
@@ -53,8 +54,7 @@ export async function machineFacts(till: { db: object; clock: Clock }, read: Rea
     families.map((family) => {
       const tier = tiers.get(family) ?? { at: 0, facts: null, reading: null }
       tiers.set(family, tier)
-      const age = till.clock.now() - tier.at
-      if (tier.facts && age >= 0 && age < MAX_AGE_MS[family]) return tier.facts
+      if (tier.facts && ageMs(tier.at, till.clock.now()) < MAX_AGE_MS[family]) return tier.facts
       tier.reading ??= read(family)
         .catch((): Facts => ({}))
         .then((facts) => {

@@ -34,6 +34,15 @@ test('the newer value wins, and the older till never passes it on as its own', a
   expect(sent().settings.receipt_footer).toEqual({ v: 'Hello', ts: AT + 1 })
 })
 
+test('what is changed here is newer than what it replaces, though a clock that was ahead had dated that', async () => {
+  const { till, store, sent } = start()
+  const nextYear = Math.floor(Date.now() / 1000) + 365 * 86_400
+  store('theme', 'dark', nextYear)
+  till.settings.set('theme', 'light')
+  await syncPosSettings(till)
+  expect(sent().settings.theme).toEqual({ v: 'light', ts: nextYear + 1 })
+})
+
 test("a new till's factory settings overwrite nothing", async () => {
   const { till, sent } = start()
   await syncPosSettings(till)

@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudRequest } from '@zoltpos/till/cloud'
@@ -24,8 +25,7 @@ const memoryOf = perTill(() => ({ startedAt: Number.NEGATIVE_INFINITY, last: nul
 /** The last speed test that was completed. A new one starts behind it when half an hour has passed. */
 export function speedTest(till: Measured): SpeedTest | null {
   const memory = memoryOf(till)
-  const since = till.clock.now() - memory.startedAt
-  if (since < 0 || since > EVERY_MS) {
+  if (ageMs(memory.startedAt, till.clock.now()) > EVERY_MS) {
     memory.startedAt = till.clock.now()
     void runSpeedTest(till).then((result) => {
       memory.last = result

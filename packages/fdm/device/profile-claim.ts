@@ -1,5 +1,6 @@
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { type Fields, fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { posIdOf, rememberRole } from '../role'
 import type { FdmTill } from '../till'
@@ -78,7 +79,7 @@ export async function autoClaimPosProfile(till: FdmTill): Promise<ClaimResult | 
   if (settings.flag(DONE) || settings.text('fdm.profile_id') || !cloud.token()) return null
   const triedAt = settings.number(TRIED_AT, 0)
   const pause = settings.get(OUTCOME) === 'disabled' ? 24 * HOUR : HOUR
-  if (triedAt > 0 && clock.now() - triedAt < pause) return null
+  if (triedAt > 0 && ageMs(triedAt, clock.now()) < pause) return null
   const result = await claimPosProfile(till)
   settings.set(TRIED_AT, String(clock.now()))
   settings.set(OUTCOME, result.status)

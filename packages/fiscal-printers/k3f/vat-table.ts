@@ -1,5 +1,6 @@
 import { lun } from '@zoltpos/escpos/k3f/frames'
 import type { Exec } from '@zoltpos/escpos/k3f/link'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { pad2 } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
@@ -56,7 +57,7 @@ export async function cachedVatTable(
   const tables = keptTables(till)
   const kept = tables.get(key)
   const now = till.clock.now()
-  if (kept && now - kept.readAt < VAT_CACHE_TTL_MS) return kept.table
+  if (kept && ageMs(kept.readAt, now) < VAT_CACHE_TTL_MS) return kept.table
   const { table, isWhole } = await readVatTable(exec)
   // An older table is still the printer's own; half a one refuses what it lacks, and the next sale reads it again.
   if (!isWhole) return kept?.table ?? table

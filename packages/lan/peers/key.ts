@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { jsonOf, netFetch } from '@zoltpos/cloud-sync/line/http'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { msLeft } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf, trimmedOrNull } from '@zoltpos/pos-core/fields'
 import { startChain } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
@@ -148,7 +149,8 @@ export function startPeerKeyLoop({ clock, cloud }: Pick<Till, 'clock' | 'cloud'>
     const has = key.check()
     if (had && !has) retryAt = 0
     const now = clock.now()
-    if (cloud.token() && (!has || now >= renewAt) && now >= retryAt) {
+    const isDue = !has || msLeft(renewAt, 6 * HOUR, now) === 0
+    if (cloud.token() && isDue && msLeft(retryAt, 30 * MINUTE, now) === 0) {
       if (await key.refresh().catch(() => false)) renewAt = now + 6 * HOUR
       else retryAt = now + (key.current() ? 30 * MINUTE : MINUTE)
     }

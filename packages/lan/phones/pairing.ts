@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { msLeft } from '@zoltpos/pos-core/age'
 import { textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { createRateLimiter } from '../web/rate-limit'
@@ -28,7 +29,8 @@ export function createPairing({ db, settings, clock }: Pick<Till, 'db' | 'settin
       answer({ body, client }) {
         if (!mayTry(client)) return refuse(429, 'too_many_requests')
         const code = textOf(body.code).trim().toUpperCase()
-        if (!open || open.expiresAt < clock.now() || open.code !== code) return refuse(401, 'invalid_code')
+        if (!open || msLeft(open.expiresAt, PAIR_CODE_TTL_MS, clock.now()) === 0 || open.code !== code)
+          return refuse(401, 'invalid_code')
         // A code pairs one phone.
         open = null
         const name = textOf(body.device_name).slice(0, LONGEST_NAME) || 'Phone'

@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto'
+import { msLeft } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Routes } from './routes'
 
@@ -8,7 +9,8 @@ const PDF_TTL_MS = 3_600_000
 export function createDocuments(clock: Clock) {
   const documents = new Map<string, { bytes: Buffer; fileName: string; expires: number }>()
   const purgeExpired = () => {
-    for (const [token, { expires }] of documents) if (expires < clock.now()) documents.delete(token)
+    for (const [token, { expires }] of documents)
+      if (msLeft(expires, PDF_TTL_MS, clock.now()) === 0) documents.delete(token)
   }
 
   const routes: Routes = {

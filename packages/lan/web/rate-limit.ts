@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 
 interface RateLimit {
@@ -13,23 +14,23 @@ export function createRateLimiter(clock: Clock, { max, windowMs, maxKeys = 5000 
   const hits = new Map<string, number[]>()
   return (key: string): boolean => {
     const now = clock.now()
-    const cutoff = now - windowMs
+    const isOver = (at: number) => ageMs(at, now) >= windowMs
     let times = hits.get(key)
     if (!times) {
-      if (hits.size >= maxKeys) forgetIdle(hits, cutoff)
+      if (hits.size >= maxKeys) forgetIdle(hits, isOver)
       if (hits.size >= maxKeys) return false
       times = []
       hits.set(key, times)
     }
-    while (times.length > 0 && times[0]! <= cutoff) times.shift()
+    while (times.length > 0 && isOver(times[0]!)) times.shift()
     if (times.length >= max) return false
     times.push(now)
     return true
   }
 }
 
-function forgetIdle(hits: Map<string, number[]>, cutoff: number) {
+function forgetIdle(hits: Map<string, number[]>, isOver: (at: number) => boolean) {
   for (const [key, times] of hits) {
-    if ((times.at(-1) ?? 0) <= cutoff) hits.delete(key)
+    if (isOver(times.at(-1) ?? 0)) hits.delete(key)
   }
 }

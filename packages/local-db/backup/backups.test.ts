@@ -99,6 +99,37 @@ test('the 30 newest backups stay, whatever release wrote them; safety copies sta
   db.close()
 })
 
+test('backups that a clock has dated ahead go first, and the one just written stays', async () => {
+  const place = emptyFolder()
+  const db = till(place)
+  const names = Array.from({ length: 30 }, (_, at) => `zoltpos-data-${2000 + at * 2}-01-01T00-00-00-000Z.db`)
+  for (const name of names) fs.writeFileSync(path.join(place.backupsDir, name), '')
+  const backups = createBackupLoop(
+    { ...place, db, clock: handClock() },
+    { dir: place.backupsDir, idleSeconds: () => 600 },
+  )
+  await backups.check()
+  const left = fs.readdirSync(place.backupsDir)
+  expect(left).toContain('zoltpos-data-2027-01-04T09-00-00-000Z.db')
+  expect(names.filter((name) => !left.includes(name))).toEqual(['zoltpos-data-2028-01-01T00-00-00-000Z.db'])
+  db.close()
+})
+
+test.each([
+  ['what fits', 250, []],
+  ['a disk that lacks room', 120, [1]],
+  ['a disk that is full', 0, [1, 2]],
+])('before a copy the oldest ones leave room for it: %s', async (_, free, gone) => {
+  const { backupsDir: dir, log } = emptyFolder()
+  const names = [1, 2, 3].map((day) => `zoltpos-data-2027-01-0${day}T00-00-00-000Z.db`)
+  for (const name of names) fs.writeFileSync(path.join(dir, name), Buffer.alloc(100))
+  const place = { dir, idleSeconds: () => null, freeBytes: () => free }
+  await createBackupLoop({ db: openTestStore(), clock: handClock(), log }, place).runBackup()
+  const left = fs.readdirSync(dir)
+  expect(names.filter((name) => !left.includes(name))).toEqual(gone.map((day) => names[day - 1]))
+  expect(log.lines.map((line) => line.split(',').length)).toEqual(gone.length > 0 ? [1 + gone.length] : [])
+})
+
 test.each([
   ['6', 6],
   ['abc', 6],

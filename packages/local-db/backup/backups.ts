@@ -1,11 +1,12 @@
 import fs from 'node:fs'
 import path from 'node:path'
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { Log } from '@zoltpos/runtime/log'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type DatabaseHost, getDbRuntime } from '../database'
 import { databaseOpener } from '../file/connection'
-import { removeFiles } from '../file/files'
+import { removeFiles, sizeOf } from '../file/files'
 import { readSetting } from '../settings'
 import type { Store } from '../store'
 import { writeCopy } from './copy'
@@ -65,7 +66,7 @@ interface BackupRule {
 
 /** A quiet till is copied as soon as the interval has passed, a busy one at night, and none too late. */
 export function backupDue({ now, lastAt, intervalMs, idleSec, hour, afterZ }: BackupRule): boolean {
-  const age = now - lastAt
+  const age = ageMs(lastAt, now)
   if (afterZ) return age >= HOUR_MS / 2
   if (age < intervalMs) return false
   return age >= 2 * intervalMs || (idleSec !== null && idleSec >= 300) || (hour >= 1 && hour <= 5)
@@ -80,17 +81,27 @@ export interface BackupLoop {
   runBackup(): Promise<boolean>
 }
 
+interface BackupPlace {
+  dir: string
+  idleSeconds: () => number | null
+  /** What the disk still takes. */
+  freeBytes?: (dir: string) => number
+}
+
 export function createBackupLoop(
   { db, clock, log }: { db: Store; clock: Clock; log: Log },
-  { dir, idleSeconds }: { dir: string; idleSeconds: () => number | null },
+  { dir, idleSeconds, freeBytes = freeOnDisk }: BackupPlace,
 ): BackupLoop {
   const hours = Number.parseInt(readSetting(db, 'backup_interval_hours') ?? '6', 10) || 6
   const intervalMs = Math.max(1, hours) * HOUR_MS
-  let lastAt = newestBackupTime(dir)
+  let lastAt = newestBackupTime(dir, clock.now())
   let running: Promise<boolean> | null = null
 
   function runBackup() {
-    running ??= copyInTurn(db, () => writeBackup(db, dir, clock.now(), log)).finally(() => {
+    running ??= copyInTurn(db, () => {
+      makeRoom(dir, clock.now(), freeBytes, log)
+      return writeBackup(db, dir, clock.now(), log)
+    }).finally(() => {
       running = null
     })
     return running
@@ -102,8 +113,6 @@ export function createBackupLoop(
       db.checkpoint('passive')
     } catch {}
     const now = clock.now()
-    // A clock that was ahead for a while must not stop the backups until that day.
-    if (lastAt > now) lastAt = 0
     const hour = new Date(now).getHours()
     if (!backupDue({ now, lastAt, intervalMs, idleSec: idleSeconds(), hour, afterZ })) return
     if (await runBackup()) lastAt = clock.now()
@@ -126,7 +135,7 @@ async function writeBackup(db: Store, dir: string, nowMs: number, log: Log) {
     })
     removeFiles(...unfinished.map((name) => path.join(dir, name)))
     await copyDatabase(db, path.join(dir, backupFileName(nowMs)), false)
-    const old = sortBackupsNewestFirst(fs.readdirSync(dir)).slice(KEPT)
+    const old = sortBackupsNewestFirst(fs.readdirSync(dir), nowMs).slice(KEPT)
     removeFiles(...old.map((name) => path.join(dir, name)))
     return true
   } catch (error) {
@@ -135,7 +144,36 @@ async function writeBackup(db: Store, dir: string, nowMs: number, log: Log) {
   }
 }
 
-function newestBackupTime(dir: string) {
-  const [newest] = sortBackupsNewestFirst(listFolder(dir))
+/**
+ * The next copy is about as large as the last, and the till has to write beside it: its sales need the disk, too. The last
+ * copy stays in any case, and all stay where deleting them would make no room.
+ */
+function makeRoom(dir: string, now: number, freeBytes: (dir: string) => number, log: Log) {
+  const [newest, ...older] = sortBackupsNewestFirst(listFolder(dir), now).map((name) => path.join(dir, name))
+  if (!newest) return
+  const size = sizeOf(newest)
+  let free = freeBytes(dir)
+  const oldest: string[] = []
+  while (free < 2 * size && older.length > 0) {
+    const file = older.pop()!
+    free += sizeOf(file)
+    oldest.push(file)
+  }
+  if (oldest.length === 0 || free < size) return
+  removeFiles(...oldest)
+  log.warn('[backup] the disk is nearly full, deleted:', oldest.map((file) => path.basename(file)).join(', '))
+}
+
+function freeOnDisk(dir: string): number {
+  try {
+    const { bavail, bsize } = fs.statfsSync(dir)
+    return bavail * bsize
+  } catch {
+    return Number.POSITIVE_INFINITY
+  }
+}
+
+function newestBackupTime(dir: string, now: number) {
+  const [newest] = sortBackupsNewestFirst(listFolder(dir), now)
   return newest ? (fs.statSync(path.join(dir, newest), { throwIfNoEntry: false })?.mtimeMs ?? 0) : 0
 }

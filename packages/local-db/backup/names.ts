@@ -17,9 +17,14 @@ export const safetyCopyName = (nowMs: number) => `${SAFETY_COPY}${fileStamp(nowM
 
 export const isSafetyCopyName = (name: string) => name.endsWith('.db') && name.startsWith(SAFETY_COPY)
 
-export function sortBackupsNewestFirst(names: string[]): string[] {
+/** What a clock that was ahead has dated later than now stands last: it would count as the newest for months. */
+export function sortBackupsNewestFirst(names: string[], now?: number): string[] {
   const stamp = (name: string) => name.slice(prefixOf(name)?.length)
-  return names.filter(isLocalBackupName).sort((a, b) => (stamp(a) < stamp(b) ? 1 : -1))
+  const latest = now === undefined ? null : stamp(backupFileName(now))
+  const isAhead = (name: string) => latest !== null && stamp(name) > latest
+  return names
+    .filter(isLocalBackupName)
+    .sort((a, b) => Number(isAhead(a)) - Number(isAhead(b)) || (stamp(a) < stamp(b) ? 1 : -1))
 }
 
 export function listFolder(dir: string): string[] {

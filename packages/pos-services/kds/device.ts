@@ -1,4 +1,5 @@
 import { kdsConfigGet, kdsConfigSave } from '@zoltpos/cloud-sync/orders/kitchen-list'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import type { KdsConfig, KdsPrinter } from '@zoltpos/pos-core/kitchen-display'
 import type { PrinterConfig } from '@zoltpos/till/printer'
@@ -81,7 +82,7 @@ export function createKdsDevice(
     config,
     async keepInStep() {
       await followPrinter()
-      if (clock.now() - askedAt <= CONFIG_EVERY_MS) return
+      if (ageMs(askedAt, clock.now()) <= CONFIG_EVERY_MS) return
       await sync().catch((error) => log.warn('[kds] config:', error))
     },
     /** Answers whether the back office took it. */

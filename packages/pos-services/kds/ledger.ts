@@ -1,4 +1,5 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { KdsItem, KdsTicket } from '@zoltpos/pos-core/kitchen-display'
 import { isDeltaTicket, isOpenTicket } from './ticket'
 
@@ -82,7 +83,7 @@ const MOST = 2000
 function prune(entries: Map<string, Ledger['entries'][string]>, tickets: readonly KdsTicket[], now: number) {
   const listed = new Set(tickets.map(({ id }) => id))
   const kept = [...entries]
-    .filter(([id, { at }]) => listed.has(id) || now - at < KEPT_MS)
+    .filter(([id, { at }]) => listed.has(id) || ageMs(at, now) < KEPT_MS)
     .sort(([a, { at: atA }], [b, { at: atB }]) => Number(listed.has(b)) - Number(listed.has(a)) || atB - atA)
   return Object.fromEntries(kept.slice(0, Math.max(MOST, listed.size)))
 }

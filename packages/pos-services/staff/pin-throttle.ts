@@ -1,4 +1,5 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { msLeft } from '@zoltpos/pos-core/age'
 
 // Wrong PINs are slowed down and then locked, per member of staff or per unknown code. Kept in the database, so a
 // restart forgives nothing.
@@ -18,17 +19,20 @@ type PinGate = { allowed: true } | { allowed: false; locked: boolean; retryAfter
 const attemptsOf = (db: Db, key: string) =>
   db.prepare<Attempts>('SELECT failures, next_try_at, locked_until FROM pin_attempts WHERE key = ?').get(key)
 
+const lockLeft = ({ locked_until }: Attempts, now: number) => msLeft(locked_until, LOCK_MS, now)
+
 export function pinGate(db: Db, key: string, now: number): PinGate {
   const attempts = attemptsOf(db, key)
   if (!attempts) return { allowed: true }
-  const { locked_until, next_try_at } = attempts
-  if (locked_until > now) return { allowed: false, locked: true, retryAfterMs: locked_until - now }
-  if (next_try_at > now) return { allowed: false, locked: false, retryAfterMs: next_try_at - now }
+  const lockedMs = lockLeft(attempts, now)
+  if (lockedMs > 0) return { allowed: false, locked: true, retryAfterMs: lockedMs }
+  const waitMs = msLeft(attempts.next_try_at, WAIT_MS.at(-1)!, now)
+  if (waitMs > 0) return { allowed: false, locked: false, retryAfterMs: waitMs }
   return { allowed: true }
 }
 
 function afterFailure(attempts: Attempts | undefined, now: number): Attempts {
-  const failures = (attempts && attempts.locked_until <= now ? attempts.failures : 0) + 1
+  const failures = (attempts && lockLeft(attempts, now) === 0 ? attempts.failures : 0) + 1
   const wait = WAIT_MS[failures]
   if (wait === undefined) return { failures: 0, next_try_at: 0, locked_until: now + LOCK_MS }
   return { failures, next_try_at: now + wait, locked_until: 0 }

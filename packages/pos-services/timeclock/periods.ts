@@ -81,7 +81,7 @@ export function summarisePeriods(db: Db, nowMs: number, range?: string): WorkSum
   return db
     .prepare<WorkSummary>(
       `SELECT s.id AS staff_id, s.name, s.color, s.role, COUNT(t.id) AS sessions,
-         SUM(unixepoch(COALESCE(t.clock_out, ?)) - unixepoch(t.clock_in)) AS seconds
+         SUM(MAX(0, unixepoch(COALESCE(t.clock_out, ?)) - unixepoch(t.clock_in))) AS seconds
        FROM staff s LEFT JOIN time_clock t ON t.staff_id = s.id AND datetime(t.clock_in) >= ?
        WHERE s.active = 1 GROUP BY s.id ORDER BY seconds DESC, s.name`,
     )

@@ -4,6 +4,7 @@ import {
   type ShiftState,
   zolttydleClockState,
 } from '@zoltpos/cloud-sync/people/timeclock'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { recentPeriods, type WorkPeriod } from './periods'
@@ -32,7 +33,7 @@ export function clockGate(till: Till, staffId: string): { blocked: boolean; on_b
   const { required, linked, blocked, on_break } = zolttydleClockState(till.db, staffId)
   const refreshed = refreshedAt(till)
   const now = till.clock.now()
-  if (required && linked && now - (refreshed.get(staffId) ?? Number.NEGATIVE_INFINITY) > REFRESH_MS) {
+  if (required && linked && ageMs(refreshed.get(staffId) ?? Number.NEGATIVE_INFINITY, now) > REFRESH_MS) {
     refreshed.set(staffId, now)
     refreshZolttydleClock(till, staffId, 1).catch(() => {})
   }
