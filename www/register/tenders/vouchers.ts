@@ -19,10 +19,14 @@ import { askCloud } from '../special/ask-cloud'
 
 const OFFLINE = ['net', 'no_pos_token']
 
+/** Nobody has judged it: it may be good. */
+const isUnheard = (reason: string | null) =>
+  reason === null || OFFLINE.includes(reason) || /^http_5/.test(reason)
+
 /** `reason` is null when nobody answered. */
 export function refusalText(reason: string | null, otherwise: TextKey): string {
   if (reason === 'training') return translator.t('fiscal_errors.FDM_TRAINING')
-  return translator.t(reason === null || OFFLINE.includes(reason) ? 'cloud_check.offline' : otherwise)
+  return translator.t(isUnheard(reason) ? 'cloud_check.offline' : otherwise)
 }
 
 /** Money that comes off the bill as a line of its own. */
@@ -94,8 +98,7 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
   const answer = await askCloud(api.invoke('vidange:redeem', code, true))
   if (!answer?.ok) {
     const message = answer && 'message' in answer ? answer.message : undefined
-    const reason = isUnheard(answer) ? null : (answer?.reason ?? '')
-    tell('err', message || refusalText(reason, 'pos.vidange_invalid'), 2500)
+    tell('err', message || refusalText(answer && (answer.reason ?? ''), 'pos.vidange_invalid'), 2500)
     return false
   }
   // Whatever sign the back office gives it: it is the customer's money.
@@ -110,18 +113,12 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
   return true
 }
 
-/** Nobody has judged the voucher: it may be good. */
-const isUnheard = (answer: { reason?: string } | null) =>
-  !answer || OFFLINE.includes(answer.reason ?? '') || /^http_5/.test(answer.reason ?? '')
-
 /** Bottles that come back, while deposits are taken. */
 export async function takeBottles(ean: string, qty: number): Promise<void> {
   const deposit = await askCloud(api.invoke('vidange:deposit', ean))
   const price = deposit?.ok ? Math.abs(deposit.deposit_price) : 0
-  if (!deposit?.ok && isUnheard(deposit)) {
-    return tell('err', translator.t('cloud_check.offline'), 2500)
-  }
-  if (!deposit?.ok || price === 0) return tell('err', translator.t('pos.vidange.no_deposit'), 1600)
+  if (!deposit?.ok) return tell('err', refusalText(deposit?.reason ?? null, 'pos.vidange.no_deposit'), 2500)
+  if (price === 0) return tell('err', translator.t('pos.vidange.no_deposit'), 1600)
   creditLine(`VIDANGE ${deposit.name}`.trim(), -price, qty)
   playScanSound()
   tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(r2(price * qty))}` }), 1600)
