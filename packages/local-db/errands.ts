@@ -197,9 +197,10 @@ export function dropGivenUp(
   kinds: readonly string[],
 ) {
   db.write((tx) => {
-    for (const { id, kind, subject, asked, answer, at } of kinds.flatMap((each) => errandsOf(tx, each))) {
+    for (const { id, kind, subject, asked, at } of kinds.flatMap((each) => errandsOf(tx, each))) {
       if (ageMs(at, clock.now()) < GIVEN_UP_MS) continue
-      log.warn('[errands] given up:', kind, subject, JSON.stringify({ asked, answer }))
+      // The end names it well enough. All of a voucher's code would be money to whoever reads the log.
+      log.warn('[errands] given up:', kind, subject.slice(-4), JSON.stringify(asked))
       dropErrand(tx, id)
     }
   })
