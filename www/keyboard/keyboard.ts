@@ -36,6 +36,8 @@ export interface Keyboard {
   shift: boolean
   layout: LayoutName
   page: KeyboardPage
+  /** On the numeric pad beside the zero: a field may need another one than the comma. */
+  sign: string
   choosing: boolean
   /** The emoji page that was looked at last. */
   emojiTab: string
@@ -70,6 +72,7 @@ export function createKeyboard() {
       ...HIDDEN,
       level: 0,
       served: 0,
+      sign: ',',
       layout: chosen ?? loadKeyboardLayout(uiLocale()),
       emojiTab: 'smileys',
       recent: loadRecentEmoji(),
@@ -132,6 +135,7 @@ export function createKeyboard() {
         shown: true,
         choosing: false,
         page,
+        sign: target.dataset.vkSign ?? ',',
         layout,
         level,
         served: served + 1,

@@ -103,12 +103,12 @@ export function Symbols(props: PageProps) {
 }
 
 export function Numbers(props: Keyboard) {
-  const { type, enter } = props
+  const { type, enter, sign } = props
   const tall = 'h-14 w-full text-2xl short:h-12 low:h-10'
   return (
     <div className="flex gap-1.5">
       <div className="grid flex-[3] grid-cols-3 gap-1.5">
-        {[...'789456123,0.'].map((character) => (
+        {[...`789456123${sign}0.`].map((character) => (
           <Key key={character} className={tall} onPress={() => type(character)}>
             {character}
           </Key>

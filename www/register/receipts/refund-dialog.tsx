@@ -16,7 +16,7 @@ import { useRegisterNow } from '../special/now'
 import { tellOutcome } from '../special/outcome'
 import { createRefund, leftOf, type Refund } from './refund'
 
-/** Money back for a purchase of this year, all of it or some. */
+/** Money back for a purchase, all of it or some. */
 export default function RefundDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
   const [store] = useState(() =>
@@ -58,6 +58,7 @@ export default function RefundDialog({ onClose }: DialogLife) {
         <TextField
           autoFocus
           inputMode="numeric"
+          data-vk-sign="/"
           className="h-12"
           aria-label={t('pos.refund.number_ph')}
           placeholder={t('pos.refund.number_ph')}
@@ -69,6 +70,11 @@ export default function RefundDialog({ onClose }: DialogLife) {
           {t('common.search')}
         </Button>
       </form>
+      {!sale && (
+        <p className="mt-2 text-sm text-muted-foreground">
+          {t('pos.receipt_of_year', { year: new Date().getFullYear() - 1 })}
+        </p>
+      )}
       {error && (
         <Notice tone="error" className="mt-3">
           {error}

@@ -62,6 +62,25 @@ test.each([
   expect([refund().sale, refund().error]).toEqual([null, 'Receipt not found (number/year)'])
 })
 
+test('after New Year the first receipt of last year comes back by its number and year, and no other', async () => {
+  shop.run('UPDATE receipts SET receipt_year = 2026')
+  const bread = { product_name: 'Bread', qty: 1, unit_price: 3, vat_rate: 10 }
+  const { id: order_id } = shop.orders['db:orders:create']({ type: 'counter' })
+  await shop.add({ id: 'bread', order_id, ...bread })
+  shop.run('DELETE FROM receipt_counters')
+  const payments = [{ media: 'cash', amount: 3 }]
+  await receiptChannels(shop.till)['db:receipts:create']({ order_id, total: 3, payments })
+  const totals = []
+  for (const number of ['1', '1/2026', '1.26', '#1/2027', '1/202']) {
+    totals.push((await found(number)).refund().sale?.receipt.total ?? null)
+  }
+  expect(totals).toEqual([3, 37, 37, 3, null])
+  const { refund, take } = await found('1/2026')
+  await take('pizza', 1)
+  await refund().issue()
+  expect(refunds()).toEqual([{ total: -10, payment_method: 'cash' }])
+})
+
 test('while a quantity changes, the amount of the one before counts for nothing', async () => {
   const { refund } = await found()
   const go = [] as (() => void)[]

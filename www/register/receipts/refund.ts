@@ -7,6 +7,7 @@ import { formatFiscalError, isFiscalErrorCode, type Refusal } from '../../state/
 import { requireSupervisor } from '../../state/supervisor'
 import { openDrawer } from '../closing/drawer'
 import { staff } from '../sale'
+import { readReceiptNumber } from './receipt-number'
 
 type Sale = Extract<Answer<'db:receipts:refund-lookup'>, { ok: true }>
 
@@ -70,10 +71,11 @@ export const createRefund = (onDone: (text: string) => void) =>
     }
 
     async function find() {
-      const number = wholeNumber(get().number)
+      const { number } = get()
       set({ error: null })
-      if (number <= 0) return
-      const sale = await api.invoke('db:receipts:refund-lookup', { number }).catch(() => null)
+      if (!/[1-9]/.test(number)) return
+      const asked = readReceiptNumber(number)
+      const sale = asked && (await api.invoke('db:receipts:refund-lookup', asked).catch(() => null))
       if (!sale?.ok) return set({ error: t('pos.refund.not_found') })
       set({ sale, chosen: {} })
       await compute()

@@ -12,9 +12,10 @@ import type { DialogLife } from '../dialogs/dialogs'
 import { report } from '../message'
 import { staff } from '../sale'
 import { tellOutcome } from '../special/outcome'
+import { readReceiptNumber } from './receipt-number'
 
 interface ReprintProps extends DialogLife {
-  /** Of a day to choose; otherwise of this year. */
+  /** Of a day to choose; otherwise of this year, or of the one that follows the number. */
   withDate: boolean
 }
 
@@ -25,16 +26,16 @@ export default function ReprintDialog({ withDate, onClose }: ReprintProps) {
   const [date, setDate] = useState(() => localIsoDate())
   const [printing, setPrinting] = useState(false)
   const [fault, setFault] = useState<Outcome | null>(null)
-  const isNumber = /^\d{1,8}$/.test(number) && Number(number) > 0
+  const wanted = readReceiptNumber(number)
 
   async function print() {
-    if (!isNumber || printing) return
+    if (!wanted || printing) return
     setPrinting(true)
     setFault(null)
     tellOutcome(null)
     try {
       const answer = await api.invoke('receipt:reprint-by-number', {
-        number: Number(number),
+        ...wanted,
         ...(withDate && { date }),
         staffId: staff()?.id,
       })
@@ -62,7 +63,7 @@ export default function ReprintDialog({ withDate, onClose }: ReprintProps) {
           <Button variant="secondary" size="lg" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button size="lg" disabled={!isNumber || printing} onClick={() => void report(print())}>
+          <Button size="lg" disabled={!wanted || printing} onClick={() => void report(print())}>
             {t('common.print')}
           </Button>
         </>
@@ -90,17 +91,22 @@ export default function ReprintDialog({ withDate, onClose }: ReprintProps) {
         )}
         <Field
           label={t('pos.special.ticket_num_label')}
-          hint={t(withDate ? 'pos.special.ticket_num_hint_date' : 'pos.special.ticket_num_hint_today')}
+          hint={
+            withDate
+              ? t('pos.special.ticket_num_hint_date')
+              : `${t('pos.special.ticket_num_hint_today')} ${t('pos.receipt_of_year', { year: new Date().getFullYear() - 1 })}`
+          }
         >
           {(control) => (
             <TextField
               {...control}
               autoFocus
               inputMode="numeric"
+              data-vk-sign="/"
               className="h-16 text-center text-3xl font-semibold tabular-nums"
               placeholder={t('pos.example_ph', { value: 42 })}
               value={number}
-              onChange={({ target }) => setNumber(target.value.replace(/\D/g, ''))}
+              onChange={({ target }) => setNumber(target.value.replace(/[^\d/.,-]/g, ''))}
             />
           )}
         </Field>
