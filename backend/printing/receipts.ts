@@ -56,14 +56,14 @@ function findByNumber(db: Db, { number, date, year }: ReprintAsk, today: string)
   if (!date) {
     return db
       .prepare<{ id: string }>(
-        `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND (receipt_year = ? OR ${IS_SIGNED}) ORDER BY rowid LIMIT 1`,
+        `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND (receipt_year = ? OR ${IS_SIGNED}) ORDER BY +r.rowid LIMIT 1`,
       )
       .get(wanted, wanted, year || Number(today.slice(0, 4)))?.id
   }
   const { from, until } = localDayBounds(date)
   return db
     .prepare<{ id: string }>(
-      `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND created_at >= ? AND created_at < ? ORDER BY rowid LIMIT 1`,
+      `SELECT id FROM receipts r WHERE ${HAS_NUMBER} AND created_at >= ? AND created_at < ? ORDER BY +r.rowid LIMIT 1`,
     )
     .get(wanted, wanted, from, until)?.id
 }

@@ -206,7 +206,9 @@ test('a training sale takes no number and leaves stock, chain and loyalty alone'
   const { order, pay, row, receipts } = openCounter({
     fiscal: signed({ footer: ['TRAINING'], qr: null, training: true }),
   })
-  order('o1', [{}], {
+  // One shirt of eleven is in the cart.
+  const shirt = { product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 1, unit_price: 0 }
+  order('o1', [{}, shirt], {
     customer_id: 'cem',
     gift_holds: '[{"hold_id":"hold-0001","code":"AV1","amount":5}]',
   })
@@ -218,6 +220,7 @@ test('a training sale takes no number and leaves stock, chain and loyalty alone'
   })
   expect(row('SELECT op, hold_id FROM giftcard_hold_outbox')).toEqual({ op: 'release', hold_id: 'hold-0001' })
   expect(row("SELECT qty FROM inventory WHERE product_id = 'pizza'")).toEqual({ qty: 50 })
+  expect(row("SELECT stock_qty FROM product_variants WHERE id = 'shirt-l'")).toEqual({ stock_qty: 11 })
   expect(row('SELECT COUNT(*) AS n FROM integrity_receipts')).toEqual({ n: 0 })
   expect(row("SELECT loyalty_points FROM customers WHERE id = 'cem'")).toEqual({ loyalty_points: 20 })
   expect(receipts['db:receipts:next-number']().number).toBe(1)

@@ -57,31 +57,22 @@ export async function signThenWrite<
   sign: (errand: Errand) => Promise<Outcome>,
 ): Promise<Recorded<Answer, Written> | Refusal<Outcome>> {
   const { kind, keyOf } = record
-  const recorded = (errand: Errand<Asked, Answer>, close: (tx: Tx) => boolean) => {
-    const written = errand.record ? (errand.record.made as Written) : write(till, record, errand, close)
-    return { ok: true, answer: errand.answer!, written } as const
+  const recorded = (errand: Errand<Asked, unknown>, outcome: Outcome, close: (tx: Tx) => boolean) => {
+    if (!outcome.ok) return outcome as Refusal<Outcome>
+    const answer = outcome as unknown as Answer
+    const written = errand.record
+      ? (errand.record.made as Written)
+      : write(till, record, { ...errand, answer }, close)
+    return { ok: true, answer, written } as const
   }
   // No device is on: nothing happens outside, and nothing needs to be remembered.
   if (!salesAreSigned(till.db)) {
-    const errand = {
-      id: 0,
-      kind,
-      subject,
-      asked,
-      trail: null,
-      told: false,
-      record: null,
-      at: till.clock.now(),
-    }
-    const answer = await sign({ ...errand, answer: null })
-    return answer.ok
-      ? recorded({ ...errand, answer: answer as never }, () => true)
-      : (answer as Refusal<Outcome>)
+    const nothing = { id: 0, trail: null, told: false, answer: null, record: null }
+    const errand = { ...nothing, kind, subject, asked, at: till.clock.now() }
+    return recorded(errand, await sign(errand), () => true)
   }
   const { errand, answer } = await runErrand<Asked, Outcome>(till, { kind, subject, asked, keyOf }, sign)
-  return answer.ok
-    ? recorded({ ...errand, answer: answer as never }, (tx) => closeErrand(tx, errand.id))
-    : (answer as Refusal<Outcome>)
+  return recorded(errand, answer, (tx) => closeErrand(tx, errand.id))
 }
 
 /** `close` ends the errand with its record; false when there is a record already. */

@@ -46,13 +46,16 @@ type RefundRefusal = {
   message?: string
 }
 
-/** Only a sale can be refunded: neither a credit receipt, a voided one nor one of the training mode. */
+/**
+ * Only a sale can be refunded: neither a credit receipt, a voided one nor one of the training mode. "+" keeps the search
+ * off the indexes that hold almost every receipt.
+ */
 export const findSale = (db: Db, { number, year }: { number: number; year?: number }, now: number) =>
   db
     .prepare<ReceiptRow>(
       `SELECT * FROM receipts r WHERE ${HAS_NUMBER} AND (receipt_year = ? OR ${IS_SIGNED})
-         AND voided = 0 AND total > 0 AND refund_of IS NULL AND training = 0
-       ORDER BY rowid DESC LIMIT 1`,
+         AND +voided = 0 AND total > 0 AND +refund_of IS NULL AND training = 0
+       ORDER BY +r.rowid DESC LIMIT 1`,
     )
     .get(numberOf(number), numberOf(number), numberOf(year) || new Date(now).getFullYear())
 

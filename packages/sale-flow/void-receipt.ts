@@ -1,6 +1,6 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
-import { fdmReceiptIsSigned, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -52,6 +52,8 @@ export function voidReceipt(
 
 function refusalOf(db: Db, receipt: ReceiptRow): VoidRefusal | null {
   if (receipt.voided === 1) return { ok: false, reason: 'already voided' }
+  const training = receipt.training === 1 ? null : trainingRefusal(db)
+  if (training) return { ...training, reason: 'training' }
   if (rtIsEnabled(db)) {
     const message =
       'Misuratore fiscale attivo: annullare dal documento di annullamento della cassa, non dal backoffice.'

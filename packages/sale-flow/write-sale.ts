@@ -25,7 +25,7 @@ import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
-import { applyOrderInventory } from '@zoltpos/pos-services/orders/stock'
+import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
@@ -157,6 +157,8 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const paid = closeWhenPaid(tx, order, now, sale.request)
   if (paid) forgetSigned(tx, order_id)
+  // A variant's stock is taken as soon as it is in the cart.
+  if (paid && training) releaseOrderVariants(tx, order_id)
   logActivity(till, {
     action: 'receipt.create',
     entity: 'receipt',
@@ -164,8 +166,9 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
     details: { total, payment_method, receipt_number, order_id },
   })
   const { fdm, rt } = signed
+  const paper_number = fdm ? paperNumberOf(tx, id) : receipt_number
   return {
-    answer: { id, receipt_number, paper_number: paperNumberOf(tx, id), ...document, fdm, rt },
+    answer: { id, receipt_number, paper_number, ...document, fdm, rt },
     training,
     hasGiftHolds: gift.holds > 0,
     earnedPoints,

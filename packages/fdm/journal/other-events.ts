@@ -93,6 +93,7 @@ export const fdmSignPaymentCorrection = (
       staffId,
       receiptId,
       refEventId: sale.id,
+      training: sale.training,
       body: { fdmRef: refOf(sale.result.fdmRef), financials: [...lines(before, -1), ...lines(after, 1)] },
     }
   })

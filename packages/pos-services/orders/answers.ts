@@ -244,6 +244,7 @@ export interface PeerOrder {
   revision?: number
   terms_revision?: number
   receipts?: PaidPart[]
+  training?: 0 | 1
   /** What fiscal modules were told of it. */
   signed?: unknown
   paid_amount?: number | null

@@ -144,7 +144,7 @@ function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLi
   )
 }
 
-function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items }: PeerOrder) {
+function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items, training }: PeerOrder) {
   insertRow<Partial<Order>>(tx, 'orders', {
     id: orderId,
     type: type ?? 'dine-in',
@@ -153,6 +153,7 @@ function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items 
     table_id: knownId(tx, 'tables', table_id),
     guests: guests ?? 1,
     price_list: 1,
+    training: training === 1 ? 1 : 0,
   })
 }
 
