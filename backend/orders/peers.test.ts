@@ -252,12 +252,16 @@ test('an order cashed on another till is closed here and stays so', async () => 
     string,
   ]
   await shop.orders['db:orders:update'](gone, { status: 'cancelled' })
+  await shop.orders['db:orders:add-payment'](paid, { id: 'card', media: 'card', amount: 5 })
   const ended = endedOrdersFromEvents([
     { event_type: 'table.changed', payload: { ended_order_id: paid, ended_status: 'closed' } },
     { event_type: 'order.ended', payload: { order_id: gone, status: 'closed' } },
     { event_type: 'order.ended', payload: { order_id: 'x', status: 'cancelled' } },
   ])
   expect(closePeerEndedOrders(shop.till, ended)).toEqual([{ order_id: paid, table_id: 't4' }])
+  expect(shop.row("SELECT details FROM activity_log WHERE action = 'order.money_left'")).toEqual({
+    details: '{"amount":5}',
+  })
   expect(shop.version(paid)).toBe(2)
   expect(await shop.orders['db:orders:update'](paid, { status: 'ready' })).toEqual({
     ok: false,

@@ -29,13 +29,7 @@ export const creditsOf = (db: Db, orderId: string): OrderCredit[] =>
     .all(orderId)
 
 export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros }: OrderCredit) {
-  insertRow(tx, 'order_credits', {
-    order_id: orderId,
-    kind,
-    owner,
-    points,
-    euros,
-  })
+  insertRow(tx, 'order_credits', { order_id: orderId, kind, owner, points, euros })
   tx.prepare(
     `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?,
        loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ? WHERE id = ?`,

@@ -1,9 +1,12 @@
+import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import type { EndedOrder } from './announce'
 import type { PeerOrder } from './answers'
+import { settleHeld } from './money-taken'
+import type { Order } from './order'
 import { paidPartsOf } from './peer-receipts'
 
 // Orders that another till cashed: this one closes its copy and may neither serve nor cash it again.
@@ -27,7 +30,7 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
 
 /** Closes the local copies that are still active; answers which. */
 export function closePeerEndedOrders(
-  { db, clock }: Pick<Till, 'db' | 'clock'>,
+  { db, clock, log }: Pick<Till, 'db' | 'clock' | 'log'>,
   ended: readonly EndedOrder[],
 ): { order_id: string; table_id: string | null }[] {
   if (!ended.length) return []
@@ -36,9 +39,9 @@ export function closePeerEndedOrders(
     const closed = []
     for (const { order_id, status } of ended) {
       const order = tx
-        .prepare<{ table_id: string | null }>(
+        .prepare<Order>(
           `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
-           WHERE id = ? AND status IN ('open', 'in-progress', 'ready') RETURNING table_id`,
+           WHERE id = ? AND status IN ('open', 'in-progress', 'ready') RETURNING *`,
         )
         .get(status, now, now, order_id)
       if (!order) continue
@@ -46,6 +49,10 @@ export function closePeerEndedOrders(
         order_id,
         status,
       )
+      // The tills didn't reach one another: a guest has paid here too, and somebody has to know.
+      const amount = settleHeld(tx, order)
+      const left = { action: 'order.money_left', entity: 'order', entity_id: order_id, details: { amount } }
+      if (amount > 0) logActivity({ db, log }, left)
       closed.push({ order_id, table_id: order.table_id })
     }
     return closed
