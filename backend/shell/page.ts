@@ -34,7 +34,9 @@ addEventListener('keydown', (event) => {
   const command = ((ctrlKey && !altKey) || metaKey) && key.length === 1 && !allowed.includes(key.toLowerCase())
   const leaves = altKey && /^Arrow(Left|Right)$/.test(key)
   if (command || leaves || (!altKey && /^F\\d+$/.test(key))) event.preventDefault()
-}, true)`
+}, true)
+// A mouse's buttons for back and forward.
+addEventListener('mouseup', (event) => event.button > 2 && event.preventDefault(), true)`
 
 const TOUCHES = `
 let touchedAt = 0
