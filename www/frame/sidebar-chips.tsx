@@ -41,6 +41,7 @@ export function CloudChip({ cloud, collapsed, privileged, onNetworkInfo }: Cloud
     <Chip
       {...look}
       collapsed={collapsed}
+      small
       hint={privileged ? t('net.open_hint') : t(`nav.cloud_${state}_hint`)}
       onClick={privileged ? onNetworkInfo : undefined}
     />
@@ -53,20 +54,25 @@ interface ChipProps {
   hint: string
   tint: string
   collapsed: boolean
+  /** On a short screen its icon has to do. */
+  small?: boolean
   onClick?: () => void
 }
 
-function Chip({ icon: Icon, text, hint, tint, collapsed, onClick }: ChipProps) {
+function Chip({ icon: Icon, text, hint, tint, collapsed, small, onClick }: ChipProps) {
   const look = mergeClassNames(
     'flex min-h-9 w-full items-center gap-2.5 rounded-lg px-3 text-left text-xs font-semibold',
     onClick && 'touch:min-h-touch',
+    small && 'short:min-h-touch short:justify-center short:px-0',
     collapsed && 'justify-center px-0',
     tint,
   )
   const content = (
     <>
       <Icon className="size-4 shrink-0" />
-      <span className={collapsed ? 'sr-only' : 'min-w-0 truncate'}>{text}</span>
+      <span className={collapsed ? 'sr-only' : mergeClassNames('min-w-0 truncate', small && 'short:sr-only')}>
+        {text}
+      </span>
     </>
   )
   if (!onClick)

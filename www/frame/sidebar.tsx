@@ -1,5 +1,13 @@
-import { LogOut, type LucideIcon, PanelLeftClose, PanelLeftOpen, Power, Settings } from 'lucide-react'
-import type { ComponentProps, ReactNode } from 'react'
+import {
+  ChevronDown,
+  LogOut,
+  type LucideIcon,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Power,
+  Settings,
+} from 'lucide-react'
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { NavLink } from 'react-router'
 import { isTextKey } from '../shell/i18n/translator'
@@ -47,26 +55,39 @@ export function Sidebar(props: SidebarProps) {
       )}
     >
       <Identity {...props} />
-      {/* What doesn't fit fades out at the edge, so that nobody misses it. */}
-      <nav className="no-scrollbar flex min-h-0 flex-1 flex-col gap-1 overflow-y-auto px-3 pt-2 pb-6 [mask-image:linear-gradient(to_top,transparent,#000_1.5rem)] short:gap-0">
+      <Pages>
         {!collapsed && (
-          <h2 className="px-3 pt-1 pb-1.5 text-2xs font-semibold uppercase tracking-widest text-muted-foreground">
+          <h2 className="px-3 pt-1 pb-1.5 text-2xs font-semibold uppercase tracking-widest text-muted-foreground short:hidden">
             {t('nav.pos')}
           </h2>
         )}
         {items.map((item) => (
           <Item key={item.path} item={item} collapsed={collapsed} />
         ))}
-      </nav>
+      </Pages>
       <footer
         // A small screen has room for the pages first; the status bar says who is at the till.
         className={mergeClassNames(
-          'flex flex-col gap-2 border-t p-3',
-          collapsed && 'items-center px-2 low:gap-0 low:py-1',
+          'flex flex-wrap items-center gap-x-1 gap-y-2 border-t p-3 short:py-2',
+          collapsed && 'flex-col flex-nowrap px-2 low:gap-0 low:py-1',
         )}
       >
         <UpdateChip collapsed={collapsed} />
-        <CloudChip {...props} />
+        <div
+          className={collapsed ? 'contents' : 'flex w-full items-center gap-2 short:order-1 short:w-touch'}
+        >
+          <CloudChip {...props} />
+          {version && (
+            <p
+              className={mergeClassNames(
+                'text-center text-2xs text-muted-foreground short:hidden',
+                collapsed && 'order-last',
+              )}
+            >
+              v{version}
+            </p>
+          )}
+        </div>
         {android ? (
           <UserMenu
             staff={props.staff}
@@ -78,25 +99,54 @@ export function Sidebar(props: SidebarProps) {
         ) : (
           <>
             <Cashier {...props} />
-            <div className={mergeClassNames('flex gap-1 *:flex-1', collapsed && 'flex-col gap-0')}>
+            <div className={collapsed ? 'flex flex-col' : 'order-2 flex flex-1 gap-1 *:flex-1'}>
               <Tool icon={Settings} title={t('pos.settings.title')} onClick={props.onSettings} />
               <CollapseTool {...props} />
               <Tool icon={Power} title={t('nav.quit')} onClick={props.onQuit} />
             </div>
           </>
         )}
-        {version && (
-          <p
-            className={mergeClassNames(
-              'text-center text-2xs text-muted-foreground',
-              collapsed && 'low:hidden',
-            )}
-          >
-            v{version}
-          </p>
-        )}
       </footer>
     </aside>
+  )
+}
+
+/** Where the pages don't fit, an arrow says that there are more. */
+function Pages({ children }: { children: ReactNode }) {
+  const list = useRef<HTMLElement>(null)
+  const [more, setMore] = useState(false)
+  useEffect(() => {
+    const nav = list.current!
+    const look = () => setMore(nav.scrollTop + nav.clientHeight < nav.scrollHeight - 4)
+    const size = new ResizeObserver(look)
+    for (const element of [nav, ...nav.children]) size.observe(element)
+    nav.addEventListener('scroll', look, { passive: true })
+    return () => {
+      size.disconnect()
+      nav.removeEventListener('scroll', look)
+    }
+  }, [])
+  return (
+    <div className="relative flex min-h-0 flex-1 flex-col">
+      <nav
+        ref={list}
+        className="no-scrollbar flex min-h-0 flex-1 flex-col gap-1 overflow-y-auto scroll-smooth px-3 py-2 short:gap-0 short:py-1"
+      >
+        {children}
+      </nav>
+      {more && (
+        <button
+          type="button"
+          // Who can't see the arrow has the whole list.
+          aria-hidden
+          tabIndex={-1}
+          onClick={() => list.current!.scrollBy(0, list.current!.clientHeight / 2)}
+          className="panel absolute inset-x-0 bottom-0 flex h-7 items-center justify-center border-t text-muted-foreground"
+        >
+          <ChevronDown className="size-5" />
+        </button>
+      )}
+    </div>
   )
 }
 
@@ -109,7 +159,7 @@ function Identity(props: SidebarProps) {
   return (
     <header
       className={mergeClassNames(
-        'flex items-center gap-3 p-4',
+        'flex items-center gap-3 p-4 short:py-2.5',
         collapsed && 'flex-col justify-center px-2 pb-2 low:pt-2 low:pb-0',
       )}
     >
@@ -187,7 +237,7 @@ function Cashier({ staff, collapsed, onLogout }: SidebarProps) {
       </div>
     )
   return (
-    <div className="flex items-center gap-2.5 pl-1">
+    <div className="flex w-full items-center gap-2.5 pl-1">
       <StaffAvatar {...staff} photo={photo} size={36} />
       <p className="min-w-0 flex-1 truncate text-sm font-semibold leading-tight">
         {staff.name}

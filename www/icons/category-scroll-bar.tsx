@@ -59,8 +59,8 @@ function Strip({ children }: { children: ReactNode }) {
   }
 
   return (
-    // With large type the buttons beside it go below: without categories nothing can be found.
-    <div className="relative min-w-[min(16rem,100%)] flex-1">
+    // With large type the buttons beside it go below: without categories nothing can be found. There they may grow.
+    <div className="relative min-w-[min(16rem,100%)] flex-[999]">
       <div
         ref={strip}
         data-category-scroller

@@ -69,22 +69,22 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
       }}
       footer={<Footer {...view} blocked={blocked} />}
     >
-      <div className="flex h-full gap-6">
+      <div className="flex h-full gap-6 upright:h-auto upright:min-h-full">
         {bill.items.length > 0 && (
-          <section className="flex w-72 shrink-0 flex-col rounded-xl bg-muted p-4 max-xl:hidden 2xl:w-88">
+          <section className="hidden w-72 shrink-0 flex-col rounded-xl bg-muted p-4 roomy:flex 2xl:w-88">
             <h3 className="pb-2 text-sm font-medium text-muted-foreground">{cartTitle}</h3>
             <CartLines {...bill} />
           </section>
         )}
         <div
           className={mergeClassNames(
-            'grid h-full min-w-0 flex-1 grid-cols-[minmax(0,1fr)_auto] grid-rows-[auto_minmax(0,1fr)] gap-x-6 gap-y-4 low:gap-y-3',
+            'grid min-w-0 flex-1 grid-cols-[minmax(0,1fr)_auto] grid-rows-[auto_minmax(0,1fr)] gap-x-6 gap-y-4 low:gap-y-3',
             'upright:grid-cols-[minmax(0,1fr)] upright:grid-rows-[auto_auto_minmax(20rem,1fr)]',
           )}
         >
           <PaymentAmounts {...view}>
             {bill.items.length > 0 && (
-              <Button variant="secondary" className="xl:hidden" onClick={() => showCart(true)}>
+              <Button variant="secondary" className="roomy:hidden" onClick={() => showCart(true)}>
                 <ReceiptText className="size-4" />
                 {t('pos.pay_now.show_cart')} ({count})
               </Button>

@@ -63,7 +63,7 @@ type GivenProps = Pick<PaymentView['payment'], 'method'> & PaymentView['amounts'
 function Given({ method, typed, amount, change, partial, left, blocked }: GivenProps) {
   const { t } = useTranslation()
   return (
-    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 low:h-auto low:flex-[2] tall:h-32">
+    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 low:h-auto low:flex-[2] low:has-[>:last-child:empty]:grid-cols-1 tall:h-32 upright:h-24">
       <Box label={t(method === 'cash' ? 'pos.cash_received' : 'pos.pay_now.amount_now')}>
         <BigAmount
           amount={amount}
@@ -79,7 +79,7 @@ function Given({ method, typed, amount, change, partial, left, blocked }: GivenP
         <p
           role="status"
           className={mergeClassNames(
-            'flex items-center px-2 text-balance font-medium leading-tight',
+            'flex items-center px-2 text-balance font-medium leading-tight low:empty:hidden',
             blocked ? 'text-destructive-ink' : 'text-warning-ink',
           )}
         >
@@ -121,7 +121,7 @@ function Keypad({ bill, payment }: PaymentView) {
   const { method, press, erase, clear } = payment
   const besides = method === 'cash' ? <Notes {...payment} /> : bill.askCardType && <CardType {...payment} />
   return (
-    <div className="col-start-1 grid min-h-60 grid-cols-4 gap-2.5 low:gap-2">
+    <div className="col-start-1 grid min-h-60 grid-cols-4 gap-2.5 low:min-h-52 low:gap-2">
       <div
         className={mergeClassNames(
           'grid auto-rows-fr grid-cols-3 gap-2.5 low:gap-2',
@@ -162,9 +162,12 @@ const Notes = ({ addNote }: Payment) => (
 function CardType({ cardType, chooseCardType }: Payment) {
   const { t } = useTranslation()
   return (
-    <fieldset className="grid min-w-0 grid-rows-5 gap-2.5">
+    <fieldset className="grid min-w-0 grid-rows-5 gap-2.5 low:grid-rows-4 low:gap-2">
       <legend className="sr-only">{t('pos.card_type_question')}</legend>
-      <p aria-hidden className="self-end text-balance px-1 text-sm font-medium text-muted-foreground">
+      <p
+        aria-hidden
+        className="self-end text-balance px-1 text-sm font-medium text-muted-foreground low:hidden"
+      >
         {t('pos.card_type_question')}
       </p>
       {(['card_debit', 'card_credit'] as const).map((type) => (

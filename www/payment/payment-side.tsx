@@ -19,7 +19,7 @@ export function PaymentSide(props: SideProps) {
     <aside
       className={mergeClassNames(
         'row-span-2 -m-1 flex min-h-0 w-82 flex-col gap-4 overflow-y-auto p-1 2xl:w-98',
-        'upright:row-span-1 upright:w-auto upright:overflow-visible',
+        'upright:row-span-1 upright:min-h-fit upright:w-auto upright:overflow-visible',
       )}
     >
       {!amounts.fullyCovered && <Methods {...props} />}

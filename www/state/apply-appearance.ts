@@ -19,7 +19,9 @@ export function applyAppearance(appearance: Partial<Appearance>, page: Document 
     accentTextColor && accentTextColor !== 'auto' ? hexToHsl(accentTextColor) : contrastHsl(primaryColor),
   )
   root.style.setProperty('--radius', `${RADIUS_OPTIONS[appearance.radius!] ?? RADIUS_OPTIONS.medium}rem`)
-  root.style.fontSize = `${FONT_SCALES[appearance.fontScale!] ?? FONT_SCALES.normal}px`
+  const fontSize = FONT_SCALES[appearance.fontScale!] ?? FONT_SCALES.normal
+  root.style.fontSize = `${fontSize}px`
+  root.toggleAttribute('data-large-type', fontSize > FONT_SCALES.normal)
   body.style.fontFamily = FONT_FAMILIES[appearance.fontFamily!] ?? FONT_FAMILIES.system
   root.style.setProperty(
     '--pos-tile-img-h',

@@ -52,7 +52,7 @@ export function SaleButtons({ compact, keypadButton }: SaleButtonsProps) {
   )
 }
 
-const SECOND = 'h-12 min-w-min shrink gap-2 whitespace-normal px-2 text-sm leading-tight'
+const SECOND = 'h-auto min-h-12 min-w-min shrink gap-2 whitespace-normal px-2 text-sm leading-tight'
 
 function KitchenButton({ iconOnly }: { iconOnly?: boolean }) {
   const { t } = useTranslation()

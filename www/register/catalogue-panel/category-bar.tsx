@@ -36,7 +36,11 @@ export function CategoryBar({ view, canManage }: CategoryBarProps) {
   const bar = useRef<HTMLDivElement>(null)
   useFewestLines(bar)
   const tools = (
-    <CatalogueTools view={view} canManage={canManage} className={twoLines ? 'w-24 gap-y-2' : ''} />
+    <CatalogueTools
+      view={view}
+      canManage={canManage}
+      className={twoLines ? 'grow basis-[max(6.25rem,100px)] gap-y-2' : ''}
+    />
   )
   return (
     <div ref={bar} className="group/bar shrink-0">

@@ -92,8 +92,16 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
               <span className="text-warning-ink">{t('pos.low_stock', { count: stock })}</span>
             )}
           </span>
-          <span className={mergeClassNames('flex items-end justify-between gap-2', informs && 'pr-7')}>
-            <span className="text-base font-semibold tabular-nums">{formatMoney(price)}</span>
+          {/* Beside a long price there is no room for the emblem: it wraps, out of sight. */}
+          <span
+            className={mergeClassNames(
+              'flex h-6 flex-wrap justify-between gap-x-2 overflow-hidden',
+              informs && 'pr-7',
+            )}
+          >
+            <span className="text-base font-semibold tabular-nums @max-[8.5rem]:text-sm @max-[8.5rem]:leading-6">
+              {formatMoney(price)}
+            </span>
             {!pictures && <Emblem product={product} />}
           </span>
         </span>
