@@ -34,7 +34,7 @@ test('a till that is killed while a card is charged charges it once, also when t
   till = await startTill(dataDir, { NODE_EXTRA_CA_CERTS: trusted })
   terminal.customer = 'bancontact'
   expect(await till.call('viva:pay', 2500, 'order-2')).toMatchObject({ ok: true, cardLabel: 'Bancontact' })
-  expect(await till.call('payterm:open', 'order-1')).toMatchObject({ cents: 2500, approved: false })
+  expect(await till.call('payterm:open', 'order-1')).toMatchObject({ cents: 2500 })
   expect(await till.call('viva:pay', 2500, 'order-1')).toMatchObject({ ok: true, cardLabel: 'Visa Debit' })
   expect(terminal.sessions).toHaveLength(2)
 })

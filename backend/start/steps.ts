@@ -31,6 +31,7 @@ import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { CARD } from '@zoltpos/terminals/card-charges'
+import { vivaTerminal } from '@zoltpos/terminals/viva'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { bringConsentOver, startAssistance } from '../assistance/start'
@@ -92,6 +93,7 @@ export const steps: Step[] = [
   { name: 'fiscal time', run: startFiscalClock },
   { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
+  loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),
   { name: 'errands given up', run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },

@@ -45,6 +45,10 @@ const chargesOf = (db: Db, orderId: string): ChargeErrand[] => errandsOf(db, CAR
 
 const isApproved = ({ answer }: ChargeErrand) => answer?.ok === true
 
+/** Of any order, with an end that nobody has heard. */
+export const unheardCharges = (db: Db): ChargeErrand[] =>
+  (errandsOf(db, CARD) as ChargeErrand[]).filter(({ answer, trail }) => !answer && trail !== null)
+
 /** The oldest one, without those of which the cashier has seen that they took nothing. */
 export const unsettledCharge = (db: Db, orderId: string): ChargeErrand | undefined =>
   chargesOf(db, orderId).find((each) => isApproved(each) || (each.trail !== null && !each.told))

@@ -202,6 +202,25 @@ test('what the cashier calls declined is looked up if it is charged again, and f
   expect([open(), till.log.lines.length]).toEqual([null, 1])
 })
 
+test('what became of a card is known before anybody opens its bill again', async () => {
+  let end: object = { state: 'PROCESSING' }
+  const { till, terminal, restart, open } = desk(() => [200, end])
+  void terminal.pay(1250, 'o1')
+  await till.clock.advance(0)
+  await restart().settle()
+  expect(open()?.approved).toBe(false)
+  end = sale({ amount: 1250, bankId: 'NET_VISA' })
+  await restart().settle()
+  expect(open()).toMatchObject({ approved: true, cents: 1250, cardLabel: 'Visa' })
+
+  end = { state: 'PROCESSING' }
+  void restart().pay(700, 'o2')
+  await till.clock.advance(0)
+  end = sale({ eventId: 1003 }, 'FAILURE')
+  await restart().settle()
+  expect(open('o2')).toBeNull()
+})
+
 test('a sale of the same order doesn’t wait for a card that is being looked for', async () => {
   const { till, terminal } = desk(() => [200, { state: 'PROCESSING' }])
   void terminal.pay(1250, 'o1')

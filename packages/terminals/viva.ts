@@ -1,11 +1,20 @@
 import { randomUUID } from 'node:crypto'
 import { request } from 'node:https'
+import { logActivity } from '@zoltpos/local-db/activity'
 import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { bodyOf, LONGEST_ANSWER } from '@zoltpos/runtime/requests'
 import type { Till } from '@zoltpos/till/till'
-import { type ChargeErrand, chargeFor, forgetCharge, PENDING_SESSION, unsettledCharge } from './card-charges'
+import {
+  type ChargeErrand,
+  chargeFor,
+  forgetCharge,
+  isCharging,
+  PENDING_SESSION,
+  unheardCharges,
+  unsettledCharge,
+} from './card-charges'
 import { isKnown, outcomeOf, type Reply, type VivaOutcome } from './viva-outcome'
 
 const CURRENCY = '978'
@@ -26,7 +35,7 @@ interface Session {
   acked: boolean
 }
 
-type Desk = Pick<Till, 'db' | 'settings' | 'clock'>
+type Desk = Pick<Till, 'db' | 'settings' | 'clock' | 'log'>
 
 function isPrivateIpv4(host: string): boolean {
   const parts = host
@@ -142,6 +151,31 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
         return { ok: false, code: 'CANCELLED' }
       }
       return reply && isKnown(reply) ? this.pay(session.cents, session.ref) : null
+    },
+    /**
+     * Finds out about cards that nobody waits for any more: the page or the till is gone, or the cashier saw no payment.
+     * Whoever closes or cancels their orders has to know.
+     */
+    async settle() {
+      const ask = connection()
+      for (const errand of ask ? unheardCharges(till.db) : []) {
+        const session = sessionIn(errand.trail)
+        if (!session || isCharging(till, errand.subject)) continue
+        const reply = await ask!('GET', pathOf(session)).catch(() => null)
+        if (!reply) return
+        const outcome = outcomeOf(reply, session.cents)
+        if (!outcome || isCharging(till, errand.subject)) continue
+        if (outcome.ok) {
+          till.db.write((tx) => answerErrand(tx, errand.id, outcome))
+          const details = { cents: session.cents, label: outcome.cardLabel }
+          logActivity(till, {
+            action: 'card.paid_unheard',
+            entity: 'order',
+            entity_id: errand.subject,
+            details,
+          })
+        } else if (outcome.code !== 'AMOUNT_MISMATCH') till.db.write((tx) => forgetCharge(tx, errand))
+      }
     },
     /** The payment itself ends with what the terminal then says of it. */
     async abort(): Promise<boolean> {
