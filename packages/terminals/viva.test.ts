@@ -2,7 +2,7 @@ import { dropGivenUp, runErrand } from '@zoltpos/local-db/errands'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
-import { CARD, declineCharges, openCharge, settleCharges } from './card-charges'
+import { CARD, declineCharges, moveCharges, openCharge, settleCharges } from './card-charges'
 import { type VivaLine, vivaTerminal } from './viva'
 
 /** A terminal as the till sees it: what it answers to each call, in order. */
@@ -219,6 +219,18 @@ test('what became of a card is known before anybody opens its bill again', async
   end = sale({ eventId: 1003 }, 'FAILURE')
   await restart().settle()
   expect(open('o2')).toBeNull()
+})
+
+test('a card goes with its order when that joins another table’s', async () => {
+  let end: object = { state: 'PROCESSING' }
+  const { till, terminal, restart, open, calls, after } = desk(() => [200, end])
+  void terminal.pay(1250, 'o1')
+  await till.clock.advance(0)
+  till.db.write((tx) => moveCharges(tx, 'o1', 'o2'))
+  end = sale({ amount: 1250 })
+  calls.length = 0
+  expect(await after(restart().resume('o2'))).toMatchObject({ ok: true })
+  expect([open('o1'), open('o2')?.approved, calls.includes(SALE)]).toEqual([null, true, false])
 })
 
 test('a sale of the same order doesn’t wait for a card that is being looked for', async () => {

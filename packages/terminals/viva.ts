@@ -150,7 +150,7 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
         till.db.write((tx) => forgetCharge(tx, errand))
         return { ok: false, code: 'CANCELLED' }
       }
-      return reply && isKnown(reply) ? this.pay(session.cents, session.ref) : null
+      return reply && isKnown(reply) ? this.pay(session.cents, errand.subject) : null
     },
     /**
      * Finds out about cards that nobody waits for any more: the page or the till is gone, or the cashier saw no payment.
