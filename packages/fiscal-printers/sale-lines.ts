@@ -7,6 +7,7 @@ import type { RtSaleItem } from './client'
 
 export interface SoldLine {
   product_id: string | null
+  combo_id?: string | null
   product_name: string
   qty: number
   unit_price: number
@@ -31,7 +32,7 @@ const linesOfPart = (split: readonly Partial<SplitLine>[]): SoldLine[] =>
 const linesOfOrder = (db: Db, orderId: string): SoldLine[] =>
   db
     .prepare<SoldLine>(
-      `SELECT product_id, product_name, qty, unit_price, vat_rate, discount_value, discount_type
+      `SELECT product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_value, discount_type
            FROM order_items WHERE order_id = ? ORDER BY rowid`,
     )
     .all(orderId)

@@ -15,6 +15,9 @@ beforeEach(() => {
     tx.prepare(
       `INSERT INTO products (id, name, price, name_translations) VALUES ('soup', 'Soupe', 5, ?)`,
     ).run('{"nl":"Soep"}')
+    tx.prepare(`INSERT INTO combos (id, name, price, name_translations) VALUES ('noon', 'Midi', 12, ?)`).run(
+      '{"nl":"Lunch"}',
+    )
     tx.prepare(
       `INSERT INTO customers (id, name, language, loyalty_points) VALUES ('ann', 'Ann', 'nl', 40)`,
     ).run()
@@ -30,11 +33,12 @@ test('the customer reads the ticket in their own language, whatever the till spe
       { product_id: 'soup', product_name: 'Soupe', unit_price: 5 },
       { product_id: 'soup', product_name: 'Soupe (grande)', unit_price: 7 },
       { product_id: 'soup', product_name: 'Potage', unit_price: 6 },
+      { combo_id: 'noon', product_name: 'Midi', unit_price: 12 },
     ],
-    receipt: { total: 18 },
+    receipt: { total: 30 },
   })
   const context = buildReceiptTicketContext(till, receiptId)
-  expect(context?.basket?.map(({ name }) => name)).toEqual(['Soep', 'Soep (grande)', 'Potage'])
+  expect(context?.basket?.map(({ name }) => name)).toEqual(['Soep', 'Soep (grande)', 'Potage', 'Lunch'])
   expect(context).toMatchObject({
     lang: 'nl',
     timestamp: evening,

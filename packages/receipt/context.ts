@@ -44,6 +44,7 @@ interface SoldLine extends TaxedLine {
   id?: string
   parent_item_id?: string | null
   product_id?: string | null
+  combo_id?: string | null
   product_name: string
   qty: number
   unit_price: number
@@ -126,19 +127,23 @@ const orderLines = (db: Db, orderId: string) =>
   underTheirDish(
     db
       .prepare<SoldLine>(
-        `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
-       WHERE order_id = ? ORDER BY rowid`,
+        `SELECT id, parent_item_id, product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_type,
+           discount_value FROM order_items
+         WHERE order_id = ? ORDER BY rowid`,
       )
       .all(orderId),
   )
 
 /** What this receipt alone sold or took back, when it isn't the whole order. */
 function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
-  const lines = storedList<Partial<SoldLine> | null>(receipt.split_lines)
+  const lines = storedList<(Partial<SoldLine> & { order_item_id?: string | null }) | null>(
+    receipt.split_lines,
+  )
   if (lines.length === 0) return null
   const whole = orderLines(db, receipt.order_id)
   return lines.map((line) => ({
     product_id: line?.product_id,
+    combo_id: line?.order_item_id && whole.find(({ id }) => id === line.order_item_id)?.combo_id,
     product_name: String(line?.product_name ?? ''),
     qty: numberOf(line?.qty),
     unit_price: numberOf(line?.unit_price),

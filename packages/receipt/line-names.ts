@@ -1,10 +1,10 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { parseTranslations, translatedLineName, translateLineNames } from '@zoltpos/pos-core/translations'
-
-interface NamedLine {
-  product_id?: string | null
-  product_name: string
-}
+import {
+  type NamedLine,
+  parseTranslations,
+  translatedLineName,
+  translateLineNames,
+} from '@zoltpos/pos-core/translations'
 
 /** A letter that printers lack: they have Latin and Cyrillic ones. */
 const FOREIGN = /(?![\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Common}])\p{L}/u
@@ -12,17 +12,20 @@ const FOREIGN = /(?![\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Common}])\p{L}/u
 /** Lines as paper can name them: in the reader's language, and never in letters that would come out as "????". */
 export function printedNames<L extends NamedLine>(db: Db, lines: readonly L[], language?: string): L[] {
   if (!language && !lines.some(({ product_name }) => FOREIGN.test(product_name))) return [...lines]
-  const products = db
+  const idOf = ({ product_id, combo_id }: NamedLine) => product_id ?? combo_id
+  const ids = JSON.stringify(lines.flatMap((line) => idOf(line) ?? []))
+  const sold = db
     .prepare<{ id: string; name: string; name_translations: string | null }>(
-      'SELECT id, name, name_translations FROM products WHERE id IN (SELECT value FROM json_each(?))',
+      `SELECT id, name, name_translations FROM products WHERE id IN (SELECT value FROM json_each(?))
+       UNION ALL SELECT id, name, name_translations FROM combos WHERE id IN (SELECT value FROM json_each(?))`,
     )
-    .all(JSON.stringify(lines.flatMap(({ product_id }) => product_id ?? [])))
-  return translateLineNames(lines, products, language).map((line, at) => {
-    const product = FOREIGN.test(line.product_name) && products.find(({ id }) => id === line.product_id)
-    if (!product) return line
+    .all(ids, ids)
+  return translateLineNames(lines, sold, language).map((line, at) => {
+    const one = FOREIGN.test(line.product_name) && sold.find(({ id }) => id === idOf(line))
+    if (!one) return line
     const stored = lines[at]!.product_name
-    const names = Object.keys(parseTranslations(product.name_translations)).map((other) =>
-      translatedLineName(stored, product, other),
+    const names = Object.keys(parseTranslations(one.name_translations)).map((other) =>
+      translatedLineName(stored, one, other),
     )
     const product_name = [stored, ...names].find((name) => !FOREIGN.test(name))
     return product_name ? { ...line, product_name } : line

@@ -42,15 +42,15 @@ test('every plural has both halves', () => {
   const ordinary = [
     'supervisor.act.payment_other',
     'pos.apply_to_one',
-    // Its other half has the plain name.
-    'pos.items_count_one',
     'pos.settings.reset_pending_other',
     'delivery.reason_other',
     'delivery.fee_other',
   ]
   const alone = keys.filter((key) => {
     const other = key.replace(/_(one|other)$/, (half) => (half === '_one' ? '_other' : '_one'))
-    return other !== key && !keys.includes(other)
+    // The other half may have the plain name.
+    const plain = key.replace(/_one$/, '')
+    return other !== key && !keys.includes(other) && (plain === key || !keys.includes(plain))
   })
   expect(alone.sort()).toEqual(ordinary.sort())
 })

@@ -4,6 +4,7 @@ import { Minus, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
+import { articleName } from '../format/article-name'
 import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { Button } from '../ui/button'
@@ -123,7 +124,7 @@ function ProductSearch({ onPick }: { onPick: (product: ListedProduct) => void })
           {found.map((product) => (
             <ListRow
               key={product.id}
-              title={product.name}
+              title={articleName(product)}
               trailing={<span className="tabular-nums">{formatMoney(product.price)}</span>}
               onClick={() => {
                 onPick(product)

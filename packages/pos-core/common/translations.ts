@@ -34,18 +34,24 @@ export const translatedLineName = (
   // A function, because "$" in a name would otherwise be read as a pattern.
   line.replace(name, () => translatedName(name, name_translations, language))
 
-/** Lines as the customer reads them. */
-export function translateLineNames<L extends { product_id?: string | null; product_name: string }>(
+export interface NamedLine {
+  product_id?: string | null
+  combo_id?: string | null
+  product_name: string
+}
+
+/** Lines as the customer reads them; `sold` are the articles and menus that they name. */
+export function translateLineNames<L extends NamedLine>(
   lines: readonly L[],
-  products: readonly (Named & { id: string })[],
+  sold: readonly (Named & { id: string })[],
   language: string | null | undefined,
 ): L[] {
   if (!language) return [...lines]
-  const byId = new Map(products.map((product) => [product.id, product]))
+  const byId = new Map(sold.map((one) => [one.id, one]))
   return lines.map((line) => {
-    const product = line.product_id ? byId.get(line.product_id) : undefined
-    if (!product) return line
-    const product_name = translatedLineName(line.product_name, product, language)
+    const one = byId.get(line.product_id ?? line.combo_id ?? '')
+    if (!one) return line
+    const product_name = translatedLineName(line.product_name, one, language)
     return product_name === line.product_name ? line : { ...line, product_name }
   })
 }

@@ -1,5 +1,6 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -159,13 +160,15 @@ export function addDepartment(category: Category, unit_price: number) {
 }
 
 /** Says so when an article in the cart runs low; true when it did. Nothing is refused. */
-function warnLowStock({ id, name }: Pick<Product, 'id' | 'name'>): boolean {
+function warnLowStock(product: Product): boolean {
+  const { id } = product
   const stock = screen().stock.get(id)
   if (stock === undefined) return false
   const least = screen().stockMin.get(id) ?? 0
   const { items } = useCartStore.getState()
   const inCart = items.reduce((sum, line) => (line.product_id === id ? sum + line.qty : sum), 0)
   const left = stock - inCart
+  const name = articleName(product)
   if (left < 0 || (left === 0 && least <= 0)) tell('err', translator.t('pos.stock_out_warn', { name }), 3500)
   else if (least > 0 && left <= least) tell('err', translator.t('pos.stock_left', { n: left, name }), 3500)
   else return false

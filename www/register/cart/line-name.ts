@@ -1,11 +1,8 @@
-import { translatedLineName } from '@zoltpos/pos-core/translations'
+import { type NamedLine, translatedLineName } from '@zoltpos/pos-core/translations'
 import { useTranslation } from 'react-i18next'
 import { uiLocale } from '../../format/locale'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { usePosField, usePosScreenStore } from '../screen'
-import type { CartLine } from './cart'
-
-type NamedLine = Pick<CartLine, 'product_id' | 'combo_id' | 'product_name'>
 
 /** As the tiles call it. The order keeps the shop's own name, for every other language and for the kitchen. */
 export function lineName({ product_id, combo_id, product_name }: NamedLine): string {

@@ -8,6 +8,7 @@ import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
 import { type CartLine, lineNow, unwritten, useCartStore } from './cart'
+import { lineName } from './line-name'
 import { rowId, unwrittenFields } from './stored-line'
 
 /**
@@ -137,7 +138,7 @@ function giveUp(orderId: string, line: CartLine, reason: string) {
   forgetLeft(line.id)
   const { t } = translator
   const text =
-    line.db_id && ended ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: line.product_name })
+    line.db_id && ended ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: lineName(line) })
   tell('err', text, 5000)
 }
 

@@ -1,7 +1,7 @@
-import { translatedName } from '@zoltpos/pos-core/translations'
 import { TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { NUTRISCORE_COLORS } from '../../format/colour'
 import { formatMoney } from '../../format/money'
 import { updateCustomerDisplay } from '../../shell/customer-display'
@@ -19,8 +19,8 @@ interface ProductInfoProps {
 
 /** What a guest asks about an article. The customer's screen shows the same card. */
 export function ProductInfo({ product, price = product.price, onClose }: ProductInfoProps) {
-  const { t, i18n } = useTranslation()
-  const name = translatedName(product.name, product.name_translations, i18n.resolvedLanguage)
+  const { t } = useTranslation()
+  const name = articleName(product)
   useEffect(() => {
     const { id, image_url, description, ingredients, allergens, nutriscore, is_food } = product
     updateCustomerDisplay({

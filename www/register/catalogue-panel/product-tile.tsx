@@ -1,8 +1,8 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
-import { translatedName } from '@zoltpos/pos-core/translations'
 import { Check, GripVertical, Info } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { stockLevel } from '../../format/stock'
 import { CategoryIcon } from '../../icons/category-icon'
@@ -31,7 +31,7 @@ interface ProductTileProps {
 
 export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const { product, priceList, stock, pictures, onEdit, selected = null } = props
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [informed, setInformed] = useState(false)
   const editing = Boolean(onEdit)
   const selecting = selected !== null
@@ -41,7 +41,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
   const level = stockLevel(stock, props.stockMin)
   const soldOut = level === 'sold_out'
   const price = grossPriceFor(product, priceList)
-  const name = translatedName(product.name, product.name_translations, i18n.resolvedLanguage)
+  const name = articleName(product)
 
   const informs = !editing && !selecting && hasDetails(product)
 

@@ -1,6 +1,6 @@
-import { translatedName } from '@zoltpos/pos-core/translations'
 import { UtensilsCrossed } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { addCombo } from '../cart/adding'
 import { useRegisterFlags } from '../flags'
@@ -8,7 +8,7 @@ import { usePosField } from '../screen'
 
 /** Fixed menus, whatever the category. */
 export function QuickMenus() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { combosOn } = useRegisterFlags()
   const [combos] = usePosField('combos')
   if (!combosOn || !combos.length) return null
@@ -25,9 +25,7 @@ export function QuickMenus() {
           >
             <UtensilsCrossed className="size-5 shrink-0 text-primary-ink" />
             <span className="min-w-0 flex-1">
-              <span className="block truncate text-sm font-semibold">
-                {translatedName(combo.name, combo.name_translations, i18n.resolvedLanguage?.slice(0, 2))}
-              </span>
+              <span className="block truncate text-sm font-semibold">{articleName(combo)}</span>
               {combo.description && (
                 <span className="block truncate text-xs text-muted-foreground">{combo.description}</span>
               )}

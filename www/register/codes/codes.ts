@@ -1,4 +1,5 @@
 import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -103,7 +104,7 @@ type Scanned = NonNullable<Answer<'db:products:by-barcode'>>
 /** Sells what a tap on the article sells, questions included. */
 async function addScanned(product: Scanned, qty: number) {
   const variant = product.matched_variant
-  const name = variant ? `${product.name} · ${variant.name}` : product.name
+  const name = variant ? `${articleName(product)} · ${variant.name}` : articleName(product)
   // Goods that come back were sold before.
   if (variant && isOutOfStock(variant) && !screen.getState().refundMode)
     return tell('err', translator.t('pos.scan_soldout', { name }), 2000)

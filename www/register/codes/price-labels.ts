@@ -1,3 +1,4 @@
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
@@ -39,7 +40,7 @@ export async function tryScaleBarcode(code: string, typed = false): Promise<bool
   addLine({ product_id: product.id, product_name, qty, unit_price, vat_rate: product.vat_rate, course })
   playScanSound()
   const detail = weighed ? ` ${qty.toFixed(3)} kg` : ` · ${formatMoney(unit_price)}`
-  tell('ok', `+ ${product.name}${detail}`, SHOWN_MS)
+  tell('ok', `+ ${articleName(product)}${detail}`, SHOWN_MS)
   return true
 }
 
@@ -49,7 +50,9 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   if (!product) return false
   const { defaultCourse: course, refundMode } = usePosScreenStore.getState()
   const { id: product_id, vat_rate, matched_variant: variant } = product
-  const name = variant ? `${product.name} · ${variant.name}` : product.name
+  const named = (own: string) => (variant ? `${own} · ${variant.name}` : own)
+  const name = named(product.name)
+  const shown = named(articleName(product))
   const catalogue = variant ? variantPrice(variant, listPrice(product)) : listPrice(product)
   const charged = Math.min(catalogue, label.price)
   const isCheaper = charged < catalogue && !refundMode
@@ -60,7 +63,7 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
     return true
   }
   if (variant && isOutOfStock(variant)) {
-    tell('err', translator.t('pos.scan_soldout', { name }), 2000)
+    tell('err', translator.t('pos.scan_soldout', { name: shown }), 2000)
     return true
   }
   const price = markdownLinePrice(catalogue, label.price, count)
@@ -76,6 +79,6 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   })
   if (variant) void api.consumeVariantStock(variant.id, count).catch(() => {})
   playScanSound()
-  tell('ok', `+ ${name} · ${formatMoney(charged)}`, SHOWN_MS)
+  tell('ok', `+ ${shown} · ${formatMoney(charged)}`, SHOWN_MS)
   return true
 }

@@ -1,8 +1,8 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
-import { translatedName } from '@zoltpos/pos-core/translations'
 import { ArrowLeft } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -23,7 +23,7 @@ interface VariantPickerProps extends DialogLife {
 
 /** Which variant of an article is sold. */
 export default function VariantPicker({ product, variants, onClose }: VariantPickerProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
@@ -37,13 +37,7 @@ export default function VariantPicker({ product, variants, onClose }: VariantPic
   return (
     <Dialog
       width="md"
-      title={
-        <DialogTitle
-          kicker={kicker}
-          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
-          detail={detail}
-        />
-      }
+      title={<DialogTitle kicker={kicker} title={articleName(product)} detail={detail} />}
       closeLabel={t('common.close')}
       onClose={onClose}
       footer={

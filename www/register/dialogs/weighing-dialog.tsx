@@ -1,9 +1,9 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { r2 } from '@zoltpos/pos-core/money'
-import { translatedName } from '@zoltpos/pos-core/translations'
 import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { endsCode, isOnButton } from '../../shell/keys'
 import { Button } from '../../ui/button'
@@ -28,7 +28,7 @@ interface WeighingDialogProps extends DialogLife {
 
 /** How much of an article is sold, typed or read from the scale. */
 export default function WeighingDialog({ product, line, onClose }: WeighingDialogProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const priceList = useCartStore((cart) => cart.priceList)
   const [typed, setTyped] = useState('')
   const [pendingQty] = usePosField('pendingQty')
@@ -59,7 +59,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
       title={
         <DialogTitle
           kicker={t('pos.weigh_title')}
-          title={translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+          title={articleName(product)}
           detail={t('pos.price_per_unit', { price: formatMoney(price), unit })}
         />
       }

@@ -1,6 +1,8 @@
+import { articleName } from '../../format/article-name'
 export interface Labelled {
   id: string
   name: string
+  name_translations?: string | null
   barcode?: string | number | null
   sku?: string | null
   active?: number | null
@@ -19,7 +21,7 @@ const foldSearchText = (text: string) =>
 function labelMatchScore(product: Omit<Labelled, 'id'>, query: string): number {
   if (!query) return 1
   const codes = [foldSearchText(labelCode(product)), foldSearchText(product.sku ?? '')]
-  const name = foldSearchText(product.name)
+  const name = foldSearchText(articleName(product))
   if (codes.includes(query)) return 100
   if (codes.some((code) => code.startsWith(query))) return 80
   if (name.startsWith(query)) return 60
@@ -38,7 +40,7 @@ export function searchLabelProducts<Product extends Omit<Labelled, 'id'>>(
     .filter((product) => product.active !== 0 && labelCode(product))
     .map((product) => ({ product, score: labelMatchScore(product, wanted) }))
     .filter(({ score }) => score > 0)
-    .sort((a, b) => b.score - a.score || a.product.name.localeCompare(b.product.name))
+    .sort((a, b) => b.score - a.score || articleName(a.product).localeCompare(articleName(b.product)))
     .slice(0, limit)
     .map(({ product }) => product)
 }

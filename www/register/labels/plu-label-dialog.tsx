@@ -1,6 +1,7 @@
 import { Printer } from 'lucide-react'
 import { useDeferredValue, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { articleName } from '../../format/article-name'
 import { api } from '../../shell/api'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
@@ -40,9 +41,10 @@ export default function PluLabelDialog({ onClose }: DialogLife) {
     try {
       const answer = await api.invoke(
         'printer:print-custom',
-        buildBarcodeLabel(product.name, labelCode(product)),
+        buildBarcodeLabel(articleName(product), labelCode(product)),
       )
-      if (answer?.ok) setResult({ ok: true, text: t('pos.special.print_plu_ok', { name: product.name }) })
+      if (answer?.ok)
+        setResult({ ok: true, text: t('pos.special.print_plu_ok', { name: articleName(product) }) })
       else setResult({ ok: false, text: answer?.reason || t('pos.special.print_fail') })
     } catch (error) {
       const text = error instanceof Error && error.message
@@ -101,7 +103,7 @@ export default function PluLabelDialog({ onClose }: DialogLife) {
         {found.map((product) => (
           <ListRow
             key={product.id}
-            title={product.name}
+            title={articleName(product)}
             detail={<span className="tabular-nums">{labelCode(product)}</span>}
             trailing={
               printing === product.id ? (

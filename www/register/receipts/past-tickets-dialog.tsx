@@ -16,6 +16,7 @@ import { Field, TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Notice, OutcomeLine } from '../../ui/notice'
 import { useCartStore } from '../cart/cart'
+import { useLineName } from '../cart/line-name'
 import type { DialogLife } from '../dialogs/dialogs'
 import {
   canFixPayment,
@@ -180,6 +181,7 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
 
 function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }) {
   const { t } = useTranslation()
+  const lineName = useLineName()
   const { receipt, items, receipts_on_order } = ticket
   const cartBusy = useCartStore((cart) => cart.items.length > 0)
   return (
@@ -207,7 +209,7 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
           <li key={line.id} className="flex gap-3 py-2">
             <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
             <span className="min-w-0 flex-1 break-words">
-              {line.product_name}
+              {lineName(line)}
               {line.notes && <span className="block text-muted-foreground">{line.notes}</span>}
             </span>
             <span className="tabular-nums">{formatMoney(r2(lineGross(line)))}</span>

@@ -9,6 +9,7 @@ import { Field, TextField } from '../../ui/field'
 import { Notice } from '../../ui/notice'
 import { Segmented } from '../../ui/segmented'
 import { Spinner } from '../../ui/spinner'
+import { useLineName } from '../cart/line-name'
 import type { DialogLife } from '../dialogs/dialogs'
 import { PickQuantity } from '../dialogs/pick-quantity'
 import { usePosField } from '../screen'
@@ -129,6 +130,7 @@ function PaperReference({ refund }: { refund: Refund }) {
 
 function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund['sale']> }) {
   const { t } = useTranslation()
+  const lineName = useLineName()
   const { fdmOn } = useRegisterNow()
   const [rtOn] = usePosField('rtOn')
   const { receipt_number, receipt_year, total, refunded_total } = sale.receipt
@@ -147,7 +149,7 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
         {sale.items.map((line) => (
           <PickQuantity
             key={line.id}
-            name={line.product_name}
+            name={lineName(line)}
             detail={`×${line.qty}`}
             value={refund.chosen[line.id] ?? 0}
             left={leftOf(sale, line)}

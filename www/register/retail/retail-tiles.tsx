@@ -1,4 +1,3 @@
-import { translatedName } from '@zoltpos/pos-core/translations'
 import {
   ArrowLeft,
   ChevronLeft,
@@ -13,6 +12,7 @@ import {
 import { type ReactNode, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
+import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { CategoryIcon } from '../../icons/category-icon'
 import { resolveCategoryIcon } from '../../icons/resolve-icon'
@@ -247,7 +247,7 @@ function Department({ catId, onBack }: { catId: string; onBack: () => void }) {
 }
 
 function ArticleCard({ product, icon }: { product: Product; icon: string | null | undefined }) {
-  const { i18n } = useTranslation()
+  useTranslation()
   // The price follows the cart's price list.
   useCartStore((cart) => cart.priceList)
   const picture = imageSource(product.image_url)
@@ -269,7 +269,7 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
       </span>
       <span className="flex w-full flex-1 flex-col justify-between gap-1 px-3 py-2">
         <span className="line-clamp-2 text-sm font-semibold uppercase leading-tight">
-          {translatedName(product.name, product.name_translations, i18n.resolvedLanguage)}
+          {articleName(product)}
         </span>
         <span className="font-bold tabular-nums" style={{ color: 'var(--rt-accent-ink)' }}>
           {formatMoney(listPrice(product))}
