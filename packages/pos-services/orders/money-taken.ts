@@ -208,9 +208,13 @@ export function paidTwice(db: Db, order: Order, spent: Spent, dueAfterwards: num
  * Before an order ends. Answers what it holds that is on no receipt: as long as somebody has to hand that back, it can't
  * end. Gift cards get theirs back by themselves.
  */
-export function settleHeld(tx: Tx, order: Order): number {
-  const { toHandBack = 0 } = moneyTaken(tx, order.id) ?? {}
-  if (!toHandBack) giveBackGiftCards(tx, orderById(tx, order.id) ?? order)
+export function settleHeld(tx: Tx, { id }: Order): number {
+  const order = orderById(tx, id)!
+  const payments = [...paymentsOn(order), ...approvedCharges(tx, id)]
+  if (!payments.length && !order.gift_holds) return 0
+  const onCard = isGiftCard(tx)
+  const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))
+  if (!toHandBack) giveBackGiftCards(tx, order)
   return toHandBack
 }
 

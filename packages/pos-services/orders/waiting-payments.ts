@@ -39,8 +39,9 @@ export function paymentsWithout(order: Order, spent: Spent): PaymentLine[] {
 }
 
 /** What a receipt took in doesn't wait for the next one. */
-export const spendPayments = (tx: Tx, order: Order, spent: Spent) =>
-  writePayments(tx, order.id, paymentsWithout(order, spent))
+export function spendPayments(tx: Tx, order: Order, spent: Spent) {
+  if (order.prepaid_lines) writePayments(tx, order.id, paymentsWithout(order, spent))
+}
 
 /** Payments that don't wait any more because the customer has them back. A window may still show them. */
 export function noteReturned(tx: Tx, orderId: string, left: readonly PaymentLine[]) {
