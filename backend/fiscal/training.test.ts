@@ -65,3 +65,26 @@ test('practice ends as practice, and what was begun so is never paid for real', 
   ])
   expect(row('SELECT SUM(training) AS practised FROM receipts')).toEqual({ practised: 1 })
 })
+
+test('the ticket that waits on the screen is begun by its first dish, not by its page', async () => {
+  const { till, orders, pay, order } = await openBelgianShop()
+  const { id } = orders['db:orders:create']({ type: 'counter' })
+  const online = orders['db:orders:create']({ type: 'takeaway', origin: { source: 'online' } })
+  till.settings.set('fdm.training', '1')
+  const add = (order_id: string) =>
+    orders['db:order-items:add']({
+      order_id,
+      product_id: 'pizza',
+      product_name: 'Pizza',
+      unit_price: 10,
+      vat_rate: 12,
+    })
+  await add(id)
+  expect(written(await pay(id, 10, by))).toMatchObject({ receipt_number: 0 })
+  // A guest who orders from outside doesn't practise.
+  await add(online.id)
+  expect(await pay(online.id, 10, by)).toMatchObject({ code: 'FDM_ORDER_IS_REAL' })
+  till.settings.set('fdm.training', '0')
+  written(await pay(online.id, 10, by))
+  written(await pay(order('o1'), 10, by))
+})

@@ -20,7 +20,6 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
   const type = order.type ?? 'dine-in'
   const tableId = knownId(db, 'tables', order.table_id)
   const staffId = knownId(db, 'staff', order.staff_id)
-  const prepaid_total = Math.max(0, r2(numberOf(order.prepaid_total)))
   db.write((tx) =>
     insertRow<Partial<Order>>(tx, 'orders', {
       id,
@@ -35,9 +34,9 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
       price_list: order.price_list ?? 1,
       guests: order.guests ?? 1,
       origin_device: originFromRenderer(order.origin),
-      prepaid_total,
-      // Whoever has paid already isn't practising.
-      training: isTraining(tx) && prepaid_total === 0 ? 1 : 0,
+      prepaid_total: Math.max(0, r2(numberOf(order.prepaid_total))),
+      // Whoever orders from outside isn't practising.
+      training: isTraining(tx) && !order.origin ? 1 : 0,
     }),
   )
   logActivity(till, {

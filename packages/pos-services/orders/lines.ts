@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { isPossibleLine } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
@@ -50,6 +51,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
+    followTraining(tx, order)
     insertOrderLine(tx, {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       id,
@@ -69,6 +71,15 @@ function addLine(till: Till, line: NewLine): LineAdded {
   }
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
+}
+
+/** An empty ticket waits on the screen while somebody switches to training or back: its first line begins it. */
+function followTraining(tx: Tx, { id, training, origin_device }: Order) {
+  const now = isTraining(tx) ? 1 : 0
+  if (training === now || origin_device) return
+  tx.prepare(
+    'UPDATE orders SET training = ? WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = ?)',
+  ).run(now, id, id)
 }
 
 interface Refused {
