@@ -13,7 +13,7 @@ import { build } from './build'
 import { startDemoDevices } from './devices/demo'
 import { isFiscalPrinter, startFiscalPrinter } from './devices/fiscal/demo'
 import { startBelgium } from './fdm/demo'
-import { startMoreTills } from './more-tills'
+import { becomeKitchenDisplay, startMoreDevices } from './more-devices'
 import { offerServices } from './offer-services'
 import { startPhone } from './phone/phone'
 import { offerUpdate } from './updates/demo'
@@ -22,6 +22,7 @@ const { values } = parseArgs({
   options: {
     cloud: { type: 'string' },
     token: { type: 'string' },
+    mode: { type: 'string' },
     data: { type: 'string' },
     tills: { type: 'string' },
     lan: { type: 'boolean' },
@@ -38,6 +39,7 @@ if (values.help) {
 
   --data FOLDER               keeps the till's data there
   --cloud URL --token TOKEN   connects to a real back office instead of the demo shop
+  --mode kds                  makes this device a kitchen display; the demo shop's opens beside the till
 
 With the demo shop it can bring along:
   --country be                the shop in Belgium, with a fiscal data module that signs what it sells
@@ -56,6 +58,10 @@ What can be tried there:
 }
 if (Boolean(values.cloud) !== Boolean(values.token)) {
   console.error('--cloud URL and --token TOKEN belong together.')
+  process.exit(2)
+}
+if (values.mode !== undefined && values.mode !== 'kds') {
+  console.error('--mode is kds.')
   process.exit(2)
 }
 if (values.country !== undefined && values.country !== 'be') {
@@ -100,6 +106,7 @@ const env = {
   ...(office && !values.lan && { ZOLT_LAN_ADDRESS: '127.0.0.1' }),
 }
 
+let wantsDisplay = values.mode === 'kds' && !office
 let again = false
 devices?.show(`${dataDir}/devices-browser`)
 if (isNew && office) offerServices(dataDir)
@@ -179,6 +186,11 @@ async function connect(where: { base: string; token: string }) {
     await invoke('db:settings:set', ['register_name', 'Till 1'])
   }
   if (isNew) await invoke('cloud:sync-now', [])
+  if (wantsDisplay) {
+    // Once: somebody at the display may make a till of it again.
+    wantsDisplay = false
+    await becomeKitchenDisplay(invoke)
+  }
   await belgium?.connect(invoke)
   await devices?.connect(invoke)
   if (relay) await invoke('rdp:set-enabled', [true])
@@ -196,7 +208,10 @@ async function showNeighbours(invoke: ReturnType<typeof createBridge>['invoke'])
     await belgium?.connect(invoke)
     await devices?.connect(invoke, false)
   }
-  if (!phone) startMoreTills({ count: Number(values.tills ?? 1), dataDir, token, env, connected })
+  if (!phone) {
+    const [tills, kitchenDisplay] = [Number(values.tills ?? 1), values.mode === 'kds']
+    startMoreDevices({ tills, kitchenDisplay, dataDir, token, env, connected })
+  }
   await phone?.close()
   phone = await startPhone(tillUrl, { lan: values.lan })
   console.log(`A waiter's phone: ${phone.url}\nGuests book at ${await tillUrl()}/book\n`)

@@ -208,8 +208,23 @@ test('a printer chosen in the printer settings is told to the back office', asyn
   till.settings.set('printer.config', { type: 'none' })
   await step()
   expect(cloud.asked.find(({ method }) => method === 'POST')?.body).toMatchObject({
-    config: { printer: null, auto_print: false },
+    config: { printer: null },
   })
+})
+
+test('a new display prints by itself as soon as it has a printer', async () => {
+  cloud.reply = (ask) => {
+    if (ask.method === 'POST') kept = (ask.body as { config: object }).config
+    return answers(ask)
+  }
+  till.settings.set('printer.config', { type: 'none' })
+  await step()
+  await till.clock.advance(5 * 60_000 + 1)
+  await step()
+  till.settings.set('printer.config', usb)
+  list = [ticket('a')]
+  await step()
+  expect(pizzas()).toEqual(['1 x Pizza'])
 })
 
 test('the history shows what is over, and says when the back office has none', async () => {

@@ -87,9 +87,10 @@ export async function startBackOffice(options: BackOfficeOptions = {}): Promise<
   const changedSince = createHistory(shop)
   let seq = 1
 
-  /** A second till of the shop says `demo-till-2`. */
+  /** A second till of the shop says `demo-till-2`, its kitchen display `demo-till-kitchen`. */
   const isTill = (given = '') =>
-    given === token || (given.startsWith(`${token}-`) && !Number.isNaN(Number(given.slice(token.length + 1))))
+    given === token ||
+    (given.startsWith(`${token}-`) && /^(\d+|kitchen)$/.test(given.slice(token.length + 1)))
 
   const revisionNow = () =>
     sha256(

@@ -1,8 +1,17 @@
 import type { KdsTicket, Station } from '@zoltpos/pos-core/kitchen-display'
-import { ChefHat, History, type LucideIcon, Settings, Undo2, Wifi, WifiOff, Wine } from 'lucide-react'
+import {
+  ChefHat,
+  History,
+  type LucideIcon,
+  Settings,
+  TriangleAlert,
+  Undo2,
+  Wifi,
+  WifiOff,
+  Wine,
+} from 'lucide-react'
 import { type ReactNode, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { PrinterHealthChip } from '../frame/printer-fault'
 import type { TextKey } from '../shell/i18n/keys'
 import { subscribePrinterHealth, usePrinterHealthStore } from '../state/printer-health'
 import { requireSupervisorAlways } from '../state/supervisor'
@@ -69,8 +78,8 @@ export default function Kds() {
       ) : (
         <Tickets tickets={of(tab)} />
       )}
+      <PrinterAlarm />
       <News />
-      <PrinterHealthChip />
       {setupOpen && <KdsSetupDialog onClose={() => useKdsBoard.setState({ setupOpen: false })} />}
     </div>
   )
@@ -228,6 +237,26 @@ function OfflineBanner() {
       {state.lastOkAt
         ? t('kds.offline_body', { s: Math.round((now - state.lastOkAt) / 1000) })
         : t('kds.offline_never')}
+    </Banner>
+  )
+}
+
+/** At the foot, where it hides no ticket and moves the fewest. */
+function PrinterAlarm() {
+  const { t } = useTranslation()
+  const fault = usePrinterHealthStore(({ queue }) => queue[0]?.fault)
+  const dismiss = usePrinterHealthStore((health) => health.dismiss)
+  if (!fault) return null
+  return (
+    <Banner tone="bg-destructive text-destructive-foreground">
+      <TriangleAlert className="size-7 shrink-0" />
+      <span className="min-w-0 flex-1">
+        <b className="block">{t(`pos.printer_health.title_${fault}`)}</b>
+        {t(fault === 'offline' ? 'kds.printer_unreachable' : `pos.printer_health.action_${fault}`)}
+      </span>
+      <Button variant="secondary" className="h-12 px-6 text-lg" onClick={dismiss}>
+        {t('pos.printer_health.ok')}
+      </Button>
     </Banner>
   )
 }

@@ -57,7 +57,7 @@ export function normalizeTcpAddress(address: unknown): string {
 export const kdsConfigToWire = ({ stations, auto_print, printer, sound }: KdsConfig) => ({
   config: {
     stations,
-    auto_print: auto_print && printer !== null,
+    auto_print,
     printer: printer && { interface: printer.interface, address: printer.address, width: printer.width },
     sound: sound.enabled,
     volume: sound.volume,

@@ -44,11 +44,12 @@ export const servicePaths: Paths = {
     }
     return { json: done }
   },
-  'GET /api/pos/kds/config': ({ shop }) => ({
-    json: { ok: true, ...(shop.received['kds:config'] as object) },
+  // The kitchen's display shows other tickets than the bar's.
+  'GET /api/pos/kds/config': ({ shop, headers }) => ({
+    json: { ok: true, ...(shop.received[`kds:config:${headers['x-pos-token']}`] as object) },
   }),
-  'POST /api/pos/kds/config': ({ shop, body }) => {
-    shop.received['kds:config'] = body
+  'POST /api/pos/kds/config': ({ shop, headers, body }) => {
+    shop.received[`kds:config:${headers['x-pos-token']}`] = body
     return { json: done }
   },
 }
