@@ -1,10 +1,11 @@
 import { createHash, randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { claimFolder } from '@zoltpos/local-db/file/claim'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { consoleLog as log } from '@zoltpos/runtime/log'
 import { version as release } from '../package.json'
@@ -84,6 +85,7 @@ async function onTablet(): Promise<Shell> {
     otherwise: (request, reply) => serveFilm(idleDir(host), request, reply),
   })
   const host = tabletHost({ env, log, broadcast: (channel, args) => bridge.broadcast(channel, args) })
+  makeDataFolder(host.dataDir)
   // The process that the shell has just ended may still write.
   await claimInTime(() => claimFolder(host.dataDir, env.ZOLT_NATIVE_DIR))
   const belgianModuleOn = async () => {
@@ -102,7 +104,7 @@ async function onTablet(): Promise<Shell> {
 /** Here the main process serves the interface itself, on an address that only this machine reaches. */
 async function onDesktop(): Promise<Shell | null> {
   const dataDir = dataFolder()
-  mkdirSync(dataDir, { recursive: true, mode: 0o700 })
+  makeDataFolder(dataDir)
   const instance = await claimInstance(dataDir, process.platform, args)
   if (!instance) return null
 
@@ -148,6 +150,15 @@ function dataFolder() {
   return join(env.XDG_CONFIG_HOME ?? join(homedir(), '.config'), 'ZoltPOS')
 }
 
+function makeDataFolder(path: string) {
+  try {
+    mkdirSync(path, { recursive: true, mode: 0o700 })
+    accessSync(path, constants.W_OK)
+  } catch (error) {
+    throw new Error(`the till cannot keep its data in ${path}: ${messageOf(error)}`)
+  }
+}
+
 const PORTS = { first: 21_000, count: 10_000 }
 
 /**
@@ -166,7 +177,10 @@ async function startOnOwnPort(dataDir: string, options: Omit<BridgeOptions, 'por
   return startBridge({ ...options, port: ports.at(-1)! })
 }
 
-const shell = await (isTablet ? onTablet() : onDesktop())
+const shell = await (isTablet ? onTablet() : onDesktop()).catch((error) => {
+  log.error(`[boot] ${messageOf(error)}`)
+  process.exit(1)
+})
 // The till that already runs has taken the command line.
 if (!shell) process.exit(0)
 

@@ -127,7 +127,7 @@ function forward(base: string, asked: IncomingMessage, reply: ServerResponse) {
 let browser: Promise<Browser> | undefined
 
 /** One for all windows of a test file. */
-function startBrowser() {
+export function startBrowser() {
   const executablePath = findBrowser()
   if (!executablePath) throw new Error('no Chromium found: install it, or name it in ZOLT_BROWSER')
   browser ??= chromium.launch({ executablePath, args: ['--no-sandbox'] })

@@ -16,13 +16,15 @@ import { wireInterface } from './wiring'
 export default function App() {
   const { mode, loaded } = useDeviceModeStore()
   const dressed = useAppStore((state) => state.loaded)
+  const configured = useConfigStore((state) => state.loaded)
   useEffect(() => wireInterface(), [])
-  if (!loaded || !dressed) return null
+  if (!loaded || !dressed || !configured) return null
   return (
     <ErrorBoundary>
       {/* A tap shows where it leads at once, also while the page's module loads. */}
       <HashRouter useTransitions={false}>
-        <Suspense fallback={<LoadingScreen />}>{mode === 'kds' ? <KdsModeRoute /> : <TillRoutes />}</Suspense>
+        {/* On a kitchen display every address shows the board. */}
+        <Suspense fallback={<LoadingScreen />}>{mode === 'kds' ? <Kds /> : <TillRoutes />}</Suspense>
         <Overlays />
         {mode === 'pos' && <TillOverlays />}
       </HashRouter>
@@ -61,6 +63,3 @@ const TillRoutes = () => (
     <Route path="*" element={<Redirect to="/" />} />
   </Routes>
 )
-
-/** On a kitchen display every address shows the board. */
-const KdsModeRoute = () => (useConfigStore((state) => state.loaded) ? <Kds /> : null)

@@ -4,8 +4,10 @@ import { createRoot } from 'react-dom/client'
 import { api } from '../shell/api'
 import { customerDisplayWindow } from '../shell/customer-display-window'
 import { installClickSound } from '../shell/i18n/sounds'
+import { untilAnswered } from '../shell/until-answered'
 import { startTableSharing } from '../state/peer-tables'
 import { applyLiteFx, storedTheme } from './lite-fx'
+import { explainSplash } from './splash'
 
 const App = lazy(() => import('./app'))
 // Neither the customer's window nor a till that cannot open its database loads the till itself.
@@ -34,6 +36,8 @@ function mountInterface() {
 }
 
 // The customer's window needs no database of its own; a till whose database cannot be opened can do nothing else.
-const recovery = customerDisplayWindow ? null : await api.invoke('db-recovery:status').catch(() => null)
+const recovery = customerDisplayWindow
+  ? null
+  : await untilAnswered(() => api.invoke('db-recovery:status'), explainSplash().failed)
 if (recovery?.needed) show(<DbRecoveryScreen status={recovery} />)
 else mountInterface()

@@ -89,6 +89,21 @@ test("a cashier's look is saved once after a burst, and a quick logout does not 
   expect(shell.called('emp-prefs:push')).toHaveLength(1)
 })
 
+test('a till whose main process is late asks for its modules again', async () => {
+  let late = true
+  shell.answers['flags:list'] = () => {
+    if (late) throw new TypeError('Failed to fetch')
+    return [{ key: 'module.tables', enabled: 1 }]
+  }
+  const asked = useConfigStore.getState().hydrate()
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(useConfigStore.getState().loaded).toBe(false)
+  late = false
+  await vi.advanceTimersByTimeAsync(1000)
+  await asked
+  expect(useConfigStore.getState().flags).toEqual(new Set(['module.tables']))
+})
+
 test('the configuration falls back piece by piece, and a shop of its own choice writes every module', async () => {
   shell.answers['flags:list'] = () => [
     { key: 'module.tables', enabled: 1 },

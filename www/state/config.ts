@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { untilAnswered } from '../shell/until-answered'
 
 interface Config {
   businessType: string
@@ -14,8 +15,6 @@ interface Config {
   completeOnboarding(): Promise<void>
 }
 
-const setting = (key: string): Promise<string | null> => api.getSetting(key).catch(() => null)
-
 export const useConfigStore = create<Config>((set) => ({
   businessType: 'restaurant',
   onboardingCompleted: true,
@@ -23,12 +22,14 @@ export const useConfigStore = create<Config>((set) => ({
   flags: new Set(),
   loaded: false,
   async hydrate() {
-    const [businessType, onboarding, companyName, flags] = await Promise.all([
-      setting('business_type'),
-      setting('onboarding_completed'),
-      setting('company_name'),
-      api.getFlags().catch(() => []) as Promise<{ key: string; enabled: unknown }[] | null>,
-    ])
+    const [businessType, onboarding, companyName, flags] = await untilAnswered(() =>
+      Promise.all([
+        api.getSetting('business_type'),
+        api.getSetting('onboarding_completed'),
+        api.getSetting('company_name'),
+        api.getFlags() as Promise<{ key: string; enabled: unknown }[] | null>,
+      ]),
+    )
     set({
       businessType: businessType || 'restaurant',
       onboardingCompleted: (onboarding ?? '1') === '1',

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { untilAnswered } from '../shell/until-answered'
 
 type Mode = 'pos' | 'kds'
 
@@ -15,7 +16,7 @@ export const useDeviceModeStore = create<DeviceMode>((set) => ({
   mode: 'pos',
   loaded: false,
   async load() {
-    const answer = await api.invoke('device:mode:get').catch(() => null)
+    const answer = await untilAnswered(() => api.invoke('device:mode:get'))
     set({ mode: answer?.mode === 'kds' ? 'kds' : 'pos', loaded: true })
   },
   async choose(mode) {
