@@ -152,6 +152,28 @@ test('a table that moves, is paid and taken up again on one till is so on the ot
   expect(stillDue(there.till.db, id, 0)).toBe(13)
 })
 
+test('an order that one till cancels is over on the other, but not what was added there since', async () => {
+  const [here, there] = [openShop(), openShop()]
+  const serve = async () => {
+    const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+    await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+    await adopt(there, { ...announced(here), table_id: 't4' })
+    return id
+  }
+  const cancel = async (id: string) => {
+    await here.orders['db:orders:delete'](id)
+    closePeerEndedOrders(there.till, endedOrdersFromEvents([here.told.at(-1)!.event!]))
+    return there.orders['db:orders:get'](id).status
+  }
+  expect(await cancel(await serve())).toBe('cancelled')
+  const id = await serve()
+  await there.add({ order_id: id, product_name: 'Steak', unit_price: 30 })
+  expect(await cancel(id)).toBe('in-progress')
+  // Whoever cancelled it sees those guests again.
+  await adopt(here, announced(there))
+  expect(here.orders['db:orders:get'](id)).toMatchObject({ status: 'in-progress', total: 35 })
+})
+
 test('two guests pay their halves at two tills at the same moment, and owe nothing', async () => {
   const [here, there] = [openCounter(), openCounter()]
   const { id } = here.orders['db:orders:create']({ table_id: 't4' })
@@ -258,7 +280,7 @@ test('an order cashed on another till is closed here and stays so', async () => 
     { event_type: 'order.ended', payload: { order_id: gone, status: 'closed' } },
     { event_type: 'order.ended', payload: { order_id: 'x', status: 'cancelled' } },
   ])
-  expect(closePeerEndedOrders(shop.till, ended)).toEqual([{ order_id: paid, table_id: 't4' }])
+  expect(closePeerEndedOrders(shop.till, ended)).toMatchObject([{ order_id: paid, table_id: 't4' }])
   expect(shop.row("SELECT details FROM activity_log WHERE action = 'order.money_left'")).toEqual({
     details: '{"amount":5}',
   })

@@ -1,5 +1,6 @@
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { api } from '../shell/api'
+import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
 import { uiAlert } from '../state/dialogs'
 import { buildAdoptPeerPayload, usePeerTablesStore } from '../state/peer-tables'
@@ -17,6 +18,7 @@ export function followOtherTills(): () => void {
     const { orderId, tableId } = useCartStore.getState()
     if (!orderId) return
     if (peers.endedOrders.includes(orderId) && !before.endedOrders.includes(orderId)) return leaveEnded()
+    if (peers.cancelledOrders.includes(orderId)) return leaveEnded('tables.cancelled_elsewhere')
 
     const peer = tableId ? peers.tables.get(tableId) : undefined
     if (!tableId || !peer?.occupied || peer.order_id !== orderId) return
@@ -38,11 +40,11 @@ async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
   if (order && hasEnded(order.status)) leaveEnded()
 }
 
-function leaveEnded() {
+function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
   // It ended here, and the other tills only say so too.
   if (usePosScreenStore.getState().closingTicket || dialogData('receipt')) return
   closeDialog('payment')
   closeDialog('split')
   finishSale()
-  void uiAlert(translator.t('tables.paid_elsewhere'))
+  void uiAlert(translator.t(text))
 }

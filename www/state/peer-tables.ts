@@ -36,6 +36,8 @@ interface PeerTables extends Known {
   syncEnabled: boolean
   /** Orders that other tills closed, oldest first. */
   endedOrders: string[]
+  /** What this till has just given up because another one did. */
+  cancelledOrders: string[]
   setSyncEnabled(on: boolean): void
   applyFromPeer(news: Partial<PeerNews>): void
   /** Nobody holds it any more. */
@@ -50,6 +52,7 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   lastNotice: null,
   syncEnabled: true,
   endedOrders: [],
+  cancelledOrders: [],
   setSyncEnabled: (syncEnabled) => set(syncEnabled ? { syncEnabled } : { syncEnabled, tables: new Map() }),
   forget: (tableId) =>
     set(({ tables }) => ({ tables: new Map([...tables].filter(([id]) => id !== tableId)) })),
@@ -59,6 +62,7 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
     const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     set({
       ...known,
+      cancelledOrders: news.cancelled ?? [],
       pulse: pulse + 1,
       lastNotice: notice ?? lastNotice,
       endedOrders: ended.length
@@ -81,8 +85,10 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
 
   for (const { event_type, payload } of news.events ?? []) {
     const told = fieldsOf(payload)
-    const endedId = textOf(event_type === 'order.ended' ? told.order_id : told.ended_order_id)
-    if (endedId) ended.add(endedId)
+    const [endedId, status] =
+      event_type === 'order.ended' ? [told.order_id, told.status] : [told.ended_order_id, told.ended_status]
+    // Whether a cancelled one is over here too, the main process knows.
+    if (textOf(endedId) && status !== 'cancelled') ended.add(textOf(endedId))
     const id = textOf(told.table_id)
     if (event_type !== 'table.changed' || !id) continue
     const names = {

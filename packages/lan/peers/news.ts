@@ -6,21 +6,24 @@ import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
 export function takePeerNews(till: Till, news: PeerNews) {
-  if (settingOn(till.settings.get('peer_sync_enabled'))) {
-    closeEndedElsewhere(till, news.events)
-    followTablesElsewhere(till, news)
-  }
-  till.events.emit('peer:events', news)
+  const isShared = settingOn(till.settings.get('peer_sync_enabled'))
+  const cancelled = isShared ? endElsewhere(till, news.events) : []
+  if (isShared) followTablesElsewhere(till, news)
+  till.events.emit('peer:events', { ...news, ...(cancelled.length && { cancelled }) })
 }
 
-/** Closes this till's copies of orders that were paid on another one. */
-function closeEndedElsewhere(till: Till, events: readonly PeerEvent[]) {
+/** Ends this till's copies of orders that are over on another one. Answers those that were cancelled. */
+function endElsewhere(till: Till, events: readonly PeerEvent[]): string[] {
   try {
-    const closed = closePeerEndedOrders(till, endedOrdersFromEvents(events))
-    if (closed.length === 0) return
-    const ids = closed.map(({ order_id }) => order_id).join(', ')
-    till.log.info('[peer] addition(s) encaissée(s) sur une autre caisse, close(s) ici :', ids)
+    const ended = closePeerEndedOrders(till, endedOrdersFromEvents(events))
+    const idsOf = (wanted: string) =>
+      ended.flatMap(({ order_id, status }) => (status === wanted ? order_id : []))
+    const paid = idsOf('closed')
+    if (paid.length > 0)
+      till.log.info('[peer] addition(s) encaissée(s) sur une autre caisse, close(s) ici :', paid.join(', '))
+    return idsOf('cancelled')
   } catch (error) {
     till.log.warn('[peer] clôture des additions encaissées ailleurs :', messageOf(error))
+    return []
   }
 }

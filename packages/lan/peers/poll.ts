@@ -126,8 +126,13 @@ export function endedOrderEvents(
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status, paid_here } of recordsOf(ended) ?? []) {
-    if (typeof order_id !== 'string' || !order_id || status !== 'closed') continue
+  for (const { order_id, status, paid_here, revision } of recordsOf(ended) ?? []) {
+    if (typeof order_id !== 'string' || !order_id) continue
+    if (status === 'cancelled' && open.has(order_id) && !seen.has(`${order_id} ${revision}`)) {
+      seen.add(`${order_id} ${revision}`)
+      events.push({ event_type: 'order.ended', payload: { order_id, status, revision } })
+    }
+    if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)
     if (!isNews && (seen.has(order_id) || open.get(order_id))) continue
     seen.add(order_id)

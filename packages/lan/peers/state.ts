@@ -1,6 +1,10 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import { isClosedByPeer, recentEndedTableOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import {
+  isClosedByPeer,
+  recentCancelledTableOrders,
+  recentEndedTableOrders,
+} from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import type { Till } from '@zoltpos/till/till'
@@ -23,10 +27,13 @@ export function tillState({ db, settings, clock }: Pick<Till, 'db' | 'settings' 
     register_number: Number.isFinite(number) ? number : null,
     tables: takenTables(db),
     // Other tills only closed their copies; who took the money knows when the order is taken up again.
-    ended_orders: recentEndedTableOrders({ db, clock }).map((order) => ({
-      ...order,
-      paid_here: hasValidReceipt(db, order.order_id) && !isClosedByPeer(db, order.order_id),
-    })),
+    ended_orders: [
+      ...recentEndedTableOrders({ db, clock }).map((order) => ({
+        ...order,
+        paid_here: hasValidReceipt(db, order.order_id) && !isClosedByPeer(db, order.order_id),
+      })),
+      ...recentCancelledTableOrders({ db, clock }),
+    ],
     data_rev: dataRevision(settings),
   }
 }

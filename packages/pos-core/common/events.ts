@@ -63,6 +63,8 @@ export interface PeerNews {
   states: PeerState[]
   /** The states are all that the shop has; otherwise what isn't named stays as it was. */
   complete?: true
+  /** Orders that another till cancelled, and this one with it. */
+  cancelled?: string[]
   /** Minutes between this till's clock and that of another one, which therefore refuse each other. */
   clocksDiffer?: number
 }

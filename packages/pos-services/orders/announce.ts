@@ -9,7 +9,9 @@ import { peerOrderSnapshot } from './peer-snapshot'
 
 export interface EndedOrder {
   order_id: string
-  status: 'closed'
+  status: 'closed' | 'cancelled'
+  /** Of one that was cancelled: what it had then. */
+  revision?: number
 }
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))
@@ -53,6 +55,7 @@ export function bcastTable(till: Till, tableId: string | null | undefined, ended
         by,
         table_name,
         ...(ended && { ended_order_id: ended.order_id, ended_status: ended.status }),
+        ...(ended?.revision !== undefined && { ended_revision: ended.revision }),
       },
     }
     const state: PeerState = { entity_type: 'table', entity_id: tableId, payload }

@@ -56,9 +56,11 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
   if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
   if (!hold) closeTickets(till, orderId)
-  bcastTable(till, outcome.order?.table_id)
+  if (outcome.order) bcastTable(till, outcome.order.table_id, cancelled(outcome.order))
   return { ok: true } as const
 }
+
+const cancelled = ({ id, revision }: Order) => ({ order_id: id, status: 'cancelled', revision }) as const
 
 /** What was sold stays sold, and nobody's money disappears with an order. */
 export function cancelRefusal(
@@ -103,7 +105,8 @@ export function cancelAbandonedOrders(till: Till) {
     })
     reportGivenBack(till, order.id, given)
     // Another till may have taken the table meanwhile.
-    if (order.table_id && !orderElsewhere(till, order.table_id)) bcastTable(till, order.table_id)
+    if (order.table_id && !orderElsewhere(till, order.table_id))
+      bcastTable(till, order.table_id, cancelled(order))
   }
 }
 

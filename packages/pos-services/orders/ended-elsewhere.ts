@@ -1,43 +1,47 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
-import { isoStamp } from '@zoltpos/pos-core/time'
+import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import type { EndedOrder } from './announce'
 import type { PeerOrder } from './answers'
-import { settleHeld } from './money-taken'
-import type { Order } from './order'
+import { wasMerged } from './merged'
+import { moneyTaken, settleHeld } from './money-taken'
+import { type Order, orderById } from './order'
 import { paidPartsOf } from './peer-receipts'
+import { releaseOrderVariants } from './stock'
 
-// Orders that another till cashed: this one closes its copy and may neither serve nor cash it again.
+// Orders that another till cashed or cancelled: this one ends its copy, and may neither serve nor cash it again.
 
-/** One entry for each order that a batch of peer events reports closed. */
+/** One entry for each order that a batch of peer events reports over. */
 export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[] {
   const ended = new Map<string, EndedOrder>()
   for (const { event_type, payload } of events) {
-    const [orderId, status] =
+    const [orderId, status, revision] =
       event_type === 'table.changed'
-        ? [payload?.ended_order_id, payload?.ended_status]
+        ? [payload?.ended_order_id, payload?.ended_status, payload?.ended_revision]
         : event_type === 'order.ended'
-          ? [payload?.order_id, payload?.status]
+          ? [payload?.order_id, payload?.status, payload?.revision]
           : []
-    if (typeof orderId === 'string' && orderId && status === 'closed') {
-      ended.set(orderId, { order_id: orderId, status })
-    }
+    if (typeof orderId !== 'string' || !orderId) continue
+    if (status === 'closed') ended.set(orderId, { order_id: orderId, status })
+    if (status === 'cancelled' && typeof revision === 'number')
+      ended.set(orderId, { order_id: orderId, status, revision })
   }
   return [...ended.values()]
 }
 
-/** Closes the local copies that are still active; answers which. */
+/** Ends the local copies that are still active; answers which. */
 export function closePeerEndedOrders(
   { db, clock, log }: Pick<Till, 'db' | 'clock' | 'log'>,
   ended: readonly EndedOrder[],
-): { order_id: string; table_id: string | null }[] {
+): (EndedOrder & { table_id: string | null })[] {
   if (!ended.length) return []
   return db.write((tx) => {
     const now = isoStamp(clock.now())
     const closed = []
-    for (const { order_id, status } of ended) {
+    for (const { order_id, status, revision } of ended) {
+      if (status === 'cancelled' && knowsMore(tx, order_id, revision ?? 0)) continue
       const order = tx
         .prepare<Order>(
           `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
@@ -45,6 +49,11 @@ export function closePeerEndedOrders(
         )
         .get(status, now, now, order_id)
       if (!order) continue
+      closed.push({ order_id, status, table_id: order.table_id })
+      if (status === 'cancelled') {
+        releaseOrderVariants(tx, order_id)
+        continue
+      }
       tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(
         order_id,
         status,
@@ -53,20 +62,44 @@ export function closePeerEndedOrders(
       const amount = settleHeld(tx, order)
       const left = { action: 'order.money_left', entity: 'order', entity_id: order_id, details: { amount } }
       if (amount > 0) logActivity({ db, log }, left)
-      closed.push({ order_id, table_id: order.table_id })
     }
     return closed
   })
 }
+
+/** Somebody has ordered or paid here since: the other till cancelled what it knew, not this. */
+const knowsMore = (db: Db, orderId: string, revision: number): boolean =>
+  (moneyTaken(db, orderId)?.payments.length ?? 0) > 0 ||
+  db
+    .prepare(
+      `SELECT 1 FROM orders o WHERE o.id = ? AND (o.paid_amount > 0
+         OR EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.revision > ?))`,
+    )
+    .get(orderId, revision) !== undefined
+
+/** Table orders cancelled in the last hours. One that was merged away lives on in another one. */
+export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clock'>): EndedOrder[] =>
+  db
+    .prepare<EndedOrder & { notes: string | null }>(
+      `SELECT id AS order_id, status, revision, notes FROM orders
+       WHERE created_at >= ? AND status = 'cancelled' AND table_id IS NOT NULL ORDER BY created_at DESC LIMIT 300`,
+    )
+    .all(utcStamp(clock.now() - 12 * 3_600_000))
+    .filter((order) => !wasMerged(order))
+    .map(({ order_id, status, revision }) => ({ order_id, status, revision }))
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
   db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
 
 /**
  * The other till had cashed the order, and has taken it back into service: all its receipts are voided. Before it was
- * cashed it had none, so an old word doesn't open a paid order.
+ * cashed it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has
+ * ordered there since.
  */
-export function isTakenUpAgain(db: Db, { order_id, receipts }: PeerOrder): boolean {
+export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder): boolean {
+  const own = orderById(db, order_id)
+  if (own?.status === 'cancelled')
+    return !wasMerged(own) && (items ?? []).some(({ revision = 0 }) => revision > own.revision)
   const parts = paidPartsOf(receipts) ?? []
   return parts.length > 0 && parts.every(({ voided }) => voided) && isClosedByPeer(db, order_id)
 }
