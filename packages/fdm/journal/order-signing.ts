@@ -15,8 +15,9 @@ import { fdmSaleLines } from '../lines/sale-lines'
 import { buildTransaction, tableCostCenter } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { inModuleTurn, sign } from '../turn'
-import { type Draft, settle, type Turn } from './emission'
+import type { Draft, Turn } from './emission'
 import type { Journalled } from './journal'
+import { settle } from './settling'
 
 interface OrderRow {
   table_id: string | null

@@ -11,8 +11,8 @@ import { fdmSaleLines } from '../lines/sale-lines'
 import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { inModuleTurn, sign } from '../turn'
-import { settle } from './emission'
 import { orderCostCenter, orderRow, saleContext, signChanges } from './order-signing'
+import { settle } from './settling'
 
 /** Signs a sale, and before it what changed on its table since the kitchen was told. */
 export function fdmSignSale(till: FdmTill, sale: SaleRequest, { id: errand }: Errand) {
