@@ -76,7 +76,7 @@ test('a voided receipt gives its gift card the money back', async () => {
 })
 
 test('a sold gift card is refunded with what is still on it, and is worth nothing afterwards', async () => {
-  const { office, call, add, balances, reserve, pay } = await open()
+  const { office, call, id: order, add, balances, reserve, pay } = await open()
   await add(25, { product_name: 'Gift card', vat_rate: 0, gift_card_code: '29316766139177' })
   const card = () => office.shop.giftCards.find(({ code }) => code === '29316766139177')?.balance
   const { receipt_number: number } = await pay(55, [{ media: 'cash', amount: 55 }])
@@ -85,6 +85,7 @@ test('a sold gift card is refunded with what is still on it, and is worth nothin
   const sold = call['db:receipts:refund-lookup']({ number })
   const item = sold.ok && sold.items.find(({ gift_card_code }) => gift_card_code)
   const refund = { number, method: 'cash', items: [{ order_item_id: (item as { id: string }).id, qty: 1 }] }
+  expect(await call['db:orders:reopen'](order)).toEqual({ ok: false, reason: 'gift_card_used' })
   expect(await call['db:receipts:refund-preview'](refund)).toMatchObject({ ok: true, total: 10 })
 
   office.fault({ path: '/api/pos/gift-cards/hold', status: 503, times: 1 })

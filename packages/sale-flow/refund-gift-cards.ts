@@ -5,6 +5,7 @@ import {
   giftCardLookupCloud,
   giftCardRedeemCloud,
 } from '@zoltpos/cloud-sync/tenders/tenders'
+import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import type { PreparedRefund } from './prepare-refund'
@@ -19,6 +20,28 @@ export interface CardsTakenBack {
 type CardRefusal = { ok: false; reason: 'gift_card_unknown' | 'gift_card_empty' }
 
 export const sellsGiftCards = ({ lines }: PreparedRefund) => lines.some(({ src }) => src.gift_card_code)
+
+interface SoldCard {
+  code: string
+  price: number
+}
+
+export const soldCards = (db: Db, orderId: string): SoldCard[] =>
+  db
+    .prepare<SoldCard>(
+      `SELECT gift_card_code AS code, qty * unit_price AS price FROM order_items
+       WHERE order_id = ? AND gift_card_code IS NOT NULL`,
+    )
+    .all(orderId)
+
+/** Whoever takes back the ticket of a card that was used since pays for it twice. Unknown cards are new. */
+export async function isAnyUsed(till: Till, sold: readonly SoldCard[]): Promise<boolean> {
+  for (const { code, price } of sold) {
+    const card = await giftCardLookupCloud(till, code)
+    if (card.ok && card.found && r2(card.available) < r2(price)) return true
+  }
+  return false
+}
 
 /** A sold gift card gives back what is still on it: the rest was spent. Nobody can say that without the back office. */
 export async function worthOfCards(

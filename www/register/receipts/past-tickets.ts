@@ -47,6 +47,7 @@ const REFUSALS = {
   cart_not_empty: 'pos.special.old_ticket_cart_busy',
   reopen_in_progress: 'pos.special.old_ticket_reopen_in_progress',
   has_refunds: 'pos.special.old_ticket_has_refunds',
+  gift_card_used: 'pos.special.old_ticket_gift_card_used',
 } as const
 
 const isCartBusy = () => useCartStore.getState().items.length > 0
