@@ -52,7 +52,7 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
   await tap('Send to kitchen')
   await page.locator('[data-item-status]', { hasText: 'Sent' }).waitFor()
   await tap('2× Soup')
-  await tap('-')
+  await tap('− Soup')
   await tap('Client')
   await page.getByRole('region', { name: 'Removed' }).getByText('Soup').waitFor()
   await tap('Soup')

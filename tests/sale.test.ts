@@ -142,7 +142,7 @@ test('a table eats, sends a coffee back and pays the rest', async () => {
   await tap('Send to kitchen')
   await screen.page.locator('[data-item-status]', { hasText: 'Sent' }).first().waitFor()
   await tap('2× Coffee')
-  await tap('-')
+  await tap('− Coffee')
   await tap('Client')
   await see('2 items')
   await tap(/^Pay/)

@@ -25,21 +25,30 @@ export function hexToHsl(hex: string): string {
   return `${Math.round(hue)} ${Math.round(saturation * 100)}% ${Math.round(lightness * 100)}%`
 }
 
-/** Near-black or white, as a colour variable: the text on an accent colour. */
-export function contrastHsl(hex: string): string {
-  const [r, g, b] = settingChannels(hex) ?? [0, 0, 0]
-  return (0.2126 * r + 0.7152 * g + 0.0722 * b) / 255 > 0.6 ? '0 0% 10%' : '0 0% 100%'
-}
+/** Text that can be read needs this ratio of its lightness to that of the ground. */
+const READABLE = 4.5
+const INKS = [
+  { luminance: 1, hsl: '0 0% 100%', hex: '#fff' },
+  { luminance: 0.0103, hsl: '0 0% 10%', hex: '#111827' },
+  { luminance: 0, hsl: '0 0% 0%', hex: '#000' },
+] as const
 
-/** Dark or white text on a coloured ground, such as a category's. */
-export function contrastTextColor(hex: string): string {
-  const rgb = channels(hex)
-  if (!rgb) return '#fff'
+/** White where it can be read, else near-black, which some middle tones need to be black. */
+function inkOn(rgb: Rgb | null) {
+  if (!rgb) return INKS[0]
   const [r, g, b] = rgb
     .map((channel) => channel / 255)
     .map((c) => (c <= 0.03928 ? c / 12.92 : ((c + 0.055) / 1.055) ** 2.4)) as Rgb
-  return 0.2126 * r + 0.7152 * g + 0.0722 * b > 0.6 ? '#111827' : '#fff'
+  const ground = 0.2126 * r + 0.7152 * g + 0.0722 * b
+  const ratio = (ink: number) => (Math.max(ink, ground) + 0.05) / (Math.min(ink, ground) + 0.05)
+  return INKS.find(({ luminance }) => ratio(luminance) >= READABLE) ?? INKS[2]
 }
+
+/** The text on an accent colour, as a colour variable. */
+export const contrastHsl = (hex: string): string => inkOn(settingChannels(hex)).hsl
+
+/** The text on a coloured ground, such as a category's. */
+export const contrastTextColor = (hex: string): string => inkOn(channels(hex)).hex
 
 /** The colour with an alpha from 0 to 1; nothing for what is no colour. */
 export function hexWithAlpha(hex: string, alpha: number): string | undefined {

@@ -73,7 +73,13 @@ test('colours', () => {
     '0 0% 100%',
     '0 0% 100%',
   ])
-  expect([contrastTextColor('FFD700'), contrastTextColor('#2563EB')]).toEqual(['#111827', '#fff'])
+  // Orange with white on it can't be read, though both are light.
+  expect(['FFD700', '#2563EB', '#F97316', '#DF4A4A'].map(contrastTextColor)).toEqual([
+    '#111827',
+    '#fff',
+    '#111827',
+    '#000',
+  ])
   expect([hexWithAlpha('2563eb', 0.14), hexWithAlpha('2563eb', 2), hexWithAlpha('#abc', 1)]).toEqual([
     '#2563eb24',
     '#2563ebff',

@@ -96,6 +96,24 @@ export const ChooserKey = ({
   )
 }
 
+export const SpaceKey = ({ type, weight }: Pick<Keyboard, 'type'> & { weight: number }) => {
+  const { t } = useTranslation()
+  return (
+    <Key weight={weight} title={t('components.keyboard.space')} onPress={() => type(' ')}>
+      <Space />
+    </Key>
+  )
+}
+
+export const EnterKey = ({ enter, weight }: Pick<Keyboard, 'enter'> & { weight?: number }) => {
+  const { t } = useTranslation()
+  return (
+    <Key weight={weight} primary title={t('components.keyboard.enter')} onClick={enter}>
+      <CornerDownLeft />
+    </Key>
+  )
+}
+
 /** Emoji, space and Enter, as on every page with letters or signs. */
 export const LastKeys = ({ emoji, show, type, enter }: PageProps) => {
   const { t } = useTranslation()
@@ -106,12 +124,8 @@ export const LastKeys = ({ emoji, show, type, enter }: PageProps) => {
           <Smile />
         </Key>
       )}
-      <Key weight={4} onPress={() => type(' ')}>
-        <Space />
-      </Key>
-      <Key weight={1.5} primary onClick={enter}>
-        <CornerDownLeft />
-      </Key>
+      <SpaceKey weight={4} type={type} />
+      <EnterKey weight={1.5} enter={enter} />
     </>
   )
 }

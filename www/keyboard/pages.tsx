@@ -1,9 +1,20 @@
-import { ArrowBigUp, CornerDownLeft, Grid3x3, Keyboard as KeyboardIcon, Smile, Space } from 'lucide-react'
+import { ArrowBigUp, Grid3x3, Keyboard as KeyboardIcon, Smile } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { EMOJI_PAGES } from './emoji'
 import type { Keyboard } from './keyboard'
-import { Backspace, Characters, ChooserKey, Close, Key, LastKeys, type PageProps, Row } from './keys'
+import {
+  Backspace,
+  Characters,
+  ChooserKey,
+  Close,
+  EnterKey,
+  Key,
+  LastKeys,
+  type PageProps,
+  Row,
+  SpaceKey,
+} from './keys'
 import { ACCENT_ROW, DIGIT_ROW, KEYBOARD_LAYOUTS, type LayoutName, SYMBOL_PAGES } from './layouts'
 
 export function Chooser({ layout, page, show, chooseLayout, emoji }: PageProps) {
@@ -34,6 +45,7 @@ export function Chooser({ layout, page, show, chooseLayout, emoji }: PageProps) 
 }
 
 export function Letters(props: PageProps) {
+  const { t } = useTranslation()
   const { layout, shift, toggleShift, type, show } = props
   const [first, second, third] = KEYBOARD_LAYOUTS[layout] as [string, string, string]
   return (
@@ -51,7 +63,7 @@ export function Letters(props: PageProps) {
         <Characters row={second} type={type} upper={shift} />
       </Row>
       <Row>
-        <Key weight={1.5} active={shift} onPress={toggleShift}>
+        <Key weight={1.5} title={t('components.keyboard.shift')} active={shift} onPress={toggleShift}>
           <ArrowBigUp fill={shift ? 'currentColor' : 'none'} />
         </Key>
         <Characters row={third} type={type} upper={shift} />
@@ -118,9 +130,7 @@ export function Numbers(props: Keyboard) {
         <Backspace {...props} />
         <ChooserKey {...props} weight={1} />
         <Close {...props} weight={1} />
-        <Key primary onClick={enter}>
-          <CornerDownLeft />
-        </Key>
+        <EnterKey enter={enter} />
       </div>
     </div>
   )
@@ -164,9 +174,7 @@ export function Emoji(props: Keyboard) {
         <Key weight={1.5} title={t('components.keyboard.keyboard')} onClick={() => show('letters')}>
           <KeyboardIcon />
         </Key>
-        <Key weight={5} onPress={() => type(' ')}>
-          <Space />
-        </Key>
+        <SpaceKey weight={5} type={type} />
         <Backspace {...props} weight={1.5} />
         <Close {...props} />
       </Row>

@@ -47,6 +47,12 @@ test('an unknown code says so and can be typed again; Enter looks a shorter one 
   expect(shell.called('db:staff:find-by-code')).toEqual([['999'], ['7']])
 })
 
+test('after a reset nobody is known: the till says that it has no shop, whatever the code', async () => {
+  shell.answers['net:info'] = () => ({ hasPosToken: false })
+  shell.answers['db:staff:list'] = () => []
+  expect((await open('999')).getState().error).toBe('login.not_connected')
+})
+
 test('a wrong PIN stays said until the next digit, also after the wait that it brings', async () => {
   const login = await open('101')
   lock = { locked: false, wait: true, retry_after_s: 2 }

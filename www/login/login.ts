@@ -74,7 +74,7 @@ export const createLogin = () =>
       set({ busy: true, error: null })
       try {
         const staff = await api.invoke('db:staff:find-by-code', code)
-        if (!staff) return during(own, { error: 'login.invalid_code', code: '' })
+        if (!staff) return during(own, { error: await whyUnknown(), code: '' })
         const lock = await readLock(code)
         during(own, { staff, lock, pin: '', step: 'pin', direction: 'forward' })
       } catch {
@@ -82,6 +82,13 @@ export const createLogin = () =>
       } finally {
         during(own, { busy: false })
       }
+    }
+
+    /** After a reset the till knows nobody: another code would help as little. */
+    async function whyUnknown(): Promise<TextKey> {
+      const connection = await api.invoke('net:info').catch(() => null)
+      const alone = connection?.hasPosToken === false && (await api.getStaff()).length === 0
+      return alone ? 'login.not_connected' : 'login.invalid_code'
     }
 
     async function checkPin() {

@@ -167,14 +167,14 @@ function Paid({ media, amount, label, qty, onQty, onRemove }: PaidProps) {
           <Button
             variant="secondary"
             size="icon"
-            aria-label="−"
+            aria-label={`− ${name}`}
             disabled={qty <= 1}
             onClick={() => onQty(qty - 1)}
           >
             <Minus className="size-4" />
           </Button>
           <span className="min-w-8 text-center font-semibold">{qty}×</span>
-          <Button variant="secondary" size="icon" aria-label="+" onClick={() => onQty(qty + 1)}>
+          <Button variant="secondary" size="icon" aria-label={`+ ${name}`} onClick={() => onQty(qty + 1)}>
             <Plus className="size-4" />
           </Button>
         </span>

@@ -63,10 +63,10 @@ export function EditSelfOrderDialog({ order, onClose }: { order: SelfOrder; onCl
               <span className="block truncate font-medium">{name}</span>
               <span className="text-sm text-muted-foreground tabular-nums">{formatMoney(unit_price)}</span>
             </span>
-            <Step label="−1" icon={Minus} onClick={() => step(at, -1)} />
+            <Step label={`− ${name}`} icon={Minus} onClick={() => step(at, -1)} />
             <b className="w-8 text-center font-semibold tabular-nums">{qty}</b>
-            <Step label="+1" icon={Plus} onClick={() => step(at, 1)} />
-            <Step label={t('common.cancel')} icon={X} onClick={() => step(at, -qty)} />
+            <Step label={`+ ${name}`} icon={Plus} onClick={() => step(at, 1)} />
+            <Step label={`${t('common.delete')}: ${name}`} icon={X} onClick={() => step(at, -qty)} />
           </li>
         ))}
       </ul>

@@ -2,6 +2,7 @@ import type { Reservation } from '@zoltpos/cloud-sync/shop/booking'
 import { CalendarPlus, ChevronLeft, ChevronRight, Phone, RefreshCw, Users } from 'lucide-react'
 import { useEffect, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatUiDate } from '../format/time'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
@@ -56,13 +57,13 @@ function Head() {
         </p>
       </div>
       <div className="flex items-center gap-1">
-        <Step label="−1" onClick={() => showDate(shiftIsoDate(date, -1))} icon={ChevronLeft} />
+        <Step to={shiftIsoDate(date, -1)} icon={ChevronLeft} />
         <DateField
           value={date}
           className="w-42"
           onChange={(event) => showDate(event.target.value || todayIsoDate())}
         />
-        <Step label="+1" onClick={() => showDate(shiftIsoDate(date, 1))} icon={ChevronRight} />
+        <Step to={shiftIsoDate(date, 1)} icon={ChevronRight} />
       </div>
       <div className="ml-auto flex items-center gap-3">
         <Button variant="outline" className="h-touch" onClick={() => showDate(todayIsoDate())}>
@@ -87,16 +88,14 @@ function Head() {
   )
 }
 
-const Step = ({
-  label,
-  onClick,
-  icon: Icon,
-}: {
-  label: string
-  onClick: () => void
-  icon: typeof ChevronLeft
-}) => (
-  <Button variant="ghost" size="icon" className="size-touch" aria-label={label} onClick={onClick}>
+const Step = ({ to, icon: Icon }: { to: string; icon: typeof ChevronLeft }) => (
+  <Button
+    variant="ghost"
+    size="icon"
+    className="size-touch"
+    aria-label={formatUiDate(to)}
+    onClick={() => showDate(to)}
+  >
     <Icon className="size-5" />
   </Button>
 )
@@ -151,9 +150,9 @@ function Row({ reservation }: { reservation: Reservation }) {
   const { slotTime, guest, partySize, specialRequests, status } = reservation
   const statusKey = `reservations.status.${status}`
   return (
-    <li className="panel grid grid-cols-[auto_1fr] items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm md:grid-cols-[auto_1fr_auto_14rem] lg:grid-cols-[auto_1fr_auto_18rem]">
+    <li className="panel flex flex-wrap items-center gap-x-4 gap-y-3 rounded-2xl border px-4 py-3 shadow-sm">
       <span className="text-2xl font-semibold tabular-nums">{slotTime.slice(0, 5)}</span>
-      <div className="min-w-0">
+      <div className="min-w-0 flex-[1_1_13rem]">
         <p className="truncate font-semibold">{guest?.fullName || '—'}</p>
         <p className="flex flex-wrap gap-x-3 text-sm text-muted-foreground tabular-nums">
           <span className="flex items-center gap-1">
@@ -161,7 +160,7 @@ function Row({ reservation }: { reservation: Reservation }) {
             {partySize}
           </span>
           {guest?.phone && (
-            <span className="flex items-center gap-1" data-selectable>
+            <span className="flex items-center gap-1 whitespace-nowrap" data-selectable>
               <Phone className="size-4" />
               {guest.phone}
             </span>
@@ -171,7 +170,7 @@ function Row({ reservation }: { reservation: Reservation }) {
       </div>
       <span
         className={mergeClassNames(
-          'justify-self-start rounded-full px-3 py-1 text-sm font-medium',
+          'rounded-full px-3 py-1 text-sm font-medium',
           reservationStatusTone(status),
         )}
       >
@@ -189,7 +188,7 @@ function TableColumn({ reservation }: { reservation: Reservation }) {
   const { assignedTableId } = reservation
   const choices = useMemo(() => tableChoices(reservation, tables, all), [reservation, tables, all])
   return (
-    <div className="flex min-w-0 flex-col gap-1">
+    <div className="ml-auto flex w-56 flex-col gap-1 lg:w-72">
       {assignedTableId && (
         <p className="flex items-center justify-between gap-2">
           <span className="truncate text-sm">

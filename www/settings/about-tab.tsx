@@ -81,10 +81,10 @@ function LegalPages() {
   return (
     <SettingsCard title={t('about.legal_title')} icon={Scale}>
       {LEGAL_PAGES.map((page) => (
-        <div key={page} className="flex gap-2">
+        <div key={page} className="flex flex-wrap gap-2">
           <Button
             variant="outline"
-            className="h-12 min-w-0 flex-1 justify-between"
+            className="h-auto min-h-12 flex-[1_0_12rem] justify-between whitespace-normal py-1 text-left"
             onClick={() => void api.invoke('app:open-legal', { page, lang: language }).catch(() => {})}
           >
             {t(`about.${page}`)}

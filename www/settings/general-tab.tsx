@@ -26,7 +26,7 @@ export function GeneralTab() {
   return (
     <>
       <SettingsSection label={t('pos.settings.general_language')} icon={Languages}>
-        <div className="grid grid-cols-2 gap-2 sm:grid-cols-3">
+        <div className="grid grid-cols-[repeat(auto-fill,minmax(11rem,1fr))] gap-2">
           {SUPPORTED_LANGUAGES.map(({ code, name, flag }) => {
             const isCurrent = code === i18n.resolvedLanguage
             return (
@@ -148,7 +148,12 @@ function UpdateBridge() {
           { value: 'never', label: t('bridge.mode_never') },
         ]}
       />
-      <Button variant="outline" className="h-12" disabled={sending} onClick={() => void push()}>
+      <Button
+        variant="outline"
+        className="h-auto min-h-12 whitespace-normal py-1"
+        disabled={sending}
+        onClick={() => void push()}
+      >
         {sending ? t('bridge.sending') : t('bridge.push_now')}
       </Button>
       <OutcomeLine outcome={outcome} />

@@ -152,5 +152,6 @@ export function printerFaultText(t: Translate, code: unknown, detail?: string | 
   if (PRINTER_FAULTS.includes(fault) && isTextKey(key)) return t(key)
   if (fault === 'no_printer_configured') return t('pos.receipt.printer_not_configured')
   if (!fault) return t('pos.receipt.printer_unavailable')
+  if (detail === 'bad_tcp_address') return t('printer.bad_address')
   return detail ? `${fault} — ${detail}` : fault
 }

@@ -102,9 +102,9 @@ test.each([
   expect(readNativeRdpStatus(raw)).toEqual({ status, reason: null, accessibility: false }),
 )
 
-test('the end of a session is a time of day, or nothing', () => {
+test('the end of a session is a time of day as the interface writes it, or nothing', () => {
   expect([formatRdpUntil('2026-05-04 18:30'), formatRdpUntil('soon'), formatRdpUntil(null)]).toEqual([
-    new Date(2026, 4, 4, 18, 30).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' }),
+    '18:30',
     '',
     '',
   ])

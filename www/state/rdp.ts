@@ -1,5 +1,6 @@
 import type { HostStatus, RdpSession, RdpState } from '@zoltpos/pos-core/remote-assistance'
 import { create } from 'zustand'
+import { dateLocale } from '../format/locale'
 import { api } from '../shell/api'
 
 interface Rdp {
@@ -149,5 +150,5 @@ export function formatRdpUntil(stamp: string | null | undefined): string {
   const until = new Date(stamp?.includes('T') ? stamp : (stamp ?? '').replace(' ', 'T'))
   return Number.isNaN(until.getTime())
     ? ''
-    : until.toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })
+    : until.toLocaleTimeString(dateLocale(), { hour: '2-digit', minute: '2-digit' })
 }

@@ -85,23 +85,6 @@ export function FloorMap({ onOpen }: FloorMapProps) {
         </div>
         {tables.length === 0 && <EmptyRoom mayEdit={mayEdit} />}
       </div>
-      {tables.length > 0 && mayEdit && <AddButton />}
-    </div>
-  )
-}
-
-function AddButton() {
-  const { t } = useTranslation()
-  return (
-    <div className="relative">
-      <Button
-        size="lg"
-        className="absolute right-6 bottom-6 h-14 rounded-full shadow-lg"
-        onClick={() => openDialog({ kind: 'table', table: null })}
-      >
-        <Plus className="size-5" />
-        {t('tables.map.add_table_floating')}
-      </Button>
     </div>
   )
 }

@@ -7,7 +7,7 @@ import { mergeClassNames } from '../ui/class-names'
 import { openDialog } from './floor'
 import { useMapEditing } from './map-editing'
 import { sizeOf } from './sizes'
-import { LOOKS, useTableView } from './table-card'
+import { LOOKS, STATES, useTableView } from './table-card'
 
 interface FloorTableShapeProps {
   table: ListedTable
@@ -42,6 +42,7 @@ export const FloorTableShape = memo(function FloorTableShape(props: FloorTableSh
       <button
         type="button"
         title={hint}
+        aria-label={`${table.name}, ${t(STATES[view.kind])}`}
         onContextMenu={editing ? (event) => event.preventDefault() : undefined}
         onClick={editing ? undefined : () => onOpen(table)}
         onPointerDown={editing ? (event) => onPress(table, 'drag', event) : undefined}

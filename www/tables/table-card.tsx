@@ -4,6 +4,7 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { formatElapsed } from '../format/time'
+import type { TextKey } from '../shell/i18n/keys'
 import { type PeerTable, usePeerTablesStore } from '../state/peer-tables'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
@@ -22,6 +23,14 @@ export const LOOKS: Record<TableKind, { tile: string; badge: BadgeProps['variant
   ready: { tile: 'bg-success-soft border-success/60', badge: 'success' },
 }
 
+export const STATES = {
+  free: 'common.free',
+  reserved: 'tbl.reserved',
+  occupied: 'common.occupied',
+  elsewhere: 'common.occupied',
+  ready: 'tables.ready_status',
+} as const satisfies Record<TableKind, TextKey>
+
 /** What the till knows of one table; a change of another table draws nothing anew. */
 export function useTableView(table: ListedTable) {
   const peer = usePeerTablesStore((peers) => peers.tables.get(table.id))
@@ -38,13 +47,7 @@ export const TableCard = memo(function TableCard({ table, onOpen }: TableCardPro
   const { t } = useTranslation()
   const { peer, mark, view } = useTableView(table)
   const { kind, openBills } = view
-  const state = {
-    free: t('common.free'),
-    reserved: t('tbl.reserved'),
-    occupied: t('common.occupied'),
-    elsewhere: t('common.occupied'),
-    ready: t('tables.ready_status'),
-  }[kind]
+  const state = t(STATES[kind])
   return (
     <li
       className={mergeClassNames(

@@ -195,7 +195,10 @@ function TableGrid({ onOpen }: { onOpen: (table: ListedTable, pay?: boolean) => 
   const roomId = useFloorStore((floor) => floor.roomId)
   const mayEdit = useMayEditFloor()
   return (
-    <ul className="grid min-h-0 flex-1 auto-rows-min grid-cols-[repeat(auto-fill,minmax(11.5rem,1fr))] gap-3 overflow-y-auto px-4 pt-1 pb-4">
+    <ul
+      aria-label={t('tables.title')}
+      className="grid min-h-0 flex-1 auto-rows-min grid-cols-[repeat(auto-fill,minmax(11.5rem,1fr))] gap-3 overflow-y-auto px-4 pt-1 pb-4"
+    >
       {tables
         .filter((table) => table.room_id === roomId)
         .map((table) => (

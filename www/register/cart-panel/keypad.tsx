@@ -29,6 +29,7 @@ export function Keypad({ onDone }: { onDone?: () => void }) {
         {key('3')}
         <Key
           label="×"
+          name={t('retail.qty.title')}
           onClick={() => {
             kpQty()
             onDone?.()
@@ -37,16 +38,16 @@ export function Keypad({ onDone }: { onDone?: () => void }) {
         {key('4')}
         {key('5')}
         {key('6')}
-        <Key label={<Delete className="size-5" />} name="⌫" onClick={kpBackspace} />
+        <Key label={<Delete className="size-5" />} name={t('common.delete')} onClick={kpBackspace} />
         {key('7')}
         {key('8')}
         {key('9')}
-        <Key label="C" onClick={kpClear} />
+        <Key label="C" name={t('ui.clear')} onClick={kpClear} />
         {key('00')}
         {key('0')}
         <Key
           label={<CornerDownLeft className="size-5" />}
-          name="⏎"
+          name={t('components.keyboard.enter')}
           className="col-span-2 bg-primary-soft text-primary-ink"
           onClick={() => {
             void report(kpEnter())

@@ -1,12 +1,14 @@
 import { Minus, Plus, Scale, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { CartLine } from '../cart/cart'
+import { useLineName } from '../cart/line-name'
 import { isWeighed } from '../cart/line-rules'
 import { changeQty } from '../cart/quantities'
 import { report } from '../message'
 
 interface StepProps {
-  /** The sign that it stands for: "+", "-" or "x". */
+  /** What a reader says: what it does, and to which line. */
   name: string
   onClick: () => void
   children: ReactNode
@@ -33,14 +35,16 @@ interface StepsProps {
 /** A unit less, a unit more. Weighed goods are one piece: they are taken off, or weighed again. */
 export function Steps({ line, children }: StepsProps) {
   const weighed = isWeighed(line)
+  const { t } = useTranslation()
+  const name = useLineName()(line)
   const step = (by: number) => void report(changeQty(line, line.qty + by))
   return (
     <>
-      <Step name="-" onClick={() => step(-1)}>
+      <Step name={weighed ? `${t('common.delete')}: ${name}` : `− ${name}`} onClick={() => step(-1)}>
         {weighed ? <Trash2 className="size-5" /> : <Minus className="size-5" />}
       </Step>
       {children}
-      <Step name="+" onClick={() => step(1)}>
+      <Step name={weighed ? `${t('pos.weigh_title')}: ${name}` : `+ ${name}`} onClick={() => step(1)}>
         {weighed ? <Scale className="size-5" /> : <Plus className="size-5" />}
       </Step>
     </>

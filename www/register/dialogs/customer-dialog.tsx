@@ -147,13 +147,15 @@ export default function CustomerDialog({ onClose }: DialogLife) {
         </Button>
       }
     >
-      <TextField
-        className="sticky top-0 z-10 h-12"
-        aria-label={t('pos.customer_search_placeholder')}
-        placeholder={t('pos.customer_search_placeholder')}
-        value={search}
-        onChange={({ target }) => setSearch(target.value)}
-      />
+      <div className="dialog-top">
+        <TextField
+          className="h-12"
+          aria-label={t('pos.customer_search_placeholder')}
+          placeholder={t('pos.customer_search_placeholder')}
+          value={search}
+          onChange={({ target }) => setSearch(target.value)}
+        />
+      </div>
       {current?.notes?.trim() && (
         <Notice tone="warning" icon={NotebookPen} title={t('pos.customer_notes')} className="mt-3">
           <p className="whitespace-pre-line">{current.notes.trim()}</p>

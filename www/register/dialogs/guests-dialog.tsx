@@ -51,7 +51,7 @@ export default function GuestsDialog({ onClose }: DialogLife) {
         </>
       }
     >
-      <Stepper value={guests} unit={unit} lessLabel="−" moreLabel="+" onChange={change} />
+      <Stepper value={guests} unit={unit} lessLabel={`− ${unit}`} moreLabel={`+ ${unit}`} onChange={change} />
       <p className="mt-6 mb-2 text-sm font-medium text-muted-foreground">{t('pos.quick_select')}</p>
       <QuickPicks
         label={t('pos.quick_select')}

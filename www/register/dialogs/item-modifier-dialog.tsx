@@ -257,7 +257,7 @@ function Additions({ catalogue, typed, onType, added, onAdd, onAddTyped }: Addit
         <TextField
           inputMode="numeric"
           className="w-20"
-          aria-label="×"
+          aria-label={t('retail.qty.title')}
           placeholder="×"
           value={typed.count}
           onChange={({ target }) => onType({ count: target.value })}

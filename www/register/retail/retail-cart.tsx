@@ -140,6 +140,7 @@ interface RetailCartLineProps {
 }
 
 const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: RetailCartLineProps) {
+  const { t } = useTranslation()
   const net = lineNet(line)
   return (
     <>
@@ -159,7 +160,7 @@ const RetailCartLine = memo(function RetailCartLine({ line, name, promotions }: 
         <span className={mergeClassNames('font-semibold tabular-nums', net < 0 && 'text-destructive-ink')}>
           {formatMoney(net)}
         </span>
-        <Step name="x" onClick={() => void report(changeQty(line, 0))}>
+        <Step name={`${t('common.delete')}: ${name}`} onClick={() => void report(changeQty(line, 0))}>
           <X className="size-5 text-muted-foreground" />
         </Step>
       </div>

@@ -53,7 +53,7 @@ export default function SpecialFunctions({ onClose }: DialogLife) {
       onClose={onClose}
       className="h-full max-h-[52rem]"
     >
-      <div className="sticky top-0 z-10 flex flex-col gap-3 bg-card-solid pb-3">
+      <div className="dialog-top flex flex-col gap-3 pb-3">
         <div className="relative">
           <Search
             className="absolute top-1/2 left-3 size-5 -translate-y-1/2 text-muted-foreground"

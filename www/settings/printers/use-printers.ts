@@ -128,8 +128,9 @@ export function usePrinters() {
 
   function failureText(answer: PrinterAnswer) {
     const reason = answer?.reason
-    if (reason && (PRINTER_FAULTS.includes(reason) || reason === 'no_printer_configured'))
-      return printerFaultText(t, reason)
+    const known = [...PRINTER_FAULTS, 'no_printer_configured']
+    if (reason && (known.includes(reason) || answer.message === 'bad_tcp_address'))
+      return printerFaultText(t, reason, answer.message)
     return answer?.message || reason
   }
 }
