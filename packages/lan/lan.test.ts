@@ -194,6 +194,28 @@ test('of two tills that take the same payment at the same moment, one goes on', 
   expect(await claim(other)).toEqual({ ok: false, reason: 'paid_elsewhere' })
 })
 
+test('a till that has just started hears what the others have cashed before it cashes anything', async () => {
+  const clock = handClock()
+  const discoveryPort = ownUdpPort()
+  const bar = await start({ clock, discoveryPort })
+  const stops = [bar.lan.discovery.start()]
+  try {
+    seat(bar, 'order-1')
+    await clock.advance(5000)
+    expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+
+    const restarted = await start({ clock, discoveryPort })
+    seat(restarted, 'order-1')
+    stops.push(restarted.lan.discovery.start())
+    const paying = pay(restarted, 10)
+    await vi.waitFor(() => expect(restarted.lan.door.list()).toHaveLength(1))
+    await clock.advance(5000)
+    expect(await paying).toEqual({ ok: false, reason: 'paid_elsewhere' })
+  } finally {
+    for (const stop of stops) stop()
+  }
+})
+
 /** Two tills with the same table open. */
 async function shareTable() {
   const clock = handClock()

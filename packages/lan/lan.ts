@@ -69,7 +69,15 @@ export function createLan(parts: LanParts, options: LanOptions) {
     webPort: () => server?.port ?? 0,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
-  const claims = createOrderClaims({ db, clock }, { id, peers: list, fetch, scope })
+  const claims = createOrderClaims(
+    { db, clock },
+    {
+      id,
+      ready: discovery.lookedAround,
+      peers: list,
+      ...{ fetch, scope },
+    },
+  )
   const relay = createRelay(parts, {
     primaryBase,
     started: options.relayStarted,

@@ -42,6 +42,8 @@ interface OwnClaim {
 
 interface ClaimOptions {
   id: string
+  /** When this till knows the others. */
+  ready: Promise<void>
   peers(): { url: string }[]
   fetch: PeerFetch
   scope(): string
@@ -49,7 +51,7 @@ interface ClaimOptions {
 
 export function createOrderClaims(
   { db, clock }: Pick<Till, 'db' | 'clock'>,
-  { id, peers, fetch, scope }: ClaimOptions,
+  { id, ready, peers, fetch, scope }: ClaimOptions,
 ): OrderClaims {
   const claims = new Map<string, OwnClaim>()
 
@@ -64,6 +66,7 @@ export function createOrderClaims(
       const claim: OwnClaim = { granted: false, lost: false }
       claims.set(orderId, claim)
       const end = () => void (claims.get(orderId) === claim && claims.delete(orderId))
+      await ready
       const answers = await Promise.all(peers().map(({ url }) => ask(url, orderId)))
       const refused = answers.filter((answer) => answer?.taken === true)
       if (claim.lost || refused.length > 0) {

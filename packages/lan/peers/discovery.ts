@@ -18,6 +18,8 @@ export interface LanPeer {
 export interface Discovery {
   /** Tills that have answered within the last 20 s. */
   live(): LanPeer[]
+  /** The tills around have had time to answer the first announcement: before, a till that has just started knows none. */
+  lookedAround: Promise<void>
   /** A till that has asked for this one, and signed it: it needn't be asked in turn. */
   met(id: string, url: string): void
   /** Remembers which of a till's addresses answers. */
@@ -40,6 +42,7 @@ interface DiscoveryOptions {
 
 const LIVE_MS = 20_000
 const ANNOUNCE_MS = 5000
+const FIRST_LOOK_MS = 2000
 const ANSWER_MS = 1500
 
 /** More tills than any shop has, and more addresses than any till. */
@@ -62,6 +65,11 @@ export function createDiscovery(
   const asking: string[] = []
   let socket: Socket | null = null
   let complained = false
+  let looked = () => {}
+  const lookedAround = new Promise<void>((done) => {
+    if (port === 0) done()
+    looked = done
+  })
 
   const isLive = ({ answeredAt }: LanPeer) => clock.now() - answeredAt < LIVE_MS
 
@@ -124,6 +132,7 @@ export function createDiscovery(
   }
 
   return {
+    lookedAround,
     live: () => [...known.values()].filter(isLive),
     met(tillId, url) {
       if (tillId !== id && !known.has(tillId) && known.size < MOST.tills) answered(tillId, [url])
@@ -133,6 +142,7 @@ export function createDiscovery(
     },
     start() {
       tick()
+      clock.after(FIRST_LOOK_MS, looked)
       const stop = clock.every(ANNOUNCE_MS, tick)
       return () => {
         stop()
