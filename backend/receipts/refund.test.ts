@@ -187,6 +187,17 @@ test('a dish taken off after one guest had paid is back in stock when the bill e
   expect([stock(), row('SELECT status FROM orders')?.status]).toEqual([48, 'closed'])
 })
 
+test('what a refund put back doesn’t come back again when it is taken off the bill', async () => {
+  const { order, pay, refund, orders, stock } = open()
+  order('o1', [{ qty: 2 }, { product_id: 'beer', product_name: 'Beer' }])
+  await pay('o1', 20, { split_paid_slices: 1 })
+  written(await refund([['o1-1', 2]]))
+  expect(stock()).toBe(50)
+  await orders['db:order-items:remove']('o1-1')
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+  expect(stock()).toBe(50)
+})
+
 test('a sale that is made once more takes its sizes from stock', async () => {
   const { order, orders, row } = open()
   order('o1', [{ product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 2, qty: 2 }])

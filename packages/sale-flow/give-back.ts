@@ -52,7 +52,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     }
 
     const due = ask.all ? 0 : stillDue(db, orderId, clock.now(), ask)
-    const surplus = surplusOf(db, order, due, ask.all)
+    let surplus = surplusOf(db, order, due, ask.all)
     const amount = inCoins(surplus.cash)
     const cash = r2(amount + inCoins(bottles))
     if (amount > 0) {
@@ -63,8 +63,8 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
         return { ok: true, cash: inCoins(bottles), cards: 0, payments: paymentsOn(order) }
       if (!moved.ok) return moved
     } else {
-      // A cent or two that no coin pays stay with the payment that they came with.
-      if (surplus.cash > 0 && !ask.all) return { ok: true, cash, cards: 0, payments: paymentsOn(order) }
+      // A cent or two that no coin pays stay with the payment that they came with; a gift card gets its own back.
+      if (surplus.cash > 0 && !ask.all) surplus = surplusOf(db, order, r2(due + surplus.cash))
       db.write((tx) => writeSurplus(tx, orderId, surplus))
     }
     till.cloud.flush('giftHolds')

@@ -1,6 +1,9 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { buildRefund, type RefundLine, toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type LineQty, paidQtyOf } from '@zoltpos/pos-services/orders/paid'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -107,7 +110,10 @@ export function itemsOfSale(db: Db, source: ReceiptRow): SoldItem[] {
     .filter(({ qty }) => qty !== 0)
 }
 
-/** A part of a bill can only give back what that part sold: never what another guest had paid by items. */
+/**
+ * A part of a bill can only give back what that part sold: neither what another guest had paid by items nor what was
+ * ordered later.
+ */
 function soldByPart(db: Db, source: ReceiptRow): LineQty | null {
   if (source.split_mode === 'items') return paidQtyOf([source])
   const earlier = db
@@ -116,9 +122,18 @@ function soldByPart(db: Db, source: ReceiptRow): LineQty | null {
          AND rowid < (SELECT rowid FROM receipts WHERE id = ?)`,
     )
     .all(source.order_id, source.id)
-  if (!earlier.length) return null
+  const listed = new Set(
+    storedList<SplitLine>(source.split_lines).flatMap(({ order_item_id }) => order_item_id ?? []),
+  )
+  if (!earlier.length && !listed.size) return null
   const paid = paidQtyOf(earlier)
+  const isPartOf = (item: SoldItem) =>
+    // What was free is on no list.
+    !listed.size || lineNet(item) === 0 || listed.has(item.id)
   return Object.fromEntries(
-    soldItems(db, source.order_id).map(({ id, qty }) => [id, Math.max(0, qty - (paid[id] ?? 0))]),
+    soldItems(db, source.order_id).map((item) => [
+      item.id,
+      isPartOf(item) ? Math.max(0, item.qty - (paid[item.id] ?? 0)) : 0,
+    ]),
   )
 }

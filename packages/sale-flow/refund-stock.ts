@@ -1,15 +1,13 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
-import type { SplitLine } from '@zoltpos/pos-core/sale'
-import { moveProductStock, moveVariantStock, parseApplied } from '@zoltpos/pos-services/orders/stock'
-
-/** A line that a refund gave back, as the credit receipt stores it. */
-export interface RefundedLine extends SplitLine {
-  /** What really went back into stock; absent on refunds of earlier releases, which put back everything. */
-  stock_back?: number
-  variant_back?: number
-}
+import {
+  moveProductStock,
+  moveVariantStock,
+  parseApplied,
+  type RefundedLine,
+  stockRefunded,
+} from '@zoltpos/pos-services/orders/stock'
 
 interface SoldLine {
   id: string
@@ -26,12 +24,15 @@ interface SoldLine {
 export function putBack(tx: Tx, orderId: string, lines: readonly RefundedLine[]): RefundedLine[] {
   const sold = new Map(soldLines(tx, orderId).map((line) => [line.id, line]))
   const stillOut = productsOut(tx, orderId, [...sold.values()])
+  const linesBack = stockRefunded(tx, orderId, 'order_item_id')
   return lines.map((line) => {
     const source = sold.get(line.order_item_id ?? '')
     const { product_id, variant_id, variant_stock_taken } = source ?? {}
     const qty = Math.abs(line.qty)
-    const stock_back = Math.max(0, Math.min(qty, stillOut.get(product_id ?? '') ?? 0))
+    const ofLine = numberOf(source?.qty) - (linesBack.get(source?.id ?? '') ?? 0)
+    const stock_back = Math.max(0, Math.min(qty, ofLine, stillOut.get(product_id ?? '') ?? 0))
     const variant_back = variant_id ? Math.max(0, Math.min(qty, numberOf(variant_stock_taken))) : 0
+    if (source) linesBack.set(source.id, (linesBack.get(source.id) ?? 0) + stock_back)
     if (product_id) stillOut.set(product_id, (stillOut.get(product_id) ?? 0) - stock_back)
     moveProductStock(tx, product_id, stock_back)
     moveVariant(tx, line.order_item_id, variant_id, variant_back)
@@ -89,28 +90,20 @@ function productsOut(db: Db, orderId: string, sold: SoldLine[]): Map<string, num
       count(productId, numberOf(qty))
     }
   }
-  for (const line of refundedLines(db, 'order_id', orderId)) {
-    count(line.product_id, -(line.stock_back ?? Math.abs(numberOf(line.qty))))
-  }
+  for (const [productId, qty] of stockRefunded(db, orderId)) count(productId, -qty)
   return out
 }
-
-const REFUNDS = {
-  order_id: 'SELECT split_lines FROM receipts WHERE order_id = ? AND refund_of IS NOT NULL AND voided = 0',
-  refund_of: 'SELECT split_lines FROM receipts WHERE refund_of = ? AND voided = 0',
-}
-
-/** Every line that the refunds of an order, or of one receipt, gave back. */
-const refundedLines = (db: Db, by: keyof typeof REFUNDS, id: string): RefundedLine[] =>
-  db
-    .prepare<{ split_lines: string | null }>(REFUNDS[by])
-    .all(id)
-    .flatMap((refund) => storedList<RefundedLine>(refund.split_lines))
 
 /** Order line id → quantity given back by the refunds of one receipt. */
 export function refundedQtyByItem(db: Db, receiptId: string): Record<string, number> {
   const quantities: Record<string, number> = {}
-  for (const { order_item_id: id, qty } of refundedLines(db, 'refund_of', receiptId)) {
+  const refunds = db
+    .prepare<{ split_lines: string | null }>(
+      'SELECT split_lines FROM receipts WHERE refund_of = ? AND voided = 0',
+    )
+    .all(receiptId)
+  const lines = refunds.flatMap(({ split_lines }) => storedList<RefundedLine>(split_lines))
+  for (const { order_item_id: id, qty } of lines) {
     if (id) quantities[id] = (quantities[id] ?? 0) + Math.abs(numberOf(qty))
   }
   return quantities

@@ -3,10 +3,14 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
-import { releaseOrderVariants, restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
+import {
+  type RefundedLine,
+  releaseOrderVariants,
+  restoreAppliedInventory,
+} from '@zoltpos/pos-services/orders/stock'
 import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { type RefundedLine, takeOutAgain } from './refund-stock'
+import { takeOutAgain } from './refund-stock'
 
 /** Takes back the loyalty and stock of the order's voided receipts, each once. Answers how many there were. */
 export function applyVoidEffects(tx: Tx, orderId: string): number {

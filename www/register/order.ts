@@ -175,9 +175,9 @@ export async function openSplit(): Promise<void> {
   const answer = await api.invoke('db:orders:split-state', orderId)
   if (cart().orderId !== orderId) return
   if (!answer.ok) return tell('err', translator.t('pos.cart_reload_failed'), 5000)
-  const { paid_amount, split_people, split_paid_slices, paid_qty } = answer
+  const { paid_amount, ...split } = answer
   screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, paid_amount } }))
-  openDialog('split', { split_people, split_paid_slices, paid_qty })
+  openDialog('split', split)
 }
 
 export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })

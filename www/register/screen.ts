@@ -45,6 +45,8 @@ export interface SplitState {
   split_paid_slices: number
   /** Order line id → quantity already paid. */
   paid_qty: Record<string, number>
+  /** Order line id → euros that receipts have charged for it. */
+  charged: Record<string, number>
 }
 
 /** A course that the kitchen already has. */

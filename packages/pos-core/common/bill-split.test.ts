@@ -48,11 +48,12 @@ test.each<[string, SplittableLine[], number, number | undefined, string[]]>([
 })
 
 test.each<[string, Record<string, number>, number, string[]]>([
-  ['a line', { wine: 1 }, 6, ['bread 1×6']],
-  ['a part of one', { bread: 1 }, 10, ['bread 1×4', 'wine 1×6']],
-  ['everything, and then a price went up', { bread: 3, wine: 1 }, 2, ['bread 1×1', 'wine 1×1']],
-])('what was paid by items is none of the others’: %s', (_, paid, amount, parts) => {
-  expect(told(splitByAmount([line('bread', 3, 2), line('wine', 1, 6)], amount, 12, paid))).toEqual(parts)
+  ['a line', { wine: 6 }, 6, ['bread 1×6']],
+  ['a part of one', { bread: 2 }, 10, ['bread 1×4', 'wine 1×6']],
+  ['more than it costs now', { bread: 9 }, 3, ['wine 1×3']],
+  ['everything, and then a price went up', { bread: 6, wine: 6 }, 2, ['bread 1×1', 'wine 1×1']],
+])('what was charged before is on no later receipt: %s', (_, charged, amount, parts) => {
+  expect(told(splitByAmount([line('bread', 3, 2), line('wine', 1, 6)], amount, 12, charged))).toEqual(parts)
 })
 
 test.each<[string, SplittableLine, number, number, number | undefined, string[]]>([

@@ -66,17 +66,15 @@ export function perPersonShare(amount: number, persons: number, paid: number, pa
 
 const lineId = ({ id, db_id }: SplittableLine) => id ?? db_id ?? ''
 
-function unpaidShare(line: SplittableLine, paid: Quantities): number {
-  const qty = numberOf(line.qty)
-  return qty > 0 ? Math.max(0, qty - numberOf(paid[lineId(line)])) / qty : 1
-}
+/** Order line id → euros that receipts have charged for it. */
+export type Charged = Readonly<Record<string, number>>
 
-/** Every line at its share of an amount, as one unit each. What one guest paid by items is none of the others'. */
+/** Every line at its share of an amount, as one unit each. What a line was charged for before is nobody's any more. */
 export function splitByAmount(
   lines: readonly SplittableLine[],
   amount: number,
   billTotal?: number | null,
-  paid: Quantities = {},
+  charged: Charged = {},
 ): SplitLine[] {
   const target = toCents(amount)
   const first = lines[0]
@@ -85,7 +83,10 @@ export function splitByAmount(
   const base = typeof billTotal === 'number' ? toCents(billTotal) : cents.reduce((sum, one) => sum + one, 0)
   const weights = base > 0 ? effectiveWeights(cents, base) : null
   if (!weights) return [splitLine(first, 1, target / 100)]
-  const open = weights.map((weight, at) => weight * unpaidShare(lines[at]!, paid))
+  const open = weights.map((weight, at) => {
+    const left = weight - toCents(numberOf(charged[lineId(lines[at]!)]))
+    return weight > 0 ? Math.max(0, left) : Math.min(0, left)
+  })
   const worth = open.reduce((sum, one) => sum + one, 0)
   // A price that went up after everything was paid is owed on all of it.
   const [shared, of] = worth >= 0.5 ? [open, worth] : [weights, base]

@@ -100,6 +100,8 @@ export type SplitState =
       split_paid_slices: number
       /** Order-line id → quantity already paid, on any till. */
       paid_qty: Record<string, number>
+      /** Order-line id → euros that receipts have charged for it. */
+      charged: Record<string, number>
     }
   | { ok: false; reason: 'not_found' }
 

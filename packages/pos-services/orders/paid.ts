@@ -1,5 +1,12 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import {
+  effectiveUnitPrice,
+  type SplitLine,
+  type SplittableLine,
+  splitByAmount,
+  splitRatioOf,
+} from '@zoltpos/pos-core/bill-split'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { SplitState } from './answers'
 
@@ -74,6 +81,45 @@ export function addQty(a: LineQty, b: LineQty): LineQty {
   return Object.fromEntries(sum)
 }
 
+interface Charging extends SplittableLine {
+  id: string
+  created_at: string
+}
+
+/** What receipts have charged for each line, in euros. Of other tills only what was paid by items is known. */
+function chargedByLine(db: Db, orderId: string, total: number, peerQty: LineQty): LineQty {
+  const lines = db
+    .prepare<Charging>(
+      `SELECT id, product_name, qty, unit_price, vat_rate, discount_type, discount_value, created_at
+       FROM order_items WHERE order_id = ?`,
+    )
+    .all(orderId)
+  const ratio = splitRatioOf(lines, total)
+  const charged = new Map(
+    lines.map((line) => [line.id, numberOf(peerQty[line.id]) * effectiveUnitPrice(line, ratio)]),
+  )
+  const receipts = db
+    .prepare<{ total: number; split_lines: string | null; created_at: string }>(
+      `SELECT total, split_lines, created_at FROM receipts WHERE order_id = ? AND ${VALID_SALE}`,
+    )
+    .all(orderId)
+  const sold = receipts.flatMap(({ total, split_lines, created_at }) => {
+    const own = storedList<SplitLine>(split_lines)
+    // The whole bill was paid, and something was added to it since.
+    return own.length
+      ? own
+      : splitByAmount(
+          lines.filter((line) => line.created_at <= created_at),
+          total,
+        )
+  })
+  for (const { order_item_id: id, qty, unit_price } of sold) {
+    const before = charged.get(id ?? '')
+    if (id && before !== undefined) charged.set(id, r2(before + r2(numberOf(qty) * numberOf(unit_price))))
+  }
+  return Object.fromEntries([...charged].filter(([, euros]) => euros))
+}
+
 export function splitState(db: Db, orderId: string): SplitState {
   const order = db
     .prepare<{
@@ -81,17 +127,20 @@ export function splitState(db: Db, orderId: string): SplitState {
       people: number | null
       slices: number | null
       peer: string | null
+      total: number
     }>(
-      `SELECT paid_amount, split_people AS people, split_paid_slices AS slices, peer_paid_qty AS peer
+      `SELECT total, paid_amount, split_people AS people, split_paid_slices AS slices, peer_paid_qty AS peer
        FROM orders WHERE id = ?`,
     )
     .get(orderId)
   if (!order) return { ok: false, reason: 'not_found' }
+  const peerQty = storedPeerQty(order.peer)
   return {
     ok: true,
     paid_amount: order.paid_amount ?? 0,
     split_people: order.people,
     split_paid_slices: order.slices ?? 0,
-    paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(order.peer)),
+    paid_qty: addQty(localPaidQty(db, orderId), peerQty),
+    charged: chargedByLine(db, orderId, order.total, peerQty),
   }
 }

@@ -1,6 +1,7 @@
-import type { Tx } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import type { Order } from './order'
 
 // Everything that writes stock. Product stock moves when an order is cashed; variant stock as soon as the variant
@@ -63,12 +64,44 @@ export function applyOrderInventory(tx: Tx, orderId: string) {
        WHERE order_id = ? AND product_id IS NOT NULL GROUP BY product_id`,
     )
     .all(orderId)
-  const { moves, next } = inventoryDelta(parseApplied(order.applied), lines)
-  for (const { productId, delta } of moves) moveProductStock(tx, productId, -delta)
+  const applied = parseApplied(order.applied)
+  const { moves, next } = inventoryDelta(applied, lines)
+  const refunded = stockRefunded(tx, orderId)
+  for (const { productId, delta } of moves) {
+    // What a refund has put back already doesn't come back a second time.
+    const out = Math.max(0, numberOf(applied[productId]) - (refunded.get(productId) ?? 0))
+    moveProductStock(tx, productId, Math.min(-delta, out))
+  }
   tx.prepare('UPDATE orders SET inventory_applied = 1, inventory_applied_lines = ? WHERE id = ?').run(
     JSON.stringify(next),
     orderId,
   )
+}
+
+/** A line that a refund gave back, as the credit receipt stores it. */
+export interface RefundedLine extends SplitLine {
+  /** What really went back into stock; absent on refunds of earlier releases, which put back everything. */
+  stock_back?: number
+  variant_back?: number
+}
+
+/** Product id, or order line id → what the refunds of an order have put back. */
+export function stockRefunded(
+  db: Db,
+  orderId: string,
+  by: 'product_id' | 'order_item_id' = 'product_id',
+): Map<string, number> {
+  const back = new Map<string, number>()
+  const refunds = db
+    .prepare<{ split_lines: string | null }>(
+      'SELECT split_lines FROM receipts WHERE order_id = ? AND refund_of IS NOT NULL AND voided = 0',
+    )
+    .all(orderId)
+  for (const line of refunds.flatMap(({ split_lines }) => storedList<RefundedLine>(split_lines))) {
+    const id = line[by]
+    if (id) back.set(id, (back.get(id) ?? 0) + (line.stock_back ?? Math.abs(numberOf(line.qty))))
+  }
+  return back
 }
 
 /** An order ends: what was taken off it after one guest had paid is on the shelf again. */

@@ -60,7 +60,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   await persistAllNewItems()
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
-  let { order, meta, bill, paidQty } = await billOf(orderId)
+  let { order, meta, bill, chargedBefore } = await billOf(orderId)
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
     if (shown === 0) return endWithout(orderId, await handBack(orderId, bill))
@@ -70,14 +70,14 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   const owed = owedForBottles(order.items, netOf(bill)) > 0
   const back = await handBack(orderId, bill, owed)
   // What was paid out for bottles is off the bill.
-  if (owed) ({ order, meta, bill, paidQty } = await billOf(orderId))
+  if (owed) ({ order, meta, bill, chargedBefore } = await billOf(orderId))
   if (!order.items.length) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
     close,
     lines: order.items,
     bill,
-    paidQty,
+    chargedBefore,
     shown,
     prepaid: screen.getState().prepaidLines,
     cashRounding,
@@ -133,7 +133,7 @@ async function billOf(orderId: string) {
     order,
     meta,
     bill: computeBill(order.items, meta, promoFor(order.items).total),
-    paidQty: split?.ok ? split.paid_qty : {},
+    chargedBefore: split?.ok ? split.charged : {},
   }
 }
 

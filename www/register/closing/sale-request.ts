@@ -1,8 +1,7 @@
 import type { Bill } from '@zoltpos/pos-core/bill'
-import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
+import { type Charged, type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
-import type { Quantities } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
@@ -13,8 +12,7 @@ interface Sale {
   /** The order's stored lines, and the bill that they make. */
   lines: readonly SplittableLine[]
   bill: Bill
-  /** What guests have paid by items. */
-  paidQty: Quantities
+  chargedBefore: Charged
   /** What the cashier was shown. */
   shown: number
   /** Payments that the order had before the dialog opened. */
@@ -30,7 +28,7 @@ export function saleRequest({
   close,
   lines,
   bill,
-  paidQty,
+  chargedBefore,
   shown,
   prepaid,
   cashRounding,
@@ -49,7 +47,9 @@ export function saleRequest({
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
   const split =
-    charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(lines, charged, bill.total, paidQty) : null
+    charged > 0 && (bill.paid > 0 || rounded)
+      ? splitByAmount(lines, charged, bill.total, chargedBefore)
+      : null
   return {
     ok: true,
     sale: {

@@ -1,5 +1,6 @@
 import {
   amountLeft,
+  type Charged,
   effectiveUnitPrice,
   linesTotal,
   perPersonShare,
@@ -22,6 +23,7 @@ export interface Choice {
   /** Parts that have their receipt. */
   slices: number
   paidQty: Quantities
+  charged: Charged
   /** For the next part. */
   chosen: Quantities
 }
@@ -35,7 +37,7 @@ export interface Part {
 
 /** How the bill stands between the people at the table, and what the next of them pays. */
 export function sharesOf(
-  { mode, people, slices, paidQty, chosen }: Choice,
+  { mode, people, slices, paidQty, charged, chosen }: Choice,
   items: readonly CartLine[],
   { total, paid }: { total: number; paid: number },
   prepaidLines: readonly PaymentLine[],
@@ -58,7 +60,7 @@ export function sharesOf(
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
     amount,
-    lines: splitByAmount(lines, amount, total, paidQty),
+    lines: splitByAmount(lines, amount, total, charged),
   })
   const byItems = (): Part => {
     // Nobody has to choose what costs nothing.

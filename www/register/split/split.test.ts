@@ -181,6 +181,16 @@ test.each(['in one go', 'in equal parts'])(
   },
 )
 
+test('what is ordered after one guest has paid is the others’ alone', async () => {
+  await table(['pizza', 10])
+  const first = await split()
+  await first.pay()
+  await addProduct(shop.product('beer'))
+  await reloadCart('')
+  expect(await closeTicket(close({ cash: 50 }))).toBe(true)
+  expect(taxes()).toEqual(['5 at 12 %', '5 at 12 %, 4 at 21 %'])
+})
+
 test.each([
   ['at the counter with the first part', null, 'sent'],
   ['at a table with the last', 't4', 'pending'],

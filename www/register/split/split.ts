@@ -65,7 +65,7 @@ export const currentShares = (choice: Choice) =>
   sharesOf(choice, useCartStore.getState().items, currentBill().bill, screen.getState().prepaidLines)
 
 /** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
-export const createSplit = ({ split_people, split_paid_slices, paid_qty }: SplitState) =>
+export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged }: SplitState) =>
   createStore<Split>((set, get) => {
     const { orderId, guests } = useCartStore.getState()
 
@@ -123,15 +123,18 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       }
     }
 
-    function noteReceipt({ mode }: Part, paid: number) {
+    function noteReceipt({ mode, lines }: Part, paid: number) {
       const { chosen, paidQty } = get()
+      const charged = { ...get().charged }
+      for (const { order_item_id: id, qty, unit_price } of lines)
+        if (id) charged[id] = r2((charged[id] ?? 0) + r2(qty * unit_price))
       const { slice, people } = currentShares(get())
       if (mode === 'items') {
         const sum = { ...paidQty }
         for (const [id, qty] of Object.entries(chosen)) sum[id] = (sum[id] ?? 0) + qty
         set({ paidQty: sum, chosen: {} })
       }
-      set({ slices: slice, part: null })
+      set({ slices: slice, part: null, charged })
       screen.setState(({ orderMeta }) => ({
         orderMeta: {
           ...orderMeta,
@@ -170,6 +173,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty }: Split
       people: Math.max(2, split_people || guests || 2),
       slices: split_paid_slices,
       paidQty: paid_qty,
+      charged,
       chosen: {},
       busy: false,
       part: null,
