@@ -122,6 +122,23 @@ test('a kitchen display does no work of a till', async () => {
   expect(display.log).toContain('[kds] mode écran cuisine — travaux de caisse coupés : peerKey, localBackup')
 })
 
+test('a till that becomes a kitchen display still sends what it sold', async () => {
+  const office = await startBackOffice()
+  onTestFinished(() => office.close())
+  const dataDir = newFolder()
+  const { till, registry } = await start(dataDir)
+  till.settings.setSecret('pos_token', office.token)
+  const call = (channel: string, argument: object) =>
+    registry.invoke(channel, [argument], { sender: { id: 1 }, senderFrame: { url: '' } })
+  await call('db:cash:add', { type: 'in', amount: 50 })
+  await call('device:mode:set', { mode: 'kds' })
+  till.db.close()
+
+  const { clock } = await start(dataDir, { ZOLTPOS_API_URL: office.url, ZOLTPOS_API_BACKUP_URL: office.url })
+  await clock.advance(MINUTE)
+  await vi.waitFor(() => expect(office.requests.map(({ path }) => path)).toContain('/api/pos/cash-movement'))
+})
+
 test('a till that quits waits 4 s for its back office, not longer', async () => {
   const quit = vi.fn()
   const { till, registry, clock } = await start(newFolder(), {}, { quit })

@@ -9,6 +9,7 @@ import { pushActivityBatch } from '@zoltpos/cloud-sync/receipts/activity'
 import { flushCancellations } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { integrityTick } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { startOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
 import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
 import { syncDesigns } from '@zoltpos/cloud-sync/shop/designs'
 import { ensureIdleVideoCached } from '@zoltpos/cloud-sync/shop/idle-video'
@@ -115,6 +116,11 @@ export const steps: Step[] = [
   { name: 'local web server', job: 'lanServer', run: startLanServer },
   { name: 'remote assistance', job: 'rdp', run: startAssistance },
   { name: 'outboxes', job: 'receiptsUpload', run: startOutbound },
+  {
+    name: "a former till's outboxes",
+    job: 'kdsLoop',
+    run: (till) => getOutboundPending(till.db).total > 0 && startOutbound(till),
+  },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
