@@ -1,4 +1,6 @@
+import { clockIn, clockOut } from '@zoltpos/pos-services/timeclock/clock'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
+import { finishLateAnswers } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { tableChannels } from '../tables/channels'
@@ -22,7 +24,7 @@ function randomNumbers(seed: number) {
   }
 }
 
-test.each([1, 3])('after an evening of mishaps (%i) module and till know the same', async (seed) => {
+test.each([4, 9, 64])('after an evening of mishaps (%i) module and till know the same', async (seed) => {
   const { till, fdm, orders, receipts, run, row, numbers } = await openBelgianShop()
   const tables = tableChannels(till)
   run("INSERT INTO tables (id, room_id, name) VALUES ('t6', 'room', '6')")
@@ -107,13 +109,16 @@ test.each([1, 3])('after an evening of mishaps (%i) module and till know the sam
         })
       )
     },
+    () => receipts['db:cash:add']({ type: pick(['in', 'out']), amount: 1 + below(90), staffId: CASHIER.id }),
+    () => (below(2) === 0 ? clockIn(till, CASHIER.id) : clockOut(till, CASHIER.id)),
     () => till.fiscal.belgian.signReports(pick(['x', 'z']), { staffId: CASHIER.id }).catch(() => null),
   ]
   for (let step = 0; step < STEPS; step++) {
     const restore = below(4) === 0 ? fdm.fault({ ...pick(FAULTS), times: 1 }) : () => {}
     // Sometimes two people at once.
     const together = Array.from({ length: 1 + below(2) }, () => pick(acts)(pick(TABLES)))
-    await Promise.all(together)
+    // The till looks after what is open, whatever else goes on.
+    await Promise.all([...together, below(3) === 0 && finishLateAnswers(till)])
     restore()
     await till.clock.advance(60_000)
   }
@@ -123,6 +128,7 @@ test.each([1, 3])('after an evening of mishaps (%i) module and till know the sam
     if (order) expect(await orders['db:orders:fire-all'](order.id, CASHIER.id)).toMatchObject({ ok: true })
   }
   await till.fiscal.belgian.signDrawerOpen(CASHIER.id)
+  await finishLateAnswers(till)
 
   const known = fdm.log.map(({ input }) => input.posFiscalTicketNo)
   expect(known).toEqual(known.map((_, at) => at + 1))
@@ -133,6 +139,18 @@ test.each([1, 3])('after an evening of mishaps (%i) module and till know the sam
   const paidBack = sold.filter(({ input }) => input.transaction!.transactionTotal < 0)
   expect(paidBack.length).toBeGreaterThan(0)
   expect(sold.length).toBeGreaterThan(10)
+
+  const count = (...operations: string[]) =>
+    fdm.log.filter(({ operation }) => operations.includes(operation)).length
+  expect(
+    row(`SELECT (SELECT COUNT(*) FROM cash_movements) AS movements,
+           (SELECT COUNT(*) FROM receipt_payment_corrections) AS corrections,
+           (SELECT COUNT(*) FROM time_clock) AS starts`),
+  ).toEqual({
+    movements: count('MONEY_IN_OUT'),
+    corrections: count('PAYMENT_CORRECTION'),
+    starts: count('WORK_IN'),
+  })
 
   // What the module thinks that each table has ordered.
   const ordered = new Map<string, number>()

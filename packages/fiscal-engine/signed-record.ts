@@ -7,7 +7,7 @@ import {
   type Errand,
   errandsOf,
   isUnderWay,
-  runErrand,
+  runAndRecord,
 } from '@zoltpos/local-db/errands'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -71,8 +71,12 @@ export async function signThenWrite<
     const errand = { ...nothing, kind, subject, asked, at: till.clock.now() }
     return recorded(errand, await sign(errand), () => true)
   }
-  const { errand, answer } = await runErrand<Asked, Outcome>(till, { kind, subject, asked, keyOf }, sign)
-  return recorded(errand, answer, (tx) => closeErrand(tx, errand.id))
+  return runAndRecord<Asked, Outcome, ReturnType<typeof recorded>>(
+    till,
+    { kind, subject, asked, keyOf },
+    sign,
+    (errand, answer) => recorded(errand, answer, (tx) => closeErrand(tx, errand.id)),
+  )
 }
 
 /** `close` ends the errand with its record; false when there is a record already. */

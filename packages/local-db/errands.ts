@@ -77,23 +77,34 @@ export const runErrand = <Asked, Answer extends { ok: boolean }>(
   till: { db: Store; clock: Clock },
   asking: Asking<Asked>,
   ask: (errand: Errand<Asked, Answer>) => Promise<Answer>,
-): Promise<{ errand: Errand<Asked, Answer>; answer: Answer }> =>
+) => runAndRecord(till, asking, ask, (errand, answer) => ({ errand, answer }))
+
+/** The same for whoever makes its record: nobody else does so between the answer and that. */
+export const runAndRecord = <Asked, Answer extends { ok: boolean }, Done>(
+  till: { db: Store; clock: Clock },
+  asking: Asking<Asked>,
+  ask: (errand: Errand<Asked, Answer>) => Promise<Answer>,
+  record: (errand: Errand<Asked, Answer>, answer: Answer) => Done,
+): Promise<Done> =>
   inTurn(till, `errand of ${asking.turn ?? asking.subject}`, async () => {
     const { db, clock } = till
     const errand = db.write((tx) => openErrand<Asked, Answer>(tx, asking, clock.now()))
-    if (errand.answer) return { errand, answer: errand.answer }
+    if (errand.answer) return record(errand, errand.answer)
     const { id } = errand
     let answer: Answer | undefined
     underWay(till).add(id)
     try {
-      answer = await ask(errand)
+      try {
+        answer = await ask(errand)
+      } finally {
+        db.write((tx) => (answer?.ok ? answerErrand(tx, id, answer) : dropWithoutTrail(tx, id)))
+      }
+      // Another errand's turn may have learnt how this one ended, after its own door gave up.
+      const left = errandById<Asked, Answer>(db, id) ?? errand
+      return record(left, left.answer ?? answer)
     } finally {
       underWay(till).delete(id)
-      db.write((tx) => (answer?.ok ? answerErrand(tx, id, answer) : dropWithoutTrail(tx, id)))
     }
-    // Another errand's turn may have learnt how this one ended, after its own door gave up.
-    const left = errandById<Asked, Answer>(db, errand.id) ?? errand
-    return { errand: left, answer: left.answer ?? answer }
   })
 
 function openErrand<Asked, Answer>(
