@@ -1,5 +1,5 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
-import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { flushIntegrityEvents } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { authorizeOverride } from '@zoltpos/integrity/gate'
@@ -167,4 +167,21 @@ test('a changed row of the log is found, and only what matters is sent, each row
   expect(fiscal['integrity:status']().log).toEqual({ ok: true, rows: 151 })
   run(`UPDATE integrity_log SET details = '{"a":1}' WHERE id = 70`)
   expect(fiscal['integrity:status']().log).toEqual({ ok: false, rows: 70, broken_at: 70 })
+})
+
+test('an event that the back office always refuses holds up none behind it, and is tried again', async () => {
+  const { till, cloud } = open()
+  const taken: string[] = []
+  cloud.reply = ({ body }) => {
+    const { events } = body as { events: { staff_id: string }[] }
+    if (events.some(({ staff_id }) => staff_id === 'bad')) return refused(422)
+    taken.push(...events.map(({ staff_id }) => staff_id))
+    return accepted({})
+  }
+  for (const staff_id of ['bad', 'ada', 'bob']) integrityLog(till, 'pin_rehashed', { staff_id })
+  expect([await flushIntegrityEvents(till), await flushIntegrityEvents(till)]).toEqual([2, 0])
+  integrityLog(till, 'pin_rehashed', { staff_id: 'cem' })
+  expect([await flushIntegrityEvents(till), taken]).toEqual([1, ['ada', 'bob', 'cem']])
+  cloud.reply = () => accepted({})
+  expect([await flushIntegrityEvents(till), await flushIntegrityEvents(till)]).toEqual([1, 0])
 })

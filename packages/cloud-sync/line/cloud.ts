@@ -44,7 +44,10 @@ type CloudParts = Pick<Till, 'db' | 'settings' | 'clock' | 'events' | 'log'>
 /** From this size on, reading an answer at once would be felt at the register. */
 const LONG_ANSWER = 256 * 1024
 
-/** While the line is known to be dead, nobody waits long to be told so once more. */
+/**
+ * While the line is known to be dead, nobody waits long to be told so once more. What changes something may have been
+ * carried out as soon as somebody was there: it is given up only before that.
+ */
 const OFFLINE_PATIENCE_MS = 1_500
 
 export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor {
@@ -115,10 +118,12 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     const { method = 'GET', path, body, bytes, timeoutMs = 10_000, background } = ask
     const key = token()
     if (!key) return { ok: false, status: 0, reason: 'no_pos_token' }
+    const isPatient = line.now() || background
     try {
       const answer = await send(routing.base(), path, {
         method,
-        timeoutMs: line.now() || background ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
+        timeoutMs: isPatient || method !== 'GET' ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
+        connectMs: isPatient ? undefined : OFFLINE_PATIENCE_MS,
         body: body === undefined ? bytes : JSON.stringify(body),
         headers: {
           Accept: 'application/json',

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type IncomingMessage, request as plainRequest } from 'node:http'
+import { type ClientRequest, type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { sharedLookup } from './lookup'
@@ -9,6 +9,8 @@ export interface HttpAsk {
   headers?: Record<string, string>
   body?: string
   signal: AbortSignal
+  /** How long it may take until somebody is there at all. */
+  connectMs?: number
   /** The machine's own address to ask from; the system's choice when absent. */
   localAddress?: string
   /** A longer answer is none. */
@@ -34,14 +36,15 @@ export class PayloadIntegrityError extends Error {
 /** One request; rejects when no whole, sound answer came back before the signal. */
 export async function netFetch(
   url: string,
-  { body, mostBytes = Number.POSITIVE_INFINITY, ...ask }: HttpAsk,
+  { body, mostBytes = Number.POSITIVE_INFINITY, connectMs, ...ask }: HttpAsk,
 ): Promise<HttpAnswer> {
   const send = url.startsWith('https:') ? secureRequest : plainRequest
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    send(url, { ...ask, lookup: sharedLookup })
+    const request = send(url, { ...ask, lookup: sharedLookup })
       .on('response', resolve)
       .on('error', reject)
-      .end(body)
+    if (connectMs !== undefined) giveUpUnconnected(request, connectMs)
+    request.end(body)
   })
   const chunks: Buffer[] = []
   let length = 0
@@ -58,6 +61,15 @@ export async function netFetch(
   if (flaw) throw new PayloadIntegrityError(flaw)
   const status = response.statusCode ?? 0
   return { ok: status >= 200 && status <= 299, status, headers: received, bytes }
+}
+
+function giveUpUnconnected(request: ClientRequest, connectMs: number) {
+  const timer = setTimeout(() => request.destroy(new Error('not_connected')), connectMs)
+  const settled = () => clearTimeout(timer)
+  request.on('close', settled).on('socket', (socket) => {
+    if (socket.connecting) socket.once('connect', settled)
+    else settled()
+  })
 }
 
 const namesAndTexts = (headers: IncomingMessage['headers']) =>

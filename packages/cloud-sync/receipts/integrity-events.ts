@@ -3,7 +3,7 @@ import type { IntegrityKind, LogRow } from '@zoltpos/integrity/log'
 import { integrityValue, setIntegrityValue } from '@zoltpos/integrity/values'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, deliverTogether } from '../line/delivery'
 
 const REPORTED = new Set<IntegrityKind>([
   'sale_blocked',
@@ -15,23 +15,38 @@ const REPORTED = new Set<IntegrityKind>([
   'pin_rehashed',
 ])
 
-/** Sends what the back office must know of the integrity log; answers how many events it took. */
+/**
+ * Sends what the back office must know of the integrity log; answers how many events it took. What it refuses is kept and
+ * tried again with the next ones, and holds none of them up.
+ */
 export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud'>): Promise<number> {
   const { db, cloud } = till
   if (!cloud.token()) return 0
+  const sentId = Number(integrityValue(db, 'log_sent_id') ?? 0)
   const rows = db
-    .prepare<LogRow>('SELECT * FROM integrity_log WHERE id > ? ORDER BY id LIMIT 100')
-    .all(Number(integrityValue(db, 'log_sent_id') ?? 0))
+    .prepare<LogRow>(
+      `SELECT * FROM integrity_log WHERE id > ? OR uid IN (SELECT value FROM json_each(?)) ORDER BY id LIMIT 100`,
+    )
+    .all(sentId, integrityValue(db, 'log_left') ?? '[]')
   const last = rows.at(-1)
   if (!last) return 0
 
   const events = rows.filter(({ kind }) => REPORTED.has(kind)).map(eventOf)
+  const taken = new Set<string>()
   if (events.length > 0) {
-    const answer = await deliver(till, { path: '/api/pos/integrity/events', body: { events } })
-    if (!answer.ok) return 0
+    await deliverTogether(till, events, async (some) => {
+      const answer = await deliver(till, { path: '/api/pos/integrity/events', body: { events: some } })
+      if (answer.ok) for (const { id } of some) taken.add(id)
+      return answer
+    })
+    if (taken.size === 0) return 0
   }
-  db.write((tx) => setIntegrityValue(tx, 'log_sent_id', String(last.id)))
-  return events.length
+  const left = events.flatMap(({ id }) => (taken.has(id) ? [] : [id]))
+  db.write((tx) => {
+    setIntegrityValue(tx, 'log_left', JSON.stringify(left))
+    setIntegrityValue(tx, 'log_sent_id', String(Math.max(sentId, last.id)))
+  })
+  return taken.size
 }
 
 const eventOf = ({ uid, kind, at, receipt_id, order_id, staff_id, details }: LogRow) => ({
