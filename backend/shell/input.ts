@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { InputLayer, MouseButton } from '@zoltpos/remote-assistance/input'
 
 type Call = (method: string, params?: Record<string, unknown>) => Promise<{ result?: { value?: unknown } }>
@@ -55,7 +56,7 @@ export function pageInput(call: Call): InputLayer {
 
   /** Where the page lies on the screen; a till that fills it lies at 0, 0. */
   async function findPage() {
-    if (Date.now() - place.readAt < PLACE_HOLDS_MS) return place
+    if (ageMs(place.readAt, Date.now()) < PLACE_HOLDS_MS) return place
     const { result } = await call('Runtime.evaluate', { expression: PLACE, returnByValue: true })
     const [left = 0, top = 0] = (result?.value ?? []) as number[]
     place = { left, top, readAt: Date.now() }

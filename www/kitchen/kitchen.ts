@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { CloudTicket } from '@zoltpos/pos-services/kds/ticket'
 import type { KitchenLine, ListedOrder } from '@zoltpos/pos-services/orders/answers'
@@ -76,7 +77,7 @@ export const longestFirst = (own: readonly KitchenOrder[]) => [
 let cashiers: { at: number; codes: Record<string, string> } = { at: Number.NEGATIVE_INFINITY, codes: {} }
 
 async function cashierCodes() {
-  if (Date.now() - cashiers.at < CASHIERS_MS) return cashiers.codes
+  if (ageMs(cashiers.at, Date.now()) < CASHIERS_MS) return cashiers.codes
   const staff = await api.getStaff().catch(() => null)
   if (staff)
     cashiers = {

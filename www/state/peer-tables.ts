@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { PeerNews } from '@zoltpos/pos-core/events'
 import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { create } from 'zustand'
@@ -127,7 +128,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
   }
   if (news.complete) {
     for (const id of tables.keys())
-      if (!occupied.has(id) && now - (lanSeenAt.get(id) ?? 0) >= LAN_FRESHNESS_MS) forget(id)
+      if (!occupied.has(id) && ageMs(lanSeenAt.get(id) ?? 0, now) >= LAN_FRESHNESS_MS) forget(id)
   }
   return { known: { tables, source, lanSeenAt }, notice, ended: [...ended] }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { createSocket, type Socket } from 'node:dgram'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Stop } from '@zoltpos/runtime/clock'
 import type { Till } from '@zoltpos/till/till'
@@ -71,7 +72,7 @@ export function createDiscovery(
     looked = done
   })
 
-  const isLive = ({ answeredAt }: LanPeer) => clock.now() - answeredAt < LIVE_MS
+  const isLive = ({ answeredAt }: LanPeer) => ageMs(answeredAt, clock.now()) < LIVE_MS
 
   async function hear(datagram: Buffer, from: string) {
     const announced = parseAnnounce(datagram, scope(), id)
@@ -79,7 +80,7 @@ export function createDiscovery(
     if (asking.filter((other) => other === from).length >= MOST.askedAtOnce) return
     const peer = known.get(announced.id)
     // It comes in on several ways at once.
-    if (peer ? clock.now() - peer.answeredAt < ANNOUNCE_MS / 2 : known.size >= MOST.tills) return
+    if (peer ? ageMs(peer.answeredAt, clock.now()) < ANNOUNCE_MS / 2 : known.size >= MOST.tills) return
     const asked = announced.urls.filter((url) => hostOf(url) && !isSelf(hostOf(url))).slice(0, MOST.urls)
     asking.push(from)
     try {
