@@ -4,7 +4,7 @@ import { finishLateAnswers } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
 import { tableChannels } from '../tables/channels'
-import { CASHIER, openBelgianShop } from './testing'
+import { CASHIER, openBelgianShop, randomNumbers } from './testing'
 
 const STEPS = 150
 const FAULTS: FdmFault[] = [
@@ -14,15 +14,6 @@ const FAULTS: FdmFault[] = [
   { refuse: { code: 'BUFFER_FULL' } },
   { refuse: { code: 'INTERNAL_ERROR', status: 500 } },
 ]
-
-/** The same numbers at each run. */
-function randomNumbers(seed: number) {
-  let state = seed
-  return (limit: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return Math.floor((state / 2 ** 32) * limit)
-  }
-}
 
 test.each([4, 9, 64])('after an evening of mishaps (%i) module and till know the same', async (seed) => {
   const { till, fdm, orders, receipts, run, row, numbers } = await openBelgianShop()

@@ -67,3 +67,12 @@ export async function openBelgianShop(doors: Partial<Till> = {}) {
         .map(({ no }) => no),
   }
 }
+
+/** The same numbers at each run. */
+export function randomNumbers(seed: number) {
+  let state = seed
+  return (limit: number) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
+    return Math.floor((state / 2 ** 32) * limit)
+  }
+}
