@@ -1,3 +1,4 @@
+import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { addCashMovement } from '@zoltpos/sale-flow/cash'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
@@ -50,6 +51,7 @@ test('practice ends as practice, and what was begun so is never paid for real', 
   const { till, practice, real, pay, orders, fdm, row } = await openSchool()
   expect(await orders['db:orders:fire-all'](practice, CASHIER.id)).toMatchObject({ ok: true })
   await addCashMovement(till, { type: 'in', amount: 5, staffId: CASHIER.id })
+  await clockIn(till, CASHIER.id)
   till.settings.set('fdm.training', '0')
   expect(await pay(practice, 10, by)).toMatchObject({ ok: false, code: 'FDM_ORDER_IS_TRAINING' })
   written(await pay(real, 10, by))
@@ -60,6 +62,7 @@ test('practice ends as practice, and what was begun so is never paid for real', 
     ['ORDER', false],
     ['ORDER', true],
     ['MONEY_IN_OUT', true],
+    ['WORK_IN', false],
     ['SALE', false],
     ['SALE', true],
   ])

@@ -10,6 +10,7 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { readStamp } from '@zoltpos/pos-core/time'
 import { deductionSummary } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import type { TicketContext } from '@zoltpos/receipt/template'
@@ -46,7 +47,7 @@ export async function emailReceipt(
     const email: ReceiptEmail = {
       to: textOf(to).trim(),
       lang,
-      receipt_number: receipt.receipt_number ?? null,
+      receipt_number: paperNumberOf(till.db, receiptId),
       receipt_year: new Date(soldAt).getFullYear(),
       total: receipt.total,
       table_name: receipt.table_name,

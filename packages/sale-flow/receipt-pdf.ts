@@ -5,6 +5,7 @@ import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { type TaxedLine, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { merchant } from '@zoltpos/receipt/merchant'
+import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -50,7 +51,7 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
     subtotal: r2(total - vat),
     vat,
     total,
-    receiptNumber: receipt.receipt_number,
+    receiptNumber: paperNumberOf(db, receiptId),
     vatBreakdown: (storedRecord(receipt.vat_breakdown) ?? {}) as VatBreakdown,
     paymentMethod: receipt.payment_method,
     amountCash: receipt.amount_cash,

@@ -133,6 +133,8 @@ export const fdmSignWork = (till: FdmTill, staffId: string, kind: 'IN' | 'OUT', 
     operation: kind === 'IN' ? 'WORK_IN' : 'WORK_OUT',
     errand,
     staffId,
+    // Whoever practises is at work all the same.
+    training: false,
     body: {},
   }))
 
