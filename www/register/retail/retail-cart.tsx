@@ -98,36 +98,39 @@ function RetailTotals() {
   // In return mode nothing comes off what the customer gets.
   const reductions = refundMode ? [] : reductionsOf({ ...bill, promo: 0, paid: 0 })
   return (
-    <div className="border-t bg-card px-4 pt-2 pb-3" style={{ borderColor: 'var(--rt-line)' }}>
-      <div className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
-        <span className="flex-1">{t('retail.promotions')}</span>
-        {bill.promo > 0 ? `−${formatMoney(bill.promo)}` : formatMoney(0)}
-      </div>
-      {reductions.map(({ name, amount }) => (
-        <div key={name} className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
-          <span className="flex-1">{t(name)}</span>−{formatMoney(amount)}
+    <div className="border-t bg-card px-3 pt-2 pb-3" style={{ borderColor: 'var(--rt-line)' }}>
+      {/* As wide as the roll above. */}
+      <div className="mx-auto max-w-[720px] px-1">
+        <div className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
+          <span className="flex-1">{t('retail.promotions')}</span>
+          {bill.promo > 0 ? `−${formatMoney(bill.promo)}` : formatMoney(0)}
         </div>
-      ))}
-      <div className="mt-1 flex items-end gap-4">
-        <div className="min-w-0 flex-1">
-          <span className="text-sm font-medium text-muted-foreground">
-            {t('retail.total')} · {t('pos.items_count', { count })}
-          </span>
-          <p
-            className="text-4xl font-bold tabular-nums tracking-tight"
-            style={{ color: 'var(--rt-accent-ink)' }}
+        {reductions.map(({ name, amount }) => (
+          <div key={name} className="flex text-sm tabular-nums" style={{ color: 'var(--rt-promo)' }}>
+            <span className="flex-1">{t(name)}</span>−{formatMoney(amount)}
+          </div>
+        ))}
+        <div className="mt-1 flex items-end gap-4">
+          <div className="min-w-0 flex-1">
+            <span className="text-sm font-medium text-muted-foreground">
+              {t('retail.total')} · {t('pos.items_count', { count })}
+            </span>
+            <p
+              className="text-4xl font-bold tabular-nums tracking-tight"
+              style={{ color: 'var(--rt-accent-ink)' }}
+            >
+              {formatMoney(returned ?? billTotal)}
+            </p>
+          </div>
+          <button
+            type="button"
+            disabled={empty && !toHandBack()}
+            className="retail-pay-btn min-h-16 min-w-44 px-6 text-2xl font-bold"
+            onClick={() => void report(openPayment())}
           >
-            {formatMoney(returned ?? billTotal)}
-          </p>
+            {t('retail.pay')}
+          </button>
         </div>
-        <button
-          type="button"
-          disabled={empty && !toHandBack()}
-          className="retail-pay-btn min-h-16 min-w-44 px-6 text-2xl font-bold"
-          onClick={() => void report(openPayment())}
-        >
-          {t('retail.pay')}
-        </button>
       </div>
     </div>
   )
