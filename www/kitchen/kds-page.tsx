@@ -109,7 +109,7 @@ function Tickets({ tickets }: { tickets: KdsTicket[] }) {
       </div>
     )
   return (
-    <TicketColumns className="p-4">
+    <TicketColumns className="py-4">
       {tickets.map((ticket) => (
         <KdsTicketCard key={ticket.id} ticket={ticket} />
       ))}

@@ -134,7 +134,7 @@ function Cards() {
       </div>
     )
   return (
-    <TicketColumns className="px-4 pb-4">
+    <TicketColumns className="pb-4">
       {sorted.map((entry) => (
         <KitchenOrderCard key={entry.order.id} entry={entry} />
       ))}

@@ -11,12 +11,12 @@ export const AGE_TONE: Record<AgeLevel, string> = {
 
 /**
  * The oldest ticket stands at the top left, and one column after the other fills up: a long ticket pushes none off the
- * screen, and none changes its place because of a later one.
+ * screen, and none changes its place because of a later one. What no longer fits begins in the margin at the right.
  */
 export const TicketColumns = ({ className, children }: { className: string; children: ReactNode }) => (
   <ul
     className={mergeClassNames(
-      'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto [column-fill:auto]',
+      'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto pr-12 pl-4 [column-fill:auto]',
       '*:mb-4 *:break-inside-avoid',
       className,
     )}

@@ -47,7 +47,7 @@ export const FloorTableShape = memo(function FloorTableShape(props: FloorTableSh
         onClick={editing ? undefined : () => onOpen(table)}
         onPointerDown={editing ? (event) => onPress(table, 'drag', event) : undefined}
         className={mergeClassNames(
-          'flex size-full flex-col items-center justify-center gap-0.5 overflow-hidden border-2 px-1 text-center leading-tight shadow-sm',
+          '@container flex size-full flex-col items-center justify-center gap-0.5 overflow-hidden border-2 px-1 text-center leading-tight shadow-sm',
           table.shape === 'circle' ? 'rounded-full' : 'rounded-xl',
           LOOKS[view.kind].tile,
           editing ? 'cursor-grab' : 'transition-transform active:scale-[.97]',
@@ -59,14 +59,15 @@ export const FloorTableShape = memo(function FloorTableShape(props: FloorTableSh
         {table.order ? (
           <span
             className={mergeClassNames(
-              'text-sm font-medium tabular-nums',
+              // A table is as large as it is, whatever the type.
+              'text-[min(0.875rem,16cqw)] font-medium tabular-nums',
               view.paid > 0 && 'text-success-ink',
             )}
           >
             {formatMoney(view.due)}
           </span>
         ) : mark && !view.occupied ? (
-          <span className="flex max-w-full flex-col text-2xs leading-tight text-warning-ink">
+          <span className="flex max-w-full flex-col text-[min(0.6875rem,14cqw)] leading-tight text-warning-ink">
             <span className="flex flex-wrap justify-center gap-x-1">
               {t('tbl.reserved')} <b className="font-semibold tabular-nums">{mark.slotTime.slice(0, 5)}</b>
             </span>

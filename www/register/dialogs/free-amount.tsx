@@ -75,7 +75,7 @@ export default function FreeAmount({ onClose }: DialogLife) {
         </>
       }
     >
-      <div className="mb-4 rounded-xl bg-muted px-4 py-3 text-right">
+      <div className="mb-4 rounded-xl bg-muted px-4 py-3 text-right low:mb-2 low:py-1">
         <p className="text-sm text-muted-foreground">{t('pos.price_ttc', { rate: rate ?? 0 })}</p>
         <BigAmount amount={amount} className="[--most:2.75rem]" />
         <p className="text-sm text-muted-foreground tabular-nums">
@@ -84,7 +84,7 @@ export default function FreeAmount({ onClose }: DialogLife) {
         </p>
       </div>
       <div className="grid gap-5 sm:grid-cols-2">
-        <div className="grid grid-cols-3 gap-2 *:h-14">
+        <div className="grid grid-cols-3 gap-2 *:h-14 low:*:h-[44px]">
           {['7', '8', '9', '4', '5', '6', '1', '2', '3', '00', '0'].map(key)}
           <NumpadKey
             label={<Delete className="size-6" />}
