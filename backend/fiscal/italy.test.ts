@@ -1,3 +1,4 @@
+import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
@@ -223,4 +224,13 @@ test('an automatic Z at night has what the printer closed, after midnight too', 
   await till.clock.advance(2 * 3_600_000)
   expect(await autoZ(till, '2027-01-04')).toMatchObject({ ok: true, totals: { revenue: 20 } })
   expect(rows('SELECT 1 FROM receipts WHERE closed_z_id IS NULL')).toEqual([])
+})
+
+test('the first sale after a day off is no reason to close that day', async () => {
+  const { till, order, pay } = await openBar()
+  const due = () => dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '23:59' }, 0)
+  written(await pay(order('o1'), 10))
+  expect(due()).toBeNull()
+  await till.clock.advance(24 * 3_600_000)
+  expect(due()).toBe('2027-01-04')
 })

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -100,7 +101,8 @@ function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: strin
  */
 function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill): ClosureTotals {
   const now = clock.now()
-  const snapshot = zSnapshot(tx, input, now)
+  // A fiscal printer knows no day: its Z takes all that it has printed.
+  const snapshot = zSnapshot(tx, rtIsEnabled(tx) ? null : input, now)
   const { countedIds, receiptIds, cashIds } = snapshot
   const totals = zTotals(tx, snapshot, input.day)
   tx.prepare(

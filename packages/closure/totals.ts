@@ -1,5 +1,4 @@
 import { createHash } from 'node:crypto'
-import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -42,12 +41,11 @@ export interface ClosedPeriod {
 }
 
 /**
- * Everything that no Z has closed, but for what was sold since the day ended. A day that was never closed is taken by the
- * next Z, and so is what a clock that was ahead has dated later than now.
+ * Everything that no Z has closed, but for what was sold since the day ended; without a day, all of it. A day that was never
+ * closed is taken by the next Z, and so is what a clock that was ahead has dated later than now.
  */
-export function zSnapshot(db: Db, { day, hour }: ClosedPeriod, now: Instant): ZSnapshot {
-  // A fiscal printer knows no day: its Z takes all that it has printed.
-  const end = rtIsEnabled(db) ? '9999' : localDayBounds(day, hour).until
+export function zSnapshot(db: Db, period: ClosedPeriod | null, now: Instant): ZSnapshot {
+  const end = period ? localDayBounds(period.day, period.hour).until : '9999'
   const sinceThen = [end, utcStamp(now)]
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
