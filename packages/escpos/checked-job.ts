@@ -1,3 +1,4 @@
+import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import { type Fault, faultOf, paperNearEnd, processIdRequest, QUERIES } from './status'
@@ -75,7 +76,7 @@ async function print(
   const pause = (ms: number) => new Promise<void>((done) => clock.after(ms, done))
   const answersWithin = async (ms: number) => {
     const end = clock.now() + ms
-    while (!reader.idle() && clock.now() < end && !isOver()) await pause(25)
+    while (!reader.idle() && msLeft(end, ms, clock.now()) > 0 && !isOver()) await pause(25)
   }
   /** One reading may be an answer that came late; only a second one counts. */
   const confirmedFault = async (): Promise<Fault | null> => {
@@ -118,8 +119,8 @@ async function print(
     if (isProcessed) return { ok: true, printed: 'confirmed', nearEnd }
 
     const now = clock.now()
-    const healthyMs = healthySince === null ? 0 : now - healthySince
-    if (now - writtenAt > confirmMs) {
+    const healthyMs = healthySince === null ? 0 : ageMs(healthySince, now)
+    if (ageMs(writtenAt, now) > confirmMs) {
       return healthyMs > HEALTHY_FOR_MS
         ? { ok: true, printed: 'status_ok', nearEnd }
         : { ok: false, reason: 'timeout' }
@@ -130,7 +131,7 @@ async function print(
     if (reader.processed === jobId || faultOf(reader.state)) continue
     // A printer that fell silent isn't healthy any more.
     healthySince = reader.answered > answered ? (healthySince ?? clock.now()) : null
-    if (healthySince !== null && clock.now() - writtenAt > HEALTHY_AFTER_MS) {
+    if (healthySince !== null && ageMs(writtenAt, clock.now()) > HEALTHY_AFTER_MS) {
       return { ok: true, printed: 'status_ok', nearEnd: paperNearEnd(reader.state) }
     }
   }
