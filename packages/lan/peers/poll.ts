@@ -128,8 +128,10 @@ export function endedOrderEvents(
   const events: PeerEvent[] = []
   for (const { order_id, status, paid_here, revision } of recordsOf(ended) ?? []) {
     if (typeof order_id !== 'string' || !order_id) continue
-    if (status === 'cancelled' && open.has(order_id) && !seen.has(`${order_id} ${revision}`)) {
-      seen.add(`${order_id} ${revision}`)
+    if (status === 'cancelled') {
+      const word = `${order_id} ${revision}`
+      if (!open.has(order_id) || seen.has(word)) continue
+      seen.add(word)
       events.push({ event_type: 'order.ended', payload: { order_id, status, revision } })
     }
     if (status !== 'closed') continue
