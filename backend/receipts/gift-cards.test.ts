@@ -67,6 +67,21 @@ test('a credit note among the lines of a reopened ticket is taken once, and come
   expect(await balances()).toEqual([50, 20])
 })
 
+test('a reopened bill that needs less of its gift card doesn’t give all of it back', async () => {
+  const { call, id, add, balances, reserve, pay, waiting } = await open()
+  const { id: extra } = await add(5)
+  const card = { id: 'gift', media: 'gift_card' as const, ...(await reserve('REGALO50', 35)) }
+  await call['db:orders:add-payment'](id, card)
+  await pay(35, waiting())
+  await balances()
+  await call['db:orders:reopen'](id)
+  await call['db:order-items:remove'](extra!)
+  // A debit is taken back as a whole or not at all: the rest goes to the guest in cash.
+  await pay(30, [{ ...waiting()[0]!, amount: 30 }])
+  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 5 })
+  expect((await balances())[0]).toBe(15)
+})
+
 test('a voided receipt gives its gift card the money back', async () => {
   const { call, balances, reserve, pay } = await open()
   const { id } = await pay(30, [{ media: 'gift_card', ...(await reserve('REGALO50', 30)) }])

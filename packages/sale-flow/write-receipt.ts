@@ -84,7 +84,12 @@ export function writeReceipt(
 
 export function writePayments(tx: Tx, receiptId: string, payments: PaymentLine[]) {
   const isKnown = tx.prepare('SELECT 1 FROM receipt_payments WHERE id = ?')
+  // What a voided receipt took pays once more: the order knows by its id that a receipt has it.
+  const takeOver = tx.prepare(
+    `UPDATE receipt_payments SET id = ? WHERE id = ? AND receipt_id IN (SELECT id FROM receipts WHERE voided = 1)`,
+  )
   for (const { id, media, amount, is_change, label, qty } of payments) {
+    if (id && isKnown.get(id)) takeOver.run(randomUUID(), id)
     // The rest of a payment that another receipt has the first part of is a row of its own.
     const own = id && !isKnown.get(id) ? id : randomUUID()
     insertRow(tx, 'receipt_payments', {

@@ -59,19 +59,22 @@ export function applyOrderInventory(tx: Tx, orderId: string) {
     .get(orderId)
   if (!order) return
   const lines = tx
-    .prepare<{ product_id: string; qty: number }>(
-      `SELECT product_id, SUM(qty) AS qty FROM order_items
-       WHERE order_id = ? AND product_id IS NOT NULL GROUP BY product_id`,
+    .prepare<{ id: string; product_id: string; qty: number }>(
+      'SELECT id, product_id, qty FROM order_items WHERE order_id = ? AND product_id IS NOT NULL',
     )
     .all(orderId)
-  const applied = parseApplied(order.applied)
-  const { moves, next } = inventoryDelta(applied, lines)
-  const refunded = stockRefunded(tx, orderId)
-  for (const { productId, delta } of moves) {
-    // What a refund has put back already doesn't come back a second time.
-    const out = Math.max(0, numberOf(applied[productId]) - (refunded.get(productId) ?? 0))
-    moveProductStock(tx, productId, Math.min(-delta, out))
+  // What a refund has put back came back once, whether its line is still on the bill or not.
+  const ofLines = stockRefunded(tx, orderId, 'order_item_id')
+  const wanted = stockRefunded(tx, orderId)
+  for (const { id, product_id, qty } of lines) {
+    const out = Math.max(0, numberOf(qty) - (ofLines.get(id) ?? 0))
+    wanted.set(product_id, (wanted.get(product_id) ?? 0) + out)
   }
+  const { moves, next } = inventoryDelta(
+    parseApplied(order.applied),
+    [...wanted].map(([product_id, qty]) => ({ product_id, qty })),
+  )
+  for (const { productId, delta } of moves) moveProductStock(tx, productId, -delta)
   tx.prepare('UPDATE orders SET inventory_applied = 1, inventory_applied_lines = ? WHERE id = ?').run(
     JSON.stringify(next),
     orderId,
