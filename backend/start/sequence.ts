@@ -113,7 +113,6 @@ function assemble(start: Start, db: Store): Running {
   const vault = createVault(host.secureStorage, { platform: host.platform, log })
   const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
   const kiosk = host.packaged && settingOn(settings.get('pos.kiosk_enabled'))
-  const mode = readDeviceMode(settings)
   const cloud = createCloud(
     { db, settings, clock, events, log },
     {
@@ -132,7 +131,7 @@ function assemble(start: Start, db: Store): Running {
       bases: () => [cloud.base(), ...cloud.nodes(), primaryBase(start.env, settings), backupBase(start.env)],
       relayStarted: () => void (jobRuns('cloudSync', till.mode) && syncOnce(till).catch(() => {})),
       only: start.env.ZOLT_LAN_ADDRESS,
-      discoveryPort: jobRuns('lanPeer', mode) ? Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT) : 0,
+      discoveryPort: Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT),
     },
   )
   const fdm: FdmTill = {
@@ -162,7 +161,7 @@ function assemble(start: Start, db: Store): Running {
     peers: lan.door,
     lan,
     fdm,
-    mode,
+    mode: readDeviceMode(settings),
     kiosk,
     customerDisplay: createCustomerDisplay({
       host,

@@ -3,15 +3,17 @@ import { createServer as createWebServer, request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
+import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
-import { createPeerPoll } from './peers/poll'
+import { createPeerPoll, startLanPeer } from './peers/poll'
 import { phoneTables } from './phones/tables'
 import { meet, ownUdpPort, type ShopTill, seat, shopTill } from './testing'
 
@@ -249,6 +251,40 @@ test('two guests pay their halves at two tills at once, and nobody pays a third'
   }
   expect(await payBoth(1)).toMatchObject([{ receipt_number: 1 }, { receipt_number: 1 }])
   expect(await payBoth(2)).toMatchObject([{ ok: false }, { ok: false }])
+})
+
+test('what is ordered while another till takes the money is a bill of its own, which ends with its table', async () => {
+  const { bar, terrace, clock } = await shareTable()
+  for (const { till, lan } of [bar, terrace]) startLanPeer(till, lan)
+  const bills = () =>
+    terrace.till.db
+      .prepare<{ bill: string }>(
+        `SELECT o.status || ' ' || o.total AS bill FROM orders o WHERE table_id = 'table-5' ORDER BY o.rowid`,
+      )
+      .all()
+      .map(({ bill }) => bill)
+  const hear = (expected: string[]) =>
+    vi.waitFor(async () => {
+      // Long before the next look.
+      await clock.advance(100)
+      expect(bills()).toEqual(expected)
+    })
+
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: 2 })
+  await hear(['closed 10.0', 'in-progress 2.0'])
+
+  await vi.waitFor(async () => {
+    await clock.advance(100)
+    expect(await takeOverTable(bar.till, 'table-5')).toBeTruthy()
+  })
+  bar.till.db.write((tx) =>
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('table-6', 'room', '6')").run(),
+  )
+  const { id } = createOrder(bar.till, { table_id: 'table-6' })
+  await addOrderItem(bar.till, { order_id: id, product_name: 'Soup', unit_price: 5 })
+  expect(await transferTable(bar.till, 'table-5', 'table-6')).toMatchObject({ mode: 'merged' })
+  await hear(['closed 10.0', 'cancelled 2.0'])
 })
 
 test('a dish is sent, and an order from outside taken in, by one till', async () => {

@@ -1,7 +1,7 @@
-import { ageMs } from '@zoltpos/pos-core/age'
 import type { PeersDoor } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
+import { createBell } from './peers/bell'
 import { createOrderClaims } from './peers/claims'
 import { createPeerFetch, createPeerSign } from './peers/client'
 import { broadcastPeerEvents } from './peers/cloud-events'
@@ -55,10 +55,9 @@ export function createLan(parts: LanParts, options: LanOptions) {
   let server: WebServer | null = null
   // Found out anew each time: a till may start before its Wi-Fi does.
   const urls = () => {
-    if (!server) return []
-    const { port } = server
-    const found = listLanCandidates(interfaces()).map(({ ip }) => `http://${ip}:${port}`)
-    return found.length > 0 ? found : [`http://127.0.0.1:${port}`]
+    const { port } = server ?? {}
+    const found = port ? listLanCandidates(interfaces()).map(({ ip }) => `http://${ip}:${port}`) : []
+    return port && found.length === 0 ? [`http://127.0.0.1:${port}`] : found
   }
   /** The address that this till gives to phones and guests; empty while no server runs. */
   const baseUrl = () => urls()[0] ?? ''
@@ -67,18 +66,20 @@ export function createLan(parts: LanParts, options: LanOptions) {
 
   const discovery = createDiscovery(parts, id, {
     port: discoveryPort,
-    interfaces,
-    scope,
-    urls,
-    fetch,
+    ...{ interfaces, scope, urls, fetch, isSelf },
     webPort: () => server?.port ?? 0,
-    isSelf,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
   const claims = createOrderClaims(
     { db, clock },
-    { id, ready: discovery.lookedAround, peers: list, fetch, scope },
+    {
+      id,
+      ready: discovery.lookedAround,
+      peers: list,
+      ...{ fetch, scope },
+    },
   )
+  const bell = createBell({ clock }, { peers: list, fetch, scope })
   const relay = createRelay(parts, {
     primaryBase,
     started: options.relayStarted,
@@ -91,7 +92,10 @@ export function createLan(parts: LanParts, options: LanOptions) {
 
   const door: PeersDoor = {
     scope,
-    broadcast: (events, states) => broadcastPeerEvents(parts, events, states),
+    broadcast(events, states) {
+      bell.ring()
+      return broadcastPeerEvents(parts, events, states)
+    },
     list,
     fetch,
     open(sealed) {
@@ -115,7 +119,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
   let toldClocksAt = Number.NEGATIVE_INFINITY
   /** Tills that don't trust each other's time see none of each other's tables: somebody has to set a clock. */
   function tellClocks({ events }: Till, seconds: number) {
-    if (ageMs(toldClocksAt, clock.now()) < CLOCKS_AGAIN_MS) return
+    if (Math.abs(clock.now() - toldClocksAt) < CLOCKS_AGAIN_MS) return
     toldClocksAt = clock.now()
     log.warn('[peer] the clock of another till differs by', seconds, 's')
     events.emit('peer:events', { events: [], states: [], clocksDiffer: Math.round(seconds / 60) })
@@ -127,6 +131,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
     discovery,
     relay,
     pairing,
+    bell,
     fetch,
     sign,
     candidates: () => listLanCandidates(interfaces()),
@@ -163,6 +168,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
             scope,
             online,
             claims,
+            bell,
             localAddress: relay.localAddress,
           }),
           ...more,

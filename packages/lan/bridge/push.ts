@@ -23,7 +23,7 @@ export async function scanOutdatedPeers(till: BridgeTill): Promise<Found[]> {
   const revision = dataRevision(settings)
   const found = await Promise.all(
     peers.list().map(async ({ id, url }) => {
-      const state = (await fetchPeerState(lan.fetch, [url], peers.scope(), 2 * SECOND))?.state
+      const state = (await fetchPeerState(lan.fetch, [url], peers.scope(), { timeoutMs: 2 * SECOND }))?.state
       if (!state) return null
       const version = textOf(state.version)
       const appOutdated = version !== '' && isNewer(latest, version)

@@ -1,7 +1,11 @@
 import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
+import { kdsItemStation } from '@zoltpos/pos-services/kitchen/lines'
+import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
+import { bcastTable } from '@zoltpos/pos-services/orders/announce'
 import { closePeerEndedOrders, endedOrdersFromEvents } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import type { KeptOrder } from '@zoltpos/pos-services/orders/ordered-since'
 import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
@@ -12,10 +16,21 @@ export function takePeerNews(till: Till, news: PeerNews) {
   till.events.emit('peer:events', { ...news, ...(cancelled.length && { cancelled }) })
 }
 
+/** Cooks and other tills see what was ordered since under its own order. */
+function tellKept(till: Till, from: string, tableId: string | null, { id, lines }: KeptOrder) {
+  till.log.info('[peer] commandé après l’encaissement, sur une addition à part :', id)
+  for (const line of lines.filter(({ status }) => status !== 'pending')) {
+    scheduleKdsPush(till, from, { lost: kdsItemStation(till.db, line.id) })
+    scheduleKdsPush(till, id)
+  }
+  bcastTable(till, tableId)
+}
+
 /** Ends this till's copies of orders that are over on another one. Answers those that were cancelled. */
 function endElsewhere(till: Till, events: readonly PeerEvent[]): string[] {
   try {
     const ended = closePeerEndedOrders(till, endedOrdersFromEvents(events))
+    for (const { order_id, table_id, kept } of ended) if (kept) tellKept(till, order_id, table_id, kept)
     const idsOf = (wanted: string) =>
       ended.flatMap(({ order_id, status }) => (status === wanted ? order_id : []))
     const paid = idsOf('closed')

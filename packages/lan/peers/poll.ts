@@ -2,8 +2,10 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent, PeerNews, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
+import type { Bell } from './bell'
 import type { PeerFetch } from './client'
 import type { Discovery, LanPeer } from './discovery'
 import { takePeerNews } from './news'
@@ -12,16 +14,41 @@ import { sameStore } from './scope'
 const PERIOD_MS = 4000
 const ANSWER_MS = 1500
 const SEEN_KEPT = 2000
+const MOST_NAMED = 100
 
 /** Finds the shop's other tills and keeps their tables on this one's floor plan. */
-export function startLanPeer(till: Till, { discovery, fetch }: { discovery: Discovery; fetch: PeerFetch }) {
+export function startLanPeer(
+  till: Till,
+  { discovery, fetch, bell }: { discovery: Discovery; fetch: PeerFetch; bell: Bell },
+) {
   const poll = createPeerPoll({ db: till.db, discovery, fetch, scope: till.peers.scope })
-  const step = async () => {
+  const look = async () => {
     const news = await poll()
     if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
   }
+  const step = latestOnly(look)
   discovery.start()
+  bell.answer(() => void step().catch((error) => till.log.warn('[peer]', messageOf(error))))
   startLoop({ name: 'peer', firstMs: PERIOD_MS, everyMs: PERIOD_MS, step }, till)
+}
+
+/** Asked while it is at work, it begins once more afterwards: what it has read may be older than the question. */
+function latestOnly(look: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | null = null
+  let isAskedAgain = false
+  const run = async () => {
+    do {
+      isAskedAgain = false
+      await look()
+    } while (isAskedAgain)
+  }
+  return () => {
+    isAskedAgain = true
+    running ??= run().finally(() => {
+      running = null
+    })
+    return running
+  }
 }
 
 interface PollOptions {
@@ -38,8 +65,8 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   const seenEnded = new Set<string>()
   let occupied = new Set<string>()
 
-  async function ask(peer: LanPeer): Promise<Fields | null> {
-    const found = await fetchPeerState(fetch, peer.urls, scope())
+  async function ask(peer: LanPeer, open: string[]): Promise<Fields | null> {
+    const found = await fetchPeerState(fetch, peer.urls, scope(), { open })
     if (!found) return null
     if (found.url !== peer.urls[0]) discovery.prefer(peer, found.url)
     return found.state
@@ -48,7 +75,8 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   return async (): Promise<PeerNews> => {
     const live = discovery.live()
     // All at once: one till that hangs must not hide the others' tables.
-    const answers = await Promise.all(live.map(ask))
+    const served = [...openOrders(db).keys()]
+    const answers = await Promise.all(live.map((peer) => ask(peer, served)))
     const open = openOrders(db)
     const events: PeerEvent[] = []
     for (const [at, { id }] of live.entries()) {
@@ -77,10 +105,12 @@ export async function fetchPeerState(
   fetch: PeerFetch,
   urls: readonly string[],
   scope: string,
-  timeoutMs = ANSWER_MS,
+  { timeoutMs = ANSWER_MS, open = [] }: { timeoutMs?: number; open?: readonly string[] } = {},
 ) {
+  // One question has to fit into an address.
+  const query = new URLSearchParams({ company_id: scope, open: open.slice(-MOST_NAMED).join(',') })
   for (const url of urls) {
-    const answer = await fetch(`${url}/peer/state?company_id=${encodeURIComponent(scope)}`, { timeoutMs })
+    const answer = await fetch(`${url}/peer/state?${query}`, { timeoutMs })
     const state = answer.ok && answer.verified ? storedRecord(answer.text) : null
     if (state && sameStore(scope, state.company_id)) return { url, state }
   }
@@ -126,19 +156,22 @@ export function endedOrderEvents(
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status, paid_here, revision } of recordsOf(ended) ?? []) {
+  for (const { order_id, status, paid_here, revision, merged_into, lines } of recordsOf(ended) ?? []) {
     if (typeof order_id !== 'string' || !order_id) continue
-    if (status === 'cancelled') {
-      const word = `${order_id} ${revision}`
-      if (!open.has(order_id) || seen.has(word)) continue
-      seen.add(word)
+    if (merged_into) {
+      if (open.has(order_id))
+        events.push({ event_type: 'order.ended', payload: { order_id, status, merged_into, lines } })
+      continue
+    }
+    if (status === 'cancelled' && open.has(order_id) && !seen.has(`${order_id} ${revision}`)) {
+      seen.add(`${order_id} ${revision}`)
       events.push({ event_type: 'order.ended', payload: { order_id, status, revision } })
     }
     if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)
     if (!isNews && (seen.has(order_id) || open.get(order_id))) continue
     seen.add(order_id)
-    events.push({ event_type: 'order.ended', payload: { order_id, status } })
+    events.push({ event_type: 'order.ended', payload: { order_id, status, lines } })
   }
   for (const oldest of seen) {
     if (seen.size <= cap) break

@@ -3,6 +3,7 @@ import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
+import type { Bell } from './bell'
 import type { OrderClaims } from './claims'
 import { forwardToCloud } from './cloud-proxy'
 import type { Discovery } from './discovery'
@@ -24,6 +25,7 @@ interface PeerRoutesOptions {
   /** Whether this till reaches the back office by itself. */
   online(): boolean
   claims: OrderClaims
+  bell: Pick<Bell, 'heard'>
   /** The machine's own address that reaches the internet. */
   localAddress(): string | undefined
 }
@@ -31,7 +33,7 @@ interface PeerRoutesOptions {
 /** What the shop's tills ask of each other. The server has checked who asks; here it is checked for which company. */
 export function peerRoutes(
   till: Till,
-  { id, met, version, key, scope, online, claims, localAddress }: PeerRoutesOptions,
+  { id, met, version, key, scope, online, claims, bell, localAddress }: PeerRoutesOptions,
 ): Routes {
   const { db, settings, cloud, clock } = till
   const counterSince = () => utcStamp(clock.now() - COOKED_WITHIN_MS)
@@ -56,9 +58,10 @@ export function peerRoutes(
       if (till && port > 0) met(till, `http://${client}:${port}`)
       return { json: { ok: true, till: id } }
     }),
-    'GET /peer/state': shared(() => ({
-      json: { ok: true, ...tillState(till), company_id: scope(), version, online: online() },
-    })),
+    'GET /peer/state': shared(({ query }) => {
+      const open = (query.get('open') ?? '').split(',').filter(Boolean)
+      return { json: { ok: true, ...tillState(till, open), company_id: scope(), version, online: online() } }
+    }),
 
     'GET /peer/kds': shared(() => ({
       json: {
@@ -77,6 +80,11 @@ export function peerRoutes(
     'POST /peer/paying': guarded(({ body }) => ({
       json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till)) },
     })),
+
+    'POST /peer/news': guarded(() => {
+      bell.heard()
+      return { json: { ok: true } }
+    }),
 
     // For the main till of a POS id, which reports what its terminals signed.
     'GET /peer/fdm-events': guarded(({ query }) => {

@@ -2,9 +2,11 @@ import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import {
   isClosedByPeer,
+  mergedAmong,
   recentCancelledTableOrders,
   recentEndedTableOrders,
 } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { linesKnownOf } from '@zoltpos/pos-services/orders/ordered-since'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import type { Till } from '@zoltpos/till/till'
@@ -18,8 +20,14 @@ interface TableRow {
   updated_at: string
 }
 
-/** What the other tills may know of this one: its tables with their orders, and what was cashed in the last hours. */
-export function tillState({ db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>) {
+/**
+ * What the other tills may know of this one: its tables with their orders, and what was cashed in the last hours. `open`:
+ * orders that the asker serves; of those that are over it hears with which lines.
+ */
+export function tillState(
+  { db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>,
+  open: readonly string[] = [],
+) {
   const number = Number.parseInt(settings.text('register_number'), 10)
   return {
     pos_name: settings.text('restaurant_name') || 'Caisse',
@@ -28,10 +36,13 @@ export function tillState({ db, settings, clock }: Pick<Till, 'db' | 'settings' 
     tables: takenTables(db),
     // Other tills only closed their copies; who took the money knows when the order is taken up again.
     ended_orders: [
-      ...recentEndedTableOrders({ db, clock }).map((order) => ({
-        ...order,
-        paid_here: hasValidReceipt(db, order.order_id) && !isClosedByPeer(db, order.order_id),
-      })),
+      ...recentEndedTableOrders({ db, clock }).map((order) => {
+        const { order_id } = order
+        const paid_here = hasValidReceipt(db, order_id) && !isClosedByPeer(db, order_id)
+        const lines = paid_here && open.includes(order_id) ? linesKnownOf(db, order_id) : undefined
+        return { ...order, paid_here, lines }
+      }),
+      ...mergedAmong(db, open),
       ...recentCancelledTableOrders({ db, clock }),
     ],
     data_rev: dataRevision(settings),

@@ -12,6 +12,10 @@ export interface EndedOrder {
   status: 'closed' | 'cancelled'
   /** Of one that was cancelled: what it had then. */
   revision?: number
+  /** The order that took it in, when two tables were put on one bill. */
+  merged_into?: string
+  /** All lines that whoever ended it knew of. Older tills don't say. */
+  lines?: readonly string[]
 }
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))
@@ -56,6 +60,7 @@ export function bcastTable(till: Till, tableId: string | null | undefined, ended
         table_name,
         ...(ended && { ended_order_id: ended.order_id, ended_status: ended.status }),
         ...(ended?.revision !== undefined && { ended_revision: ended.revision }),
+        ...(ended?.lines && { ended_lines: ended.lines }),
       },
     }
     const state: PeerState = { entity_type: 'table', entity_id: tableId, payload }

@@ -1,13 +1,16 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
+import { textOf } from '@zoltpos/pos-core/fields'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import type { EndedOrder } from './announce'
 import type { PeerOrder } from './answers'
-import { wasMerged } from './merged'
+import { endMergedOrder, mergedInto, wasMerged } from './merged'
 import { moneyTaken, settleHeld } from './money-taken'
 import { type Order, orderById } from './order'
+import { type KeptOrder, keepOrderedSince, linesKnownOf } from './ordered-since'
 import { paidPartsOf } from './peer-receipts'
 import { releaseOrderVariants } from './stock'
 
@@ -17,16 +20,21 @@ import { releaseOrderVariants } from './stock'
 export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[] {
   const ended = new Map<string, EndedOrder>()
   for (const { event_type, payload } of events) {
-    const [orderId, status, revision] =
+    const [orderId, status, revision, told] =
       event_type === 'table.changed'
-        ? [payload?.ended_order_id, payload?.ended_status, payload?.ended_revision]
+        ? [payload?.ended_order_id, payload?.ended_status, payload?.ended_revision, payload?.ended_lines]
         : event_type === 'order.ended'
-          ? [payload?.order_id, payload?.status, payload?.revision]
+          ? [payload?.order_id, payload?.status, payload?.revision, payload?.lines]
           : []
     if (typeof orderId !== 'string' || !orderId) continue
-    if (status === 'closed') ended.set(orderId, { order_id: orderId, status })
-    if (status === 'cancelled' && typeof revision === 'number')
-      ended.set(orderId, { order_id: orderId, status, revision })
+    const lines = Array.isArray(told) ? told.map(String) : undefined
+    // Another till that only heard of the payment doesn't know what was paid.
+    if (status === 'closed' && (lines || !ended.get(orderId)?.lines))
+      ended.set(orderId, { order_id: orderId, status, lines })
+    if (status !== 'cancelled') continue
+    const merged_into = textOf(payload?.merged_into)
+    if (merged_into && lines) ended.set(orderId, { order_id: orderId, status, merged_into, lines })
+    else if (typeof revision === 'number') ended.set(orderId, { order_id: orderId, status, revision })
   }
   return [...ended.values()]
 }
@@ -35,13 +43,23 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
 export function closePeerEndedOrders(
   { db, clock, log }: Pick<Till, 'db' | 'clock' | 'log'>,
   ended: readonly EndedOrder[],
-): (EndedOrder & { table_id: string | null })[] {
+): (EndedOrder & { table_id: string | null; kept: KeptOrder | null })[] {
   if (!ended.length) return []
   return db.write((tx) => {
     const now = isoStamp(clock.now())
     const closed = []
-    for (const { order_id, status, revision } of ended) {
-      if (status === 'cancelled' && knowsMore(tx, order_id, revision ?? 0)) continue
+    for (const { order_id, status, revision, merged_into, lines } of ended) {
+      const copy = orderById(tx, order_id)
+      if (!copy || hasEnded(copy.status)) continue
+      if (status === 'cancelled' && !merged_into && knowsMore(tx, order_id, revision ?? 0)) continue
+      const kept = lines ? keepOrderedSince(tx, copy, lines) : null
+      if (merged_into) {
+        // Whoever has paid here gets it back here.
+        if (moneyTaken(tx, order_id)?.toHandBack) continue
+        endMergedOrder(tx, order_id, merged_into, clock.now())
+        closed.push({ order_id, status, table_id: copy.table_id, kept })
+        continue
+      }
       const order = tx
         .prepare<Order>(
           `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
@@ -49,7 +67,7 @@ export function closePeerEndedOrders(
         )
         .get(status, now, now, order_id)
       if (!order) continue
-      closed.push({ order_id, status, table_id: order.table_id })
+      closed.push({ order_id, status, table_id: order.table_id, kept })
       if (status === 'cancelled') {
         releaseOrderVariants(tx, order_id)
         continue
@@ -87,6 +105,16 @@ export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clo
     .all(utcStamp(clock.now() - 12 * 3_600_000))
     .filter((order) => !wasMerged(order))
     .map(({ order_id, status, revision }) => ({ order_id, status, revision }))
+
+/** Of the orders that another till still has open, those that are on another table's bill here. */
+export const mergedAmong = (db: Db, orderIds: readonly string[]): EndedOrder[] =>
+  orderIds.flatMap((order_id) => {
+    const order = orderById(db, order_id)
+    const merged_into = order?.status === 'cancelled' && mergedInto(order)
+    return merged_into
+      ? [{ order_id, status: 'cancelled' as const, merged_into, lines: linesKnownOf(db, order_id) }]
+      : []
+  })
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
   db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined

@@ -2,9 +2,10 @@ import type { Till } from '@zoltpos/till/till'
 import { closeServedTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import type { Order } from './order'
+import { linesKnownOf } from './ordered-since'
 
 /** Tells the other tills and the kitchen that an order is paid. Nobody waits for it. */
 export function reportPaid(till: Till, { id, table_id }: Pick<Order, 'id' | 'table_id'>) {
   closeServedTickets(till, id).catch((error) => till.log.error('[kds] served tickets:', error))
-  bcastTable(till, table_id, { order_id: id, status: 'closed' })
+  bcastTable(till, table_id, { order_id: id, status: 'closed', lines: linesKnownOf(till.db, id) })
 }

@@ -5,6 +5,13 @@ import type { Order } from './order'
 
 const MERGED_INTO = '[merged into '
 
+/** The order that has its lines now. */
+export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
+  notes
+    ?.split(MERGED_INTO)
+    .at(-1)
+    ?.match(/^[^\]\n]+(?=\]$)/)?.[0] ?? null
+
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
 
 /** Ends an order whose lines are on another one now. What it holds of gift cards goes with them. */

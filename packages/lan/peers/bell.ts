@@ -1,0 +1,42 @@
+import type { Clock } from '@zoltpos/runtime/clock'
+import type { PeerFetch } from './client'
+
+/** What one tap changes in several steps is told once. */
+const TOGETHER_MS = 100
+
+/**
+ * The tills around are told that something has changed, and look at once: until their next look somebody would seat
+ * guests at a table that is taken, or add a dish to a bill that is paid.
+ */
+export interface Bell {
+  ring(): void
+  /** Another till has rung. */
+  heard(): void
+  answer(look: () => void): void
+}
+
+interface BellOptions {
+  peers(): { url: string }[]
+  fetch: PeerFetch
+  scope(): string
+}
+
+export function createBell({ clock }: { clock: Clock }, { peers, fetch, scope }: BellOptions): Bell {
+  let isRinging = false
+  let look = () => {}
+  return {
+    ring() {
+      if (isRinging || peers().length === 0) return
+      isRinging = true
+      clock.after(TOGETHER_MS, () => {
+        isRinging = false
+        const body = JSON.stringify({ company_id: scope() })
+        for (const { url } of peers()) void fetch(`${url}/peer/news`, { method: 'POST', body })
+      })
+    },
+    heard: () => look(),
+    answer(then) {
+      look = then
+    },
+  }
+}

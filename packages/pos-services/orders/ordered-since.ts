@@ -1,0 +1,53 @@
+import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { moveCharges } from '@zoltpos/terminals/card-charges'
+import { deletedItemIds } from './deletions'
+import { mergedInto } from './merged'
+import { type Order, type OrderLine, orderById } from './order'
+import { recalcOrderTotal } from './totals'
+import { paymentsOn, writePayments } from './waiting-payments'
+
+// Somebody adds a coffee to a table while another till takes its money, or puts it on the bill of the next table.
+
+/** All lines that this till knows of an order, also those that were taken off it, or are on another bill since. */
+export function linesKnownOf(db: Db, orderId: string): string[] {
+  const order = orderById(db, orderId)
+  const into = order && mergedInto(order)
+  const lines = db.prepare<{ id: string }>('SELECT id FROM order_items WHERE order_id = ?').all(orderId)
+  return [
+    ...lines.map(({ id }) => id),
+    ...deletedItemIds(db, orderId),
+    ...(into ? linesKnownOf(db, into) : []),
+  ]
+}
+
+/**
+ * What whoever ended the order didn't know of is a bill of its own, on the same table: nobody has paid for it. Money that
+ * waits here goes along. Answers the new order; null when there is nothing for it.
+ */
+export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[]): KeptOrder | null {
+  const lines = tx
+    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid')
+    .all(order.id)
+    .filter((line) => !known.includes(line.id))
+  if (!lines.length) return null
+  const id = randomUUID()
+  const { type, table_id, staff_id, guests, price_list, training } = order
+  insertRow<Partial<Order>>(tx, 'orders', {
+    ...{ id, type, table_id, staff_id, guests, price_list, training },
+    status: 'in-progress',
+  })
+  for (const line of lines) tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(id, line.id)
+  writePayments(tx, id, paymentsOn(order))
+  writePayments(tx, order.id, [])
+  moveCharges(tx, order.id, id)
+  recalcOrderTotal(tx, id)
+  recalcOrderTotal(tx, order.id)
+  return { id, lines }
+}
+
+export interface KeptOrder {
+  id: string
+  lines: OrderLine[]
+}
