@@ -44,7 +44,7 @@ export const TicketRefs = ({ refs, children }: TicketRefsProps) => (
     {refs.filter(Boolean).map((ref) => (
       <span
         key={String(ref)}
-        className="rounded bg-foreground/7 px-1.5 py-0.5 text-sm font-medium text-muted-foreground"
+        className="rounded bg-foreground/7 px-1.5 py-0.5 text-sm font-medium text-foreground/80"
       >
         {ref}
       </span>
