@@ -65,6 +65,8 @@ function wireTill() {
   }
   speak()
   close()
+  // A page that was reloaded took the article's card with it; the customer would see nothing else any more.
+  updateCustomerDisplay({ product_info: null })
   void showBranding()
   const ends = [
     tellLanguage(),

@@ -22,7 +22,7 @@ export function SidePanel({ version }: { version: string }) {
         </span>
         <div>
           <p className="text-xl font-bold tracking-tight">{t('login.title')}</p>
-          <p className="text-sm text-muted-foreground">{t('login.subtitle')}</p>
+          <p className="text-sm text-muted-foreground low:hidden">{t('login.subtitle')}</p>
         </div>
         {version && (
           <p className="ml-auto self-start whitespace-nowrap text-xs text-muted-foreground">
