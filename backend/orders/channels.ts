@@ -29,6 +29,7 @@ import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-se
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { splitState } from '@zoltpos/pos-services/orders/paid'
+import { paidThere } from '@zoltpos/pos-services/orders/paid-there'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
@@ -48,6 +49,7 @@ export const orderChannels = (till: Till) => ({
     duplicateOrder(till, ask),
   'db:orders:split-state': (orderId: string) => splitState(till.db, orderId),
   'db:orders:money-taken': (orderId: string) => moneyTaken(till.db, orderId),
+  'db:orders:paid-there': (orderId: string) => paidThere(till, orderId),
   'db:orders:add-payment': (orderId: string, line: PaymentLine) => addPayment(till, orderId, line),
   'db:orders:give-back': (orderId: string, ask?: Parameters<typeof giveBackSurplus>[2]) =>
     giveBackSurplus(till, orderId, ask),

@@ -1,4 +1,5 @@
 import { noteTrail } from '@zoltpos/local-db/errands'
+import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { chargeFor, declineCharges } from '@zoltpos/terminals/card-charges'
 import { noPeers } from '@zoltpos/till/peers'
@@ -252,5 +253,9 @@ test('what a guest has paid at another till is not taken here too', async () => 
   const shop = openCounter({ peers: { ...noPeers, claim } })
   shop.order('o1', [{ unit_price: 20 }])
   expect(await shop.pay('o1', 20)).toEqual({ ok: false, reason: 'money_elsewhere', due: 5 })
+  expect(await shop.orders['db:orders:paid-there']('o1')).toBe(5)
+  const charge = async () => 'charged'
+  expect(await chargeOnce(shop.till, 'o1', 1501, charge)).toEqual({ ok: false, code: 'PAID_ELSEWHERE' })
+  expect(await chargeOnce(shop.till, 'o1', 1500, charge)).toBe('charged')
   written(await shop.pay('o1', 10, { split_paid_slices: 1 }))
 })

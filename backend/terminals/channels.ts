@@ -1,3 +1,4 @@
+import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
 import {
   type CardAnswer,
@@ -28,7 +29,8 @@ export const terminalChannels = (till: Till) => {
     /** A card was charged elsewhere for an order of this till: the kiosk did, before the order came here. */
     'payterm:charged': (orderId: string, cents: number, card: Pick<CardAnswer, 'cardLabel' | 'cardType'>) =>
       noteCharge(till, orderId, cents, card),
-    'viva:pay': (cents: number, orderId: string | null) => viva.pay(cents, orderId),
+    'viva:pay': (cents: number, orderId: string | null) =>
+      chargeOnce(till, orderId, cents, () => viva.pay(cents, orderId)),
     'viva:resume': (orderId: string) => viva.resume(orderId),
     'viva:abort': () => viva.abort(),
     'viva:config:get': () => viva.config(),
@@ -43,5 +45,7 @@ function payByCaisseAp(till: Till, cents: number, kind: 'debit' | 'refund', orde
   }
   const pay = () => payOnTerminal(terminalConfig(settings), cents, kind, clock)
   if (!orderId || kind !== 'debit') return pay()
-  return chargeFor(till, orderId, cents, (errand) => chargeUnseen(till, errand, pay))
+  return chargeOnce(till, orderId, cents, () =>
+    chargeFor(till, orderId, cents, (errand) => chargeUnseen(till, errand, pay)),
+  )
 }

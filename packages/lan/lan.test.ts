@@ -11,6 +11,7 @@ import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { chargeFor } from '@zoltpos/terminals/card-charges'
 import { afterEach, expect, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
 import { createPeerPoll, startLanPeer } from './peers/poll'
@@ -178,11 +179,16 @@ test('of two tills that take the same payment at the same moment, one goes on', 
   const later = await claim(other)
   expect(later).toMatchObject({ ok: true, copies: [{ order_id: 'order-1' }, { order_id: 'order-1' }] })
   if (later.ok) later.end()
-  // What a guest has paid there, and waits for its receipt, is told with it.
+  // What a guest has paid there, and waits for its receipt, is told with it, and what his card is paying.
   const prepaid = JSON.stringify([{ media: 'card', amount: 4 }])
   tills[payer]!.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = ?').run(prepaid))
+  let refuse = () => {}
+  const terminal = () => new Promise<{ ok: false }>((done) => (refuse = () => done({ ok: false })))
+  const charging = chargeFor(tills[payer]!.till, 'order-1', 300, terminal)
   const told = await claim(other)
-  expect(told.ok && told.copies).toContainEqual(expect.objectContaining({ waiting: 4 }))
+  expect(told.ok && told.copies).toContainEqual(expect.objectContaining({ waiting: 7 }))
+  refuse()
+  await charging
   if (told.ok) told.end()
   tills[payer]!.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = NULL').run())
 

@@ -5,7 +5,6 @@ import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/errands'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
-import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
@@ -14,6 +13,7 @@ import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/due'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { paidTwice } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
+import { waitingThere } from '@zoltpos/pos-services/orders/paid-there'
 import { countsOnGone } from '@zoltpos/pos-services/orders/waiting-payments'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -93,7 +93,7 @@ async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict 
 
 /** A guest has paid a part at another till, where it waits for the receipt: taken here too, nobody would give it back. */
 function paidThere(copies: object[], { total }: CheckedSale, due: number): SaleRefusal | null {
-  const waiting = r2(copies.reduce((sum, copy) => sum + numberOf(fieldsOf(copy).waiting), 0))
+  const waiting = waitingThere(copies)
   return waiting > Math.max(0, r2(due - total))
     ? { ok: false, reason: 'money_elsewhere', due: waiting }
     : null

@@ -120,6 +120,10 @@ const running = perTill(() => new Map<string, { cents: number; answer: Promise<C
 /** A terminal is still at work on it, also when the page that asked for it is gone. */
 export const isCharging = (till: { db: Store }, orderId: string) => running(till).has(orderId)
 
+/** What a card is being charged at this moment, in euros. */
+export const chargingNow = (till: { db: Store }, orderId: string) =>
+  (running(till).get(orderId)?.cents ?? 0) / 100
+
 /**
  * Has a terminal charge a card for an order. Asked again for the same amount, before the order or a receipt holds it, it
  * is the same card: a page that was loaded again hears the answer that its predecessor was waiting for.

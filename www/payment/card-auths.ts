@@ -89,4 +89,4 @@ export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: 
 
 /** Nothing was charged: the terminal may be asked again. */
 export const isRetryableTerminalCode = (code: unknown): boolean =>
-  code === 'DECLINED' || code === 'BUSY' || code === 'TERMINAL_ERROR'
+  code === 'DECLINED' || code === 'BUSY' || code === 'PAID_ELSEWHERE' || code === 'TERMINAL_ERROR'

@@ -5,6 +5,7 @@ import { forgetCardAuth, getCardAuth } from '../payment/card-auths'
 import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { oneAtATime } from '../shell/turns'
+import { uiError } from '../state/dialogs'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { afterSaves, persistAllNewItems, writeCart } from './cart/saving'
@@ -13,6 +14,7 @@ import { openCounterOrder } from './counter-order'
 import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { tell } from './message'
+import { isAvoirLine } from './sale'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 import { findCoupon } from './tenders/coupons'
 
@@ -156,6 +158,8 @@ export async function reloadCart(context: string): Promise<boolean> {
 /** Saves, reads again, says when the amount changed, then opens the payment dialog. */
 export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise<void> => {
   if (dialogData('payment')) return
+  // Before a card is charged for a bill that these lines lower.
+  if (cart().items.some(isAvoirLine)) return void uiError(translator.t('pos.avoir.close_first'))
   // What was rung up without an order gets one.
   if (!cart().orderId && cart().items.length) await persistAllNewItems()
   if (cart().orderId) {
@@ -166,7 +170,16 @@ export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise
       tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
   }
   openDialog('payment', { presetMediaLabel })
+  void sayPaidThere()
 })
+
+/** Before the guest looks for money: what waits for its receipt at another till isn't on this bill. */
+async function sayPaidThere() {
+  const { orderId } = cart()
+  const paid = orderId ? await api.invoke('db:orders:paid-there', orderId).catch(() => 0) : 0
+  if (paid > 0 && cart().orderId === orderId && dialogData('payment'))
+    void uiError(translator.t('tables.money_elsewhere', { amount: formatMoney(paid) }))
+}
 
 export async function openSplit(): Promise<void> {
   await persistAllNewItems()

@@ -139,6 +139,9 @@ describe('ringing up', () => {
     prepareVisit()
     await reloadCart('test')
     expect(cart().items.every(isAvoirLine)).toBe(true)
+    // Nothing is charged for a bill that they lower.
+    await openPayment()
+    expect(openDialogs()).toEqual([])
   })
 
   test.each([

@@ -1,5 +1,6 @@
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
@@ -7,6 +8,7 @@ import { orderById } from '@zoltpos/pos-services/orders/order'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import { chargingNow } from '@zoltpos/terminals/card-charges'
 import type { Claim } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
@@ -91,10 +93,10 @@ export function createOrderClaims(
 const isPaidHere = (db: Db, orderId: string, now: number): boolean =>
   hasValidReceipt(db, orderId) && stillDue(db, orderId, now) <= 0
 
-function copyOf(db: Db, orderId: string): object | undefined {
+function copyOf(db: Store, orderId: string): object | undefined {
   const order = orderById(db, orderId)
   if (!order || hasEnded(order.status)) return undefined
   const { type, table_id, guests } = order
-  const waiting = moneyTaken(db, orderId)?.toHandBack
+  const waiting = r2((moneyTaken(db, orderId)?.toHandBack ?? 0) + chargingNow({ db }, orderId))
   return { order_id: orderId, type, table_id, guests, waiting, ...peerOrderSnapshot(db, orderId) }
 }

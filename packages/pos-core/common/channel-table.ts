@@ -170,6 +170,7 @@ export const CHANNELS = {
   'db:orders:resend': { generic: true, member: 'resendKitchen', alone: () => ({ ok: true, resent: 0 }) },
   'db:orders:split-state': { generic: true },
   'db:orders:money-taken': { generic: true },
+  'db:orders:paid-there': { generic: true },
   'db:orders:add-payment': { generic: true },
   'db:orders:give-back': { generic: true },
   'db:orders:set-coupon': { generic: true },

@@ -2,7 +2,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { ActiveStatus } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
-import { isCharging, openCharge } from '@zoltpos/terminals/card-charges'
+import { chargingNow } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
@@ -69,7 +69,8 @@ export function cancelRefusal(
   order: Order | undefined,
 ): CancelRefusal | null {
   if (order?.status === 'closed' || order?.status === 'refunded') return { ok: false, reason: 'order_ended' }
-  const amount = order && order.status !== 'cancelled' ? amountPaid(db, order) + cardAtWork(till, order) : 0
+  const amount =
+    order && order.status !== 'cancelled' ? amountPaid(db, order) + chargingNow(till, order.id) : 0
   return amount > 0 ? { ok: false, reason: 'has_payments', amount } : null
 }
 
@@ -77,10 +78,6 @@ function amountPaid(db: Db, { id }: Order): number {
   const { receipts = 0, toHandBack = 0 } = moneyTaken(db, id) ?? {}
   return receipts + toHandBack
 }
-
-/** What a terminal charges a card for at this moment. */
-const cardAtWork = (till: Pick<Till, 'db'>, { id }: Order): number =>
-  isCharging(till, id) ? (openCharge(till.db, id)?.cents ?? 0) / 100 : 0
 
 /** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
 export function cancelAbandonedOrders(till: Till) {

@@ -1,5 +1,6 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { r2 } from '@zoltpos/pos-core/money'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -37,7 +38,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
   const unit = product.weight_unit || 'kg'
   const weight = thousandthsOf(typed) / 1000
   const pieces = line ? 1 : (pendingQty ?? 1)
-  const total = r2(weight * pieces * price)
+  const total = r2(toThousandths(weight * pieces) * price)
   const read = async () => {
     setReading(true)
     const found = await readScale()

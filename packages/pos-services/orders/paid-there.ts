@@ -1,0 +1,51 @@
+import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { sumPayments } from '@zoltpos/pos-core/payments'
+import { openCharge } from '@zoltpos/terminals/card-charges'
+import type { Till } from '@zoltpos/till/till'
+import { claimOrder } from './claim'
+import { stillDue } from './due'
+import { moneyTaken } from './money-taken'
+import { inTurnOfOrders } from './turn'
+
+/** What guests have paid at other tills, where it waits for its receipt; `copies` are the order as those have it. */
+export const waitingThere = (copies: readonly object[]): number =>
+  r2(copies.reduce((sum, copy) => sum + numberOf(fieldsOf(copy).waiting), 0))
+
+/** The same, for whoever is about to ask a guest for money. */
+export const paidThere = (till: Till, orderId: string): Promise<number> =>
+  inTurnOfOrders(till, [orderId], async () => {
+    const claim = await claimOrder(till, orderId)
+    if (!claim.ok) return 0
+    claim.end()
+    return waitingThere(claim.copies)
+  })
+
+/**
+ * A card can't be asked for its money back as simply as it gave it: it isn't charged for what was paid at another till.
+ * One that may have paid already is only asked about.
+ */
+export async function chargeOnce<A>(
+  till: Till,
+  orderId: string | null,
+  cents: number,
+  charge: () => Promise<A>,
+) {
+  if (!orderId || !moneyTaken(till.db, orderId) || openCharge(till.db, orderId)) return charge()
+  const { answer } = await inTurnOfOrders(till, [orderId], async () => {
+    const claim = await claimOrder(till, orderId)
+    if (!claim.ok) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
+    try {
+      const left = stillDue(till.db, orderId, till.clock.now(), { cash_rounding: 0 })
+      const own = sumPayments(moneyTaken(till.db, orderId)?.payments ?? [])
+      const waiting = waitingThere(claim.copies)
+      if (waiting > Math.max(0, r2(left - own - cents / 100)))
+        return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
+      // From here on the others hear of it; nobody waits for the guest.
+      return { answer: charge() }
+    } finally {
+      claim.end()
+    }
+  })
+  return answer
+}
