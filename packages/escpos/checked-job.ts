@@ -1,5 +1,6 @@
 import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { pause } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import { type Fault, faultOf, paperNearEnd, processIdRequest, QUERIES } from './status'
 import type { StatusReader } from './status-reader'
@@ -73,10 +74,9 @@ async function print(
   isOver: () => boolean,
 ): Promise<CheckedResult> {
   const { preStatusMs, confirmMs, pollMs } = { ...TIMES, ...times }
-  const pause = (ms: number) => new Promise<void>((done) => clock.after(ms, done))
   const answersWithin = async (ms: number) => {
     const end = clock.now() + ms
-    while (!reader.idle() && msLeft(end, ms, clock.now()) > 0 && !isOver()) await pause(25)
+    while (!reader.idle() && msLeft(end, ms, clock.now()) > 0 && !isOver()) await pause(clock, 25)
   }
   /** One reading may be an answer that came late; only a second one counts. */
   const confirmedFault = async (): Promise<Fault | null> => {
@@ -107,7 +107,7 @@ async function print(
   const writtenAt = clock.now()
   let healthySince: number | null = null
   while (!isOver()) {
-    await pause(pollMs - LOOK_MS)
+    await pause(clock, pollMs - LOOK_MS)
     const isProcessed = reader.processed === jobId
     if (isProcessed) {
       reader.ask(2, 3, 4)
@@ -127,7 +127,7 @@ async function print(
     }
     const answered = reader.answered
     reader.ask(2, 3, 4)
-    await pause(LOOK_MS)
+    await pause(clock, LOOK_MS)
     if (reader.processed === jobId || faultOf(reader.state)) continue
     // A printer that fell silent isn't healthy any more.
     healthySince = reader.answered > answered ? (healthySince ?? clock.now()) : null

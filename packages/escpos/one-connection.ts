@@ -1,5 +1,6 @@
 import type { Socket } from 'node:net'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { pause } from '@zoltpos/runtime/clock'
 import { within } from '@zoltpos/runtime/within'
 import { type CheckedResult, type JobTimes, runChecked } from './checked-job'
 import { faultOf, QUERIES, type Status } from './status'
@@ -32,7 +33,7 @@ export async function readStatusOnce(
   const askAll = async () => {
     reader.state = {}
     reader.ask(...QUERIES)
-    while (!reader.idle()) await new Promise<void>((done) => clock.after(50, done))
+    while (!reader.idle()) await pause(clock, 50)
   }
   await within(clock, waitMs, Promise.race([askAll(), closed]))
   // A single reading of a fault may be an answer that came late.

@@ -8,6 +8,8 @@ export interface Clock {
 
 export type Stop = () => void
 
+export const pause = (clock: Clock, ms: number) => new Promise<void>((done) => void clock.after(ms, done))
+
 export const systemClock: Clock = {
   now: () => Date.now(),
   after(ms, step) {

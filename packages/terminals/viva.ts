@@ -4,6 +4,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { pause } from '@zoltpos/runtime/clock'
 import { bodyOf, LONGEST_ANSWER } from '@zoltpos/runtime/requests'
 import type { Till } from '@zoltpos/till/till'
 import {
@@ -243,7 +244,7 @@ async function follow(
 ): Promise<VivaOutcome> {
   const end = clock.now() + LIMIT_MS
   while (clock.now() < end) {
-    await new Promise<void>((done) => clock.after(POLL_MS, done))
+    await pause(clock, POLL_MS)
     const reply = await ask('GET', pathOf(session)).catch(() => null)
     const outcome = reply && outcomeOf(reply, session.cents)
     if (!outcome) continue

@@ -1,5 +1,6 @@
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { pause } from '@zoltpos/runtime/clock'
 
 export interface PeerAnswer {
   ok: boolean
@@ -45,7 +46,7 @@ export async function claimWhenFree(
   for (let tries = 1; ; tries++) {
     const claim = await peers.claim(id)
     if (claim.ok || claim.reason !== 'busy' || tries === TRIES) return claim
-    await new Promise<void>((next) => clock.after(AGAIN_MS, next))
+    await pause(clock, AGAIN_MS)
   }
 }
 

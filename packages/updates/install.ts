@@ -1,4 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { pause } from '@zoltpos/runtime/clock'
 import { fileSha256 } from './download'
 import { handOver } from './hand-over'
 import { releaseSignatureRequired, verifyReleaseSignature } from './release'
@@ -23,7 +24,7 @@ export async function install(updates: Updates, version: string, countdown = 10)
     const served = () => [...openOrders(db)].some((order) => !before.has(order))
     for (let left = countdown; left > 0; left--) {
       news.tell({ phase: 'installing', version, countdown: left })
-      await pause(updates, SECOND)
+      await pause(updates.clock, SECOND)
       if (served()) return postponed(updates, version)
     }
     news.tell({ phase: 'installing', version, countdown: 0 })
@@ -47,12 +48,10 @@ export async function install(updates: Updates, version: string, countdown = 10)
   }
 }
 
-const pause = ({ clock }: Updates, ms: number) => new Promise<void>((next) => clock.after(ms, next))
-
 async function untilQuiet(updates: Updates): Promise<boolean> {
   for (let waited = 0; !updates.platform.quiet(); waited += LOOK_MS) {
     if (waited >= QUIET_WITHIN_MS) return false
-    await pause(updates, LOOK_MS)
+    await pause(updates.clock, LOOK_MS)
   }
   return true
 }

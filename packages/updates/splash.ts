@@ -2,6 +2,7 @@ import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fieldsOf, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { pause } from '@zoltpos/runtime/clock'
 import { SPLASH_SCRIPT } from './splash-script'
 import { discard } from './staged'
 import type { Updates } from './updates'
@@ -63,7 +64,7 @@ export async function launchUpdateSplash(
     return false
   }
   for (let look = 0; look < LOOKS; look++) {
-    await new Promise<void>((next) => clock.after(LOOK_MS, next))
+    await pause(clock, LOOK_MS)
     if (!existsSync(ready)) continue
     discard(ready)
     return true

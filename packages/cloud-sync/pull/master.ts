@@ -1,5 +1,6 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { pause } from '@zoltpos/runtime/clock'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -110,7 +111,7 @@ async function fetchMasterPage(
     if (answer.ok) return fieldsOf(answer.json)
     log.warn('[cloud] master page failed:', answer.reason)
     if (attempt === 3 || !mayPass(answer)) return { ...failed(reasonOf(answer)), failed: true }
-    await new Promise<void>((next) => void clock.after(attempt * SECOND, next))
+    await pause(clock, attempt * SECOND)
   }
 }
 

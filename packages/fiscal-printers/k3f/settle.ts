@@ -2,6 +2,7 @@ import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { localStamp } from '@zoltpos/pos-core/time'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { pause } from '@zoltpos/runtime/clock'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
 import { line3301 } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
@@ -76,7 +77,7 @@ export async function clearPrinter(
       return
     }
     seen = now
-    await new Promise<void>((done) => void clock.after(LEFT_BEHIND_MS, done))
+    await pause(clock, LEFT_BEHIND_MS)
   }
 }
 
