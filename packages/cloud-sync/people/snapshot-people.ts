@@ -19,13 +19,7 @@ import type { Till } from '@zoltpos/till/till'
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
 
-const CUSTOMER_COLUMNS =
-  'id name phone email address notes language vat loyalty_points loyalty_card active receipt_pref national_id sdi_code pec street_number cap city province country'.split(
-    ' ',
-  )
 const FIND_CUSTOMER = 'SELECT * FROM customers WHERE id = ?'
-const UPSERT_CUSTOMER = `INSERT INTO customers (${CUSTOMER_COLUMNS}) VALUES (${CUSTOMER_COLUMNS.map(() => '?')})
-  ON CONFLICT(id) DO UPDATE SET ${CUSTOMER_COLUMNS.slice(1).map((column) => `${column} = excluded.${column}`)}`
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
@@ -40,10 +34,7 @@ function writeCustomer(tx: Tx, item: Fields, country: string) {
   const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
   const row = customerRow(item, known, country)
   if (isKnownCustomer(row, known)) return
-  const loyalty_card = freeCard(tx, row.id, row.loyalty_card)
-  tx.prepare(UPSERT_CUSTOMER).run(
-    ...CUSTOMER_COLUMNS.map((column) => ({ ...row, loyalty_card })[column as keyof typeof row]),
-  )
+  upsertRow(tx, 'customers', { ...row, loyalty_card: freeCard(tx, row.id, row.loyalty_card) })
 }
 
 /** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
@@ -58,7 +49,7 @@ export function isCustomerNews(db: Db) {
 
 const isKnownCustomer = (row: Row, known: Row | undefined) =>
   known !== undefined &&
-  (known.pending_push === 1 || CUSTOMER_COLUMNS.every((column) => row[column] === known[column]))
+  (known.pending_push === 1 || Object.entries(row).every(([column, value]) => value === known[column]))
 
 /** What an older back office leaves out keeps the value that the till has. */
 function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
