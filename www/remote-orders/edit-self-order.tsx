@@ -1,4 +1,5 @@
 import type { SelfOrder, WebLine } from '@zoltpos/cloud-sync/orders/incoming'
+import { matchesSearch } from '@zoltpos/pos-core/catalog'
 import type { ListedProduct } from '@zoltpos/pos-services/catalogue/products'
 import { Minus, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -104,9 +105,9 @@ function ProductSearch({ onPick }: { onPick: (product: ListedProduct) => void })
   useEffect(() => {
     api.getProducts().then(setProducts, () => {})
   }, [])
-  const wanted = search.trim().toLowerCase()
+  const wanted = search.trim()
   const found = wanted
-    ? products.filter(({ name }) => name.toLowerCase().includes(wanted)).slice(0, MOST_FOUND)
+    ? products.filter((product) => matchesSearch(product, wanted)).slice(0, MOST_FOUND)
     : []
   return (
     <Field label={t('selforder.add_product')} className="mt-4">
