@@ -137,8 +137,9 @@ export function cardPayment({ payable, card, show, media, record, finish, keep, 
     /** What was charged for this bill before the payment was opened. */
     async recall() {
       const open = await openCharge()
-      if (open && !card() && !getCardAuth(orderId)) await takeUp(open)
-      else if (!card() && getCardAuth(orderId)) await keep()
+      if (card()) return
+      if (getCardAuth(orderId)) await keep()
+      else if (open) await takeUp(open)
     },
     /** The cashier saw the card accepted. */
     accept() {
@@ -146,11 +147,9 @@ export function cardPayment({ payable, card, show, media, record, finish, keep, 
       if (now?.step !== 'manual' || now.refused) return
       const { approved, kind, cents } = now
       void working(async () => {
-        const byHand = async () => ({
-          at: await chargedAt(cents),
-          ...(kind === 'meal' && { media: 'meal_voucher' as const }),
-        })
-        await paid(now, approved ?? (await byHand()), Boolean(approved))
+        if (approved) return paid(now, approved, true)
+        const at = await chargedAt(cents)
+        return paid(now, kind === 'meal' ? { at, media: 'meal_voucher' } : { at }, false)
       })
     },
     /** Nothing was paid: back to the bill. */
