@@ -1,3 +1,4 @@
+import { pad2 } from '@zoltpos/pos-core/time'
 import { type ReactNode, useEffect, useLayoutEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
@@ -139,9 +140,8 @@ function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: stri
 
 function Clock() {
   const now = new Date(useNow(CLOCK_MS))
-  const two = (n: number) => String(n).padStart(2, '0')
-  const date = `${two(now.getDate())}/${two(now.getMonth() + 1)}/${now.getFullYear()}`
-  return <span>{`${date} ${two(now.getHours())}:${two(now.getMinutes())}`}</span>
+  const date = `${pad2(now.getDate())}/${pad2(now.getMonth() + 1)}/${now.getFullYear()}`
+  return <span>{`${date} ${pad2(now.getHours())}:${pad2(now.getMinutes())}`}</span>
 }
 
 /** Kept between two bars, so that a change of page shows no dashes. */

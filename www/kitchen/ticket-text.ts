@@ -1,4 +1,5 @@
 import type { KdsTicket } from '@zoltpos/pos-core/kitchen-display'
+import { pad2 } from '@zoltpos/pos-core/time'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
 
@@ -78,6 +79,5 @@ export const ageLevel = (minutes: number): AgeLevel =>
 export function ageText(ageMs: number): string {
   const minutes = Math.floor(ageMs / 60_000)
   if (minutes < 60) return `${minutes} ${translator.t('kds.minutes_short')}`
-  const rest = String(minutes % 60).padStart(2, '0')
-  return `${Math.floor(minutes / 60)}:${rest} ${translator.t('kds.hours_short')}`
+  return `${Math.floor(minutes / 60)}:${pad2(minutes % 60)} ${translator.t('kds.hours_short')}`
 }

@@ -1,7 +1,6 @@
 import type { OnMenu } from '@zoltpos/cloud-sync/orders/remote-orders'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { articleName } from '../format/article-name'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { Button } from '../ui/button'
@@ -124,11 +123,11 @@ export function DeliveryAvailabilityDialog({ onClose }: { onClose: () => void })
         {found.map((product) => (
           <li key={product.id} className="flex flex-wrap items-center gap-3 border-b py-2 last:border-0">
             <span className="min-w-40 flex-1">
-              <span className="block font-medium">{articleName(product)}</span>
+              <span className="block font-medium">{product.name}</span>
               <span className="text-sm text-muted-foreground">{product.category}</span>
             </span>
             <Segmented<Status>
-              label={articleName(product)}
+              label={product.name}
               value={statusOf(product)}
               onChange={(status) => setEdits({ ...edits, [product.id]: status })}
               options={(Object.keys(STATUSES) as Status[]).map((value) => ({

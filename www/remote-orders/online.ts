@@ -1,6 +1,7 @@
 import type { OnlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import { r2 } from '@zoltpos/pos-core/money'
+import { localStamp } from '@zoltpos/pos-core/time'
 import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -89,14 +90,9 @@ async function newEntry({ id, items: lines, note }: OnlineOrder, pickupAt: strin
   return newIntakeEntry({ source: 'online', id, items, note: note ?? '', resolveAction, pickupAt })
 }
 
-const two = (part: number) => String(part).padStart(2, '0')
-
-export function laterPickup(pickup: string, minutes: number): string {
-  const at = new Date(pickup.replace(' ', 'T'))
-  at.setMinutes(at.getMinutes() + minutes)
-  const day = `${at.getFullYear()}-${two(at.getMonth() + 1)}-${two(at.getDate())}`
-  return `${day} ${two(at.getHours())}:${two(at.getMinutes())}`
-}
+/** Without the seconds, as the back office takes it. */
+export const laterPickup = (pickup: string, minutes: number): string =>
+  localStamp(Date.parse(pickup.replace(' ', 'T')) + minutes * 60_000).slice(0, 16)
 
 export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
   const pickup_time = laterPickup(order.pickup_at, minutes)

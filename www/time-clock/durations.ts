@@ -1,9 +1,10 @@
+import { pad2 } from '@zoltpos/pos-core/time'
 import type { WorkPeriod } from '@zoltpos/pos-services/timeclock/periods'
 import { parseServerTimestamp } from '../format/time'
 
 const parts = (seconds: number) => {
   const minutes = Math.floor(Math.max(0, Math.floor(seconds || 0)) / 60)
-  return [Math.floor(minutes / 60), String(minutes % 60).padStart(2, '0')] as const
+  return [Math.floor(minutes / 60), pad2(minutes % 60)] as const
 }
 
 /** "1h 02m" */

@@ -1,5 +1,5 @@
 import { type Fields, textOf } from '@zoltpos/pos-core/fields'
-import { localStamp } from '@zoltpos/pos-core/time'
+import { localStamp, pad2 } from '@zoltpos/pos-core/time'
 
 // When a guest may book, and what a booking must say. Times are the shop's own, compared as texts.
 
@@ -66,8 +66,7 @@ export function validateBooking(
   }
 }
 
-const clockText = (minute: number) =>
-  `${String(Math.floor(minute / 60)).padStart(2, '0')}:${String(minute % 60).padStart(2, '0')}:00`
+const clockText = (minute: number) => `${pad2(Math.floor(minute / 60))}:${pad2(minute % 60)}:00`
 
 export interface Busy {
   start_at: string
