@@ -1,4 +1,5 @@
 import type { Tx } from '../store'
+import { ensureRevisions } from './revisions'
 import { carryOverSigned } from './signed-tables'
 import { addMissingColumns } from './version'
 
@@ -291,44 +292,6 @@ function ensureJournalQueue(tx: Tx) {
      END`,
     `CREATE TRIGGER fdm_events_sent AFTER INSERT ON fdm_events_cloud BEGIN
        DELETE FROM fdm_events_waiting WHERE event_id = NEW.event_id;
-     END`,
-  ]) {
-    tx.prepare(sql).run()
-  }
-}
-
-/** What tills that share an order tell each other of a line, and of the order beside its lines. */
-const SHARED_OF_LINE = `order_id, product_name, qty, unit_price, vat_rate, notes, course, status, discount_type,
-  discount_value, variant_id, parent_item_id`
-const SHARED_OF_ORDER = 'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed'
-
-/**
- * Two tills serve one table, and no two clocks agree: a counter tells which of two copies of a line is the newer one. It
- * goes up by itself, whoever writes. An order's own counter is ahead of all of its lines; what a till takes over from
- * another one keeps the number that it has there.
- */
-function ensureRevisions(tx: Tx) {
-  addMissingColumns(tx, 'orders', [
-    'revision INTEGER NOT NULL DEFAULT 0',
-    'terms_revision INTEGER NOT NULL DEFAULT 0',
-  ])
-  addMissingColumns(tx, 'order_items', ['revision INTEGER NOT NULL DEFAULT 0'])
-  const of = (row: string, columns: string) => `(${columns.replace(/\w+/g, `${row}.$&`)})`
-  const changed = (columns: string) => `${of('NEW', columns)} IS NOT ${of('OLD', columns)}`
-  const raise = (past: string) => `
-    UPDATE orders SET revision = MAX(revision, ${past}) + 1 WHERE id = NEW.order_id;
-    UPDATE order_items SET revision = (SELECT revision FROM orders WHERE id = NEW.order_id) WHERE id = NEW.id;`
-  for (const sql of [
-    `CREATE TRIGGER IF NOT EXISTS order_line_added AFTER INSERT ON order_items
-     WHEN NEW.revision = 0 BEGIN ${raise('0')} END`,
-    `CREATE TRIGGER IF NOT EXISTS order_line_changed AFTER UPDATE OF ${SHARED_OF_LINE} ON order_items
-     WHEN NEW.revision = OLD.revision AND ${changed(SHARED_OF_LINE)} BEGIN ${raise('OLD.revision')} END`,
-    `CREATE TRIGGER IF NOT EXISTS order_line_removed AFTER DELETE ON order_items BEGIN
-       UPDATE orders SET revision = revision + 1 WHERE id = OLD.order_id;
-     END`,
-    `CREATE TRIGGER IF NOT EXISTS order_terms_changed AFTER UPDATE OF ${SHARED_OF_ORDER} ON orders
-     WHEN NEW.terms_revision = OLD.terms_revision AND ${changed(SHARED_OF_ORDER)} BEGIN
-       UPDATE orders SET revision = revision + 1, terms_revision = revision + 1 WHERE id = NEW.id;
      END`,
   ]) {
     tx.prepare(sql).run()
