@@ -56,9 +56,8 @@ export function formatFiscalError(code: unknown, message?: string | null): strin
   if (isFiscalErrorCode(code)) return knownFiscalErrorText(code, message)
   const trouble = troubleOf(message)
   if (trouble === 'no_answer') return translator.t('fiscal_errors.module_silent')
-  return (
-    (trouble && asSentence(readable(message))) || readable(message) || translator.t('fiscal_errors.generic')
-  )
+  const text = readable(message)
+  return trouble ? asSentence(text) : text || translator.t('fiscal_errors.generic')
 }
 
 /** The same words are the end of other sentences. */
