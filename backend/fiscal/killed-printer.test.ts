@@ -6,17 +6,17 @@ import { handClock } from '@zoltpos/runtime/clock'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { openK3f } from '../../tools/devices/fiscal/testing'
 import { openCounter } from '../receipts/testing'
-import { mortalProcesses, saveAs } from './mortal-process'
+import { mortalProcesses } from './mortal-process'
 import { startMortalTill } from './mortal-till'
 
-let mortal: Awaited<ReturnType<typeof mortalProcesses>>
+let mortal: ReturnType<typeof mortalProcesses>
 const fileOf = (name: string) => join(mortal.folder, `${name}.db`)
 
-beforeAll(async () => {
-  mortal = await mortalProcesses('italian')
+beforeAll(() => {
+  mortal = mortalProcesses('italian')
   const counter = openCounter()
   for (const order of ['o1', 'o2']) counter.order(order, [{ vat_rate: 10 }])
-  saveAs(counter, fileOf('base'))
+  counter.saveAs(fileOf('base'))
 })
 afterAll(() => mortal.close())
 

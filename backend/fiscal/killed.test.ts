@@ -6,15 +6,15 @@ import Database from 'better-sqlite3-multiple-ciphers'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type DemoFdm, startFdm } from '../../tools/fdm/module'
 import { openCounter } from '../receipts/testing'
-import { mortalProcesses, saveAs } from './mortal-process'
+import { mortalProcesses } from './mortal-process'
 import { startMortalTill } from './mortal-till'
 import { belgianSide, CASHIER, connectToFdm } from './testing'
 
-let mortal: Awaited<ReturnType<typeof mortalProcesses>>
+let mortal: ReturnType<typeof mortalProcesses>
 const fileOf = (name: string) => join(mortal.folder, `${name}.db`)
 
-beforeAll(async () => {
-  mortal = await mortalProcesses('belgian')
+beforeAll(() => {
+  mortal = mortalProcesses('belgian')
   const counter = openCounter()
   const { run, order } = counter
   run("UPDATE merchant_tax_profile SET country = 'BE'")
@@ -22,7 +22,7 @@ beforeAll(async () => {
   order('o1', [{}], { table_id: 't4' })
   order('o2', [{ product_id: 'beer', unit_price: 10, vat_rate: 21 }])
   order('o3', [{ product_id: 'bag', unit_price: 10, vat_rate: 21 }])
-  saveAs(counter, fileOf('base'))
+  counter.saveAs(fileOf('base'))
 })
 afterAll(() => mortal.close())
 

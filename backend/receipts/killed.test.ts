@@ -1,38 +1,24 @@
 import { execFile } from 'node:child_process'
-import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Tx } from '@zoltpos/local-db/store'
+import { bundle } from '@zoltpos/local-db/file/fixtures'
 import { storeSale } from '@zoltpos/receipt/testing'
 import Database from 'better-sqlite3-multiple-ciphers'
-import { build } from 'esbuild'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Act, startAndAct } from './mortal-till'
 import { openCounter } from './testing'
 
 const folder = mkdtempSync(join(tmpdir(), 'zolt-killed-'))
-// Inside the project, so that the script finds the native modules.
-const script = join(import.meta.dirname, '../../node_modules/.cache/zoltpos/mortal-till.mjs')
+let script: string
 
-beforeAll(async () => {
-  mkdirSync(join(script, '..'), { recursive: true })
-  await build({
-    entryPoints: [join(import.meta.dirname, 'mortal-till.ts')],
-    outfile: script,
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'pngjs', 'qrcode'],
-    logLevel: 'error',
-  })
-  const save = ({ till }: ReturnType<typeof openCounter>, name: string) =>
-    // Outside of any transaction, as SQLite wants it.
-    (till.db as unknown as Tx).prepare('VACUUM INTO ?').run(join(folder, name))
+beforeAll(() => {
+  script = bundle('backend/receipts/mortal-till.ts')
 
   const open = openCounter()
   open.till.settings.set('rt.enabled', '1')
   open.order('o1')
-  save(open, 'open.db')
+  open.saveAs(join(folder, 'open.db'))
 
   const sold = openCounter()
   storeSale(sold.till.db, {
@@ -42,9 +28,9 @@ beforeAll(async () => {
     receipt: { id: 'r1', total: 20, amount_cash: 20, cloud_status: 'uploaded' },
     payments: [{ media: 'cash', amount: 20 }],
   })
-  save(sold, 'sold.db')
+  sold.saveAs(join(folder, 'sold.db'))
   sold.till.settings.set('rt.enabled', '1')
-  save(sold, 'signed.db')
+  sold.saveAs(join(folder, 'signed.db'))
 })
 afterAll(() => rmSync(folder, { recursive: true }))
 

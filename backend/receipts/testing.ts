@@ -1,4 +1,6 @@
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
+import { insertRow } from '@zoltpos/local-db/insert'
+import type { Tx } from '@zoltpos/local-db/store'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import type { Till } from '@zoltpos/till/till'
 import { openShop } from '../orders/testing'
@@ -39,11 +41,8 @@ export function openCounter(doors: Partial<Till> = {}) {
         vat_rate: 12,
         ...line,
       }
-      const row = { id: `${id}-${at + 1}`, order_id: id, ...sold }
-      const columns = Object.keys(row)
-      shop.run(
-        `INSERT INTO order_items (${columns}) VALUES (${columns.map(() => '?')})`,
-        ...Object.values(row),
+      shop.till.db.write((tx) =>
+        insertRow(tx, 'order_items', { id: `${id}-${at + 1}`, order_id: id, ...sold }),
       )
     })
     return id
@@ -57,7 +56,10 @@ export function openCounter(doors: Partial<Till> = {}) {
       ...more,
     })
 
-  return { ...shop, receipts, order, pay, rows: (sql: string) => shop.till.db.prepare(sql).all() }
+  /** As a file that other tills open. Outside of any transaction, as SQLite wants it. */
+  const saveAs = (file: string) => (shop.till.db as unknown as Tx).prepare('VACUUM INTO ?').run(file)
+
+  return { ...shop, receipts, order, pay, saveAs, rows: (sql: string) => shop.till.db.prepare(sql).all() }
 }
 
 /** The answer as a written receipt; a refusal fails the test with its reason. */

@@ -59,18 +59,19 @@ export function writePlainDatabase(place: TestPlace, name: string, rows = 3) {
 
 /** A script of its own, as the build makes it: threads and child processes run no TypeScript. */
 export function bundle(entry: string): string {
-  // Below node_modules, so that the database library is found from there.
-  const outfile = path.resolve(
-    `node_modules/.cache/zoltpos/${path.basename(entry, '.ts')}-${process.pid}.mjs`,
-  )
+  // Below node_modules, so that the libraries are found from there.
+  const script = path.resolve(`node_modules/.cache/zoltpos/${entry.replace(/\W+/g, '-')}.mjs`)
+  const outfile = `${script}.${process.pid}`
   buildSync({
     entryPoints: [path.resolve(entry)],
     outfile,
     bundle: true,
     platform: 'node',
     format: 'esm',
-    external: ['better-sqlite3-multiple-ciphers'],
+    external: ['better-sqlite3-multiple-ciphers', 'bcrypt', 'pdfkit', 'pngjs', 'qrcode'],
+    logLevel: 'error',
   })
-  onTestFinished(() => fs.rmSync(outfile, { force: true }))
-  return outfile
+  // Another test may be running the same one.
+  fs.renameSync(outfile, script)
+  return script
 }
