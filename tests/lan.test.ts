@@ -103,6 +103,16 @@ test('one till pays what the other took, and the other closes its copy', async (
   await vi.waitFor(async () => expect(await statusOf(bar, id)).toBe('closed'), SOON)
 })
 
+test('a till that is busy for a moment is waited for: it may have taken the money', async () => {
+  const [bar, terrace] = tills as [TillProcess, TillProcess]
+  const { id, table } = await serve(bar, 0)
+  await takeOver(terrace, table)
+  expect(await pay(terrace, id)).toMatchObject({ receipt_number: 2 })
+  terrace.process.kill('SIGSTOP')
+  setTimeout(() => terrace.process.kill('SIGCONT'), 1000)
+  expect(await pay(bar, id)).toEqual({ ok: false, reason: 'paid_elsewhere' })
+})
+
 test('a till that looked at a table before hears of every later dish, and keeps its own', async () => {
   const [bar, terrace] = tills as [TillProcess, TillProcess]
   const { id, table } = await serve(bar, 0)

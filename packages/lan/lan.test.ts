@@ -331,16 +331,18 @@ test('whoever adds to a table that another till holds joins its bill', async () 
   expect(orderById(terrace.till.db, 'order-1')).toMatchObject({ total: 20 })
 })
 
-test('a till that hangs holds a payment up for half a second', async () => {
+test('a till that hangs holds up one payment for two seconds, and the next ones for half a second', async () => {
   const bar = await start()
   const sockets = new Set<Socket>()
   const silent = createServer((socket) => void sockets.add(socket))
   await new Promise<void>((listening) => silent.listen(0, '127.0.0.1', listening))
   const { port } = silent.address() as AddressInfo
   bar.lan.discovery.live = () => [{ id: 'x', urls: [`http://127.0.0.1:${port}`], answeredAt: 0 }]
-  const before = performance.now()
-  expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
-  expect(performance.now() - before).toBeLessThan(900)
+  for (const mostMs of [2400, 900]) {
+    const before = performance.now()
+    expect(await bar.lan.door.claim('order-1')).toMatchObject({ ok: true })
+    expect(performance.now() - before).toBeLessThan(mostMs)
+  }
   for (const socket of sockets) socket.destroy()
   silent.close()
 })

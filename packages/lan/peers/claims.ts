@@ -13,8 +13,11 @@ import type { Claim } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerFetch } from './client'
 
-/** Nobody at the counter waits longer for a till that doesn't answer. */
-const PATIENCE_MS = 500
+/**
+ * A till that is busy for a moment may have taken the money. Nobody at the counter waits longer for one that hangs, and
+ * hardly at all once it has kept somebody waiting.
+ */
+const PATIENCE_MS = { first: 2000, again: 500 }
 
 /**
  * One order, one till at a time: before a till takes its money, sends it to the kitchen or takes it in from outside, it
@@ -56,10 +59,13 @@ export function createOrderClaims(
   { id, ready, peers, fetch, scope }: ClaimOptions,
 ): OrderClaims {
   const claims = new Map<string, OwnClaim>()
+  /** The tills that gave no answer the last time. */
+  let silent: string[] = []
 
   async function ask(url: string, orderId: string) {
     const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id })
-    const answer = await fetch(`${url}/peer/paying`, { method: 'POST', body, timeoutMs: PATIENCE_MS })
+    const timeoutMs = silent.includes(url) ? PATIENCE_MS.again : PATIENCE_MS.first
+    const answer = await fetch(`${url}/peer/paying`, { method: 'POST', body, timeoutMs })
     return answer.ok && answer.verified ? storedRecord(answer.text) : null
   }
 
@@ -69,7 +75,9 @@ export function createOrderClaims(
       claims.set(orderId, claim)
       const end = () => void (claims.get(orderId) === claim && claims.delete(orderId))
       await ready
-      const answers = await Promise.all(peers().map(({ url }) => ask(url, orderId)))
+      const urls = peers().map(({ url }) => url)
+      const answers = await Promise.all(urls.map((url) => ask(url, orderId)))
+      silent = urls.filter((_, at) => !answers[at])
       const refused = answers.filter((answer) => answer?.taken === true)
       if (claim.lost || refused.length > 0) {
         end()
