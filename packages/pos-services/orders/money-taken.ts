@@ -18,7 +18,7 @@ import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import { creditsOf, givePointsBack, type OrderCredit, takeCredits } from './credits'
 import { type Order, orderById } from './order'
-import { releaseOrderVariants } from './stock'
+import { releaseOrderVariants, restoreAppliedInventory } from './stock'
 import { refundTaken } from './taken-by-receipts'
 import { inTurnOfOrders } from './turn'
 import {
@@ -177,6 +177,8 @@ export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order
   const credits = takeCredits(tx, order, till.settings.number('loyalty_euro_per_point', 0.05) || 0.05)
   givePointsBack(tx, credits)
   releaseOrderVariants(tx, order.id)
+  // A receipt of nothing, for goods that points covered, took them from stock.
+  restoreAppliedInventory(tx, order.id)
   const notes = refundTaken(tx, order.id)
   return { giftCards: (gift.ok && gift.value) || notes, credits }
 }

@@ -1,0 +1,165 @@
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { linesTotal } from '@zoltpos/pos-core/bill-split'
+import { r2 } from '@zoltpos/pos-core/money'
+import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import type { Order } from '@zoltpos/pos-services/orders/order'
+import { expect, test } from 'vitest'
+import { type Evening, look, openEvening, PLENTY, spend } from './testing'
+
+/** `EVENING=301 EVENINGS=500` tries others. */
+const FIRST = Number(process.env.EVENING ?? 1)
+const EVENINGS = Number(process.env.EVENINGS ?? 10)
+
+interface Receipt {
+  id: string
+  order_id: string
+  total: number
+  voided: number
+  refund_of: string | null
+  split_lines: string | null
+  vat_breakdown: string
+  loyalty_earned: number | null
+  closed_z_id: string | null
+}
+
+/** Money that misses a total by a cent was taken, and is recorded as it is. */
+const CENT = 0.011
+
+const taxesOf = (text: string): VatBreakdown => JSON.parse(text)
+const grossOf = ({ base, vat }: VatBreakdown[string]) => base + vat
+const sumOf = <T>(rows: readonly T[], of: (row: T) => number) =>
+  r2(rows.reduce((sum, row) => sum + of(row), 0))
+
+type Spent = Awaited<ReturnType<typeof spend>>
+
+/** The till's books after an evening, and everything in them that doesn't agree. */
+function openBooks(evening: Evening) {
+  const flaws: unknown[] = []
+  const receipts = evening.all<Receipt>('SELECT * FROM receipts')
+  return {
+    flaws,
+    receipts,
+    valid: receipts.filter(({ voided }) => !voided),
+    paymentsOf: (id: string) =>
+      evening.all<PaymentLine>(
+        `SELECT media, amount, is_change FROM receipt_payments WHERE receipt_id = '${id}'`,
+      ),
+    same(what: string, a: number, b: number, tolerance = 0.001) {
+      if (Math.abs(a - b) > tolerance) flaws.push([what, a, b])
+    },
+  }
+}
+
+type Books = ReturnType<typeof openBooks>
+
+function auditReceipts({ rounding }: Evening, { valid, same, paymentsOf }: Books) {
+  for (const { id, total, split_lines, vat_breakdown } of valid) {
+    same(`payments of ${id}`, sumPayments(keptPayments(paymentsOf(id))), total, CENT + rounding / 2)
+    const lines = storedList<SplitLine>(split_lines).map((line) => ({ ...line, qty: Math.abs(line.qty) }))
+    if (lines.length) same(`lines of ${id}`, linesTotal(lines), Math.abs(total))
+    same(`VAT of ${id}`, sumOf(Object.values(taxesOf(vat_breakdown)), grossOf), total, CENT + rounding / 2)
+  }
+}
+
+function auditBills(evening: Evening, { valid, flaws, same }: Books, { changed }: Spent) {
+  for (const { id } of evening.call['db:orders:list']({ active: true })) flaws.push(['nobody could end', id])
+  const closed = evening.all<Pick<Order, 'id' | 'prepaid_lines' | 'gift_holds'>>(
+    "SELECT * FROM orders WHERE status = 'closed'",
+  )
+  for (const { id, prepaid_lines, gift_holds } of closed) {
+    if (prepaid_lines || gift_holds) flaws.push(['money left on', id, prepaid_lines, gift_holds])
+    if (changed.has(id)) continue
+    const { bill, order } = look(evening, id)
+    const own = valid.filter(({ order_id, refund_of }) => order_id === id && !refund_of)
+    same(
+      `bill ${id}`,
+      sumOf(own, ({ total }) => total),
+      bill.total,
+      CENT + evening.rounding / 2,
+    )
+    for (const [rate, tax] of Object.entries(vatBreakdown(order.items, bill.total))) {
+      const charged = own.flatMap(({ vat_breakdown }) => taxesOf(vat_breakdown)[rate] ?? [])
+      // Every part rounds once for each line.
+      same(
+        `${rate} % of ${id}`,
+        sumOf(charged, grossOf),
+        grossOf(tax),
+        3 * CENT * own.length + evening.rounding,
+      )
+    }
+  }
+}
+
+function auditMoney({ all, office }: Evening, { valid, flaws, same, paymentsOf }: Books, { taken }: Spent) {
+  const [card] = office.giftCards
+  if (Object.keys(card!.held).length) flaws.push(['still held', card!.held])
+  const bottles = all<{ amount: number }>(
+    "SELECT amount FROM cash_movements WHERE reason = 'Bottle deposits paid out'",
+  )
+  // Together: a debit can only be taken back as a whole, and what is too much of it goes back in cash.
+  same(
+    'money and gift cards',
+    r2(taken + sumOf(bottles, ({ amount }) => amount) + PLENTY - card!.balance),
+    sumOf(valid, ({ id }) => sumPayments(paymentsOf(id))),
+    CENT * valid.length,
+  )
+  const redeemed = all<{ points: number }>(
+    "SELECT c.points FROM order_credits c JOIN orders o ON o.id = c.order_id WHERE o.status = 'closed'",
+  )
+  const [customer] = all<{ points: number }>('SELECT loyalty_points AS points FROM customers')
+  const earned = sumOf(valid, ({ loyalty_earned }) => loyalty_earned ?? 0)
+  same('points', customer!.points, PLENTY + earned - sumOf(redeemed, ({ points }) => points))
+}
+
+function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
+  // Each half of a bill may give back all of its lines: the goods come back once.
+  const back = new Map<string | null, number>()
+  for (const { split_lines } of valid.filter(({ refund_of }) => refund_of))
+    for (const { order_item_id: id, qty } of storedList<SplitLine>(split_lines))
+      back.set(id, (back.get(id) ?? 0) - qty)
+  const left = (goods: string) => {
+    const sold = all<{ id: string; qty: number }>(
+      `SELECT i.id, i.qty FROM orders o JOIN order_items i ON i.order_id = o.id WHERE o.status = 'closed' AND ${goods}`,
+    )
+    return PLENTY - sumOf(sold, ({ id, qty }) => Math.max(0, qty - (back.get(id) ?? 0)))
+  }
+  const [pizzas] = all<{ qty: number }>('SELECT qty FROM inventory')
+  const [shirts] = all<{ qty: number }>('SELECT stock_qty AS qty FROM product_variants')
+  same('pizzas', pizzas!.qty, left("i.product_id = 'pizza'"))
+  same('shirts', shirts!.qty, left("i.variant_id = 'shirt-l'"))
+  const pool = all('SELECT * FROM variant_stock_holds')
+  if (pool.length) flaws.push(['shirts that no cart has', pool])
+}
+
+function auditClosures({ all }: Evening, { receipts, flaws, same }: Books) {
+  const closures = all<{ id: string; totals_json: string; receipt_count: number }>(
+    "SELECT * FROM z_closures WHERE status = 'done'",
+  )
+  for (const { id, receipt_count, totals_json } of closures) {
+    same(`count of ${id}`, receipt_count, receipts.filter(({ closed_z_id }) => closed_z_id === id).length)
+    same(`unexplained of ${id}`, JSON.parse(totals_json).unexplained, 0, CENT * receipt_count)
+  }
+  if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
+}
+
+function audit(evening: Evening, spent: Spent) {
+  const books = openBooks(evening)
+  auditReceipts(evening, books)
+  auditBills(evening, books, spent)
+  auditMoney(evening, books, spent)
+  auditStock(evening, books)
+  auditClosures(evening, books)
+  return books.flaws
+}
+
+test('after any evening bills, receipts, money, cards, points and stock agree', {
+  timeout: EVENINGS * 5000,
+}, async () => {
+  for (let seed = FIRST; seed < FIRST + EVENINGS; seed++) {
+    const evening = openEvening(seed)
+    const spent = await spend(evening, seed)
+    expect(audit(evening, spent), `evening ${seed}:\n${spent.log.join('\n')}`).toEqual([])
+  }
+})
