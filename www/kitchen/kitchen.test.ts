@@ -96,6 +96,27 @@ test("other tills' tickets show once, and never an order of this till", async ()
   expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup'], 'ready']])
 })
 
+test('what was added to an order is a ticket too; its till hears when nothing else of it is left', async () => {
+  let listed = [
+    { id: 'soup', local_ref: 'far:kitchen' },
+    { id: 'cake', local_ref: 'far:kitchen#2' },
+  ]
+  shell.answers['db:kds:list'] = () => listed
+  shell.answers['db:kds:status'] = (id: unknown) => {
+    listed = listed.filter((ticket) => ticket.id !== id)
+  }
+  shell.answers['peer:kds'] = () => [
+    { id: 'p', local_ref: 'far', _peerUrl: 'x', item_ids: ['soup-1', 'cake-1'] },
+  ]
+  await loadKitchen()
+  const shared = () => useKitchenStore.getState().shared
+  expect(shared().map(({ id }) => id)).toEqual(['soup', 'cake'])
+  await moveShared(shared()[0]!, 'served')
+  expect(shell.called('peer:kds-bump')).toEqual([])
+  await moveShared(shared()[0]!, 'served')
+  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup-1', 'cake-1'], 'ready']])
+})
+
 test('the display sounds for what arrives while it is open, says when it is cut off, and takes a step back', async () => {
   const beeps = vi.fn()
   vi.stubGlobal('AudioContext', beeps)

@@ -129,11 +129,12 @@ async function sharedTickets(active: ListedOrder[], station: Station): Promise<S
     api.invoke('peer:kds').catch(() => []) as Promise<SharedTicket[] | null>,
   ])
   const orderOf = (ticket: SharedTicket) => orderOfRef(ticket.local_ref)
-  const tickets: SharedTicket[] = []
-  for (const ticket of [...cloud, ...(peers ?? [])]) {
-    const first = orderOf(ticket) && tickets.find((known) => isTwin(known, ticket))
-    if (first) first.twins = [...(first.twins ?? []), ticket]
-    else tickets.push({ ...ticket })
+  const tickets: SharedTicket[] = cloud.map((ticket) => ({ ...ticket }))
+  for (const ticket of peers ?? []) {
+    const known = orderOf(ticket) ? tickets.filter((one) => isTwin(one, ticket)) : []
+    if (!known.length) tickets.push({ ...ticket })
+    // The back office lists additions apart; a till has one ticket for all of them, and hears when the last is moved.
+    else if (known.length === 1) known[0]!.twins = [...(known[0]!.twins ?? []), ticket]
   }
   const ownIds = new Set(active.map(({ id }) => id))
   const unknown = [...new Set(tickets.map(orderOf))].filter((id) => id && !ownIds.has(id))
@@ -148,7 +149,7 @@ async function sharedTickets(active: ListedOrder[], station: Station): Promise<S
   })
 }
 
-/** The same dishes, as another source tells of them. */
+/** Of the same order and station. */
 const isTwin = (a: SharedTicket, b: SharedTicket) =>
   orderOfRef(a.local_ref) === orderOfRef(b.local_ref) && (a.station ?? 'kitchen') === (b.station ?? 'kitchen')
 
