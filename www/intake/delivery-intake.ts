@@ -22,7 +22,7 @@ import {
   type IntakeCatalogue,
   mapDeliveryLines,
 } from './delivery-lines'
-import { injectOrder, staffId, tillHooks } from './inject-order'
+import { injectOrder, staffId, tellIntakeFailed, tillHooks } from './inject-order'
 
 const { t } = translator
 const journal = () => useInjectedOrdersStore.getState()
@@ -228,7 +228,7 @@ export async function dispatchDeliveryOrders(orders: DeliveryOrder[]): Promise<v
       await syncTabletOrder(order, catalogue)
     } catch (error) {
       console.error('[delivery]', error)
-      void uiError(t('delivery.kitchen_failed'))
+      tellIntakeFailed(error, t('delivery.kitchen_failed'))
     } finally {
       tabletDeliveryInFlight.delete(order.id)
     }

@@ -213,3 +213,11 @@ test('what was accepted on the platform tablet is claimed, cooked and reported',
   ])
   expect(orders()).toBe(1)
 })
+
+test('a delivery that another till cooks is no fault of the kitchen', async () => {
+  shell.answers['delivery:resolve'] = () => ({ ok: true })
+  shell.answers['db:orders:take-in'] = () => ({ ok: false, reason: 'taken_elsewhere' })
+  await dispatchDeliveryOrders([order()])
+  expect(useDialogStore.getState().dialog?.message).toBe(translator.t('tables.taken_elsewhere'))
+  expect([orders(), journal()]).toEqual([0, {}])
+})

@@ -15,6 +15,7 @@ import {
   type IntakeCatalogue,
   mapDeliveryLines,
 } from '../intake/delivery-lines'
+import { tellIntakeFailed } from '../intake/inject-order'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
@@ -138,7 +139,7 @@ async function sendToKitchen(order: DeliveryOrder, rates?: ConfirmedRates) {
   } catch (error) {
     console.error('[delivery]', error)
     const vatUnknown = error instanceof Error && error.message === 'vat_unknown'
-    void uiError(t(vatUnknown ? 'delivery.vat_unknown' : 'delivery.kitchen_failed'))
+    tellIntakeFailed(error, t(vatUnknown ? 'delivery.vat_unknown' : 'delivery.kitchen_failed'))
   }
 }
 
