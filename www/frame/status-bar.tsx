@@ -60,7 +60,7 @@ export function StatusBar({ badges = [], customer, global = false }: StatusBarPr
           <Fact name={t('pos.statusbar.register_title', { n: register })}>
             {t('pos.statusbar.register_abbr', { n: register })}
           </Fact>
-          <Fact name={t('pos.statusbar.cashier_title', { n: cashier })}>
+          <Fact name={t('pos.statusbar.cashier_title', { n: cashier })} long>
             {t('pos.statusbar.cashier_abbr', { n: cashier })}
           </Fact>
           {nextTicket !== null && (
@@ -102,9 +102,10 @@ function PeerNotice({ children }: { children: ReactNode }) {
   )
 }
 
-const Fact = ({ name, children }: { name: string; children: ReactNode }) => (
+/** A long one gives way to the others. */
+const Fact = ({ name, long, children }: { name: string; long?: boolean; children: ReactNode }) => (
   // biome-ignore lint/a11y/useSemanticElements: a fact, no group of form fields.
-  <span role="group" title={name} aria-label={name} className="truncate">
+  <span role="group" title={name} aria-label={name} className={long ? 'truncate' : 'shrink-0'}>
     {children}
   </span>
 )
