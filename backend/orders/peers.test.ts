@@ -8,7 +8,7 @@ import {
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
-import { openCounter } from '../receipts/testing'
+import { openCounter, written } from '../receipts/testing'
 import { openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
@@ -147,7 +147,7 @@ test('a table that moves, is paid and taken up again on one till is so on the ot
   closePeerEndedOrders(there.till, [{ order_id: id, status: 'closed' }])
   await adopt(there, beforePayment)
   expect(there.orders['db:orders:get'](id).status).toBe('closed')
-  expect(await here.orders['db:orders:reopen'](id)).toEqual({ ok: true })
+  expect(await here.orders['db:orders:reopen'](id)).toEqual({ ok: true, cash: 13 })
   expect(await tell('t5')).toEqual(['in-progress', 't5'])
   expect(stillDue(there.till.db, id, 0)).toBe(13)
 })
@@ -185,6 +185,18 @@ test('two guests pay their halves at two tills at the same moment, and owe nothi
   await adopt(there, announced(here))
   await adopt(here, told)
   for (const { orders } of [here, there]) expect(orders['db:orders:get'](id).status).toBe('closed')
+})
+
+test('a table that has paid for all it ate goes on with its meal at whichever till', async () => {
+  const [here, there] = [openCounter(), openCounter()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const { id: wine } = await here.add({ order_id: id, product_name: 'Wine', unit_price: 9, vat_rate: 21 })
+  const { id: soup } = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5, vat_rate: 12 })
+  const split_lines = [{ order_item_id: wine, qty: 1 }]
+  written(await here.pay(id, 9, { split_mode: 'items', split_lines }))
+  await here.orders['db:order-items:remove'](soup)
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  expect(there.orders['db:orders:get'](id)).toMatchObject({ status: 'in-progress', paid_amount: 9 })
 })
 
 test('payments on other tills count, this till’s own ones once', async () => {

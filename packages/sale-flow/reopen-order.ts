@@ -4,6 +4,7 @@ import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
+import { r2 } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { bcastTable } from '@zoltpos/pos-services/orders/announce'
 import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/answers'
@@ -69,11 +70,24 @@ async function reopen(
     if (!answer.ok) return { ...answer, receipt_id: receiptId }
   }
 
+  const cash = voidedCash(till.db, orderId)
   putBackIntoService(till, orderId)
   logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
   bcastTable(till, orderById(till.db, orderId)?.table_id)
-  return { ok: true }
+  return { ok: true, ...(cash > 0 && { cash }) }
 }
+
+/** What the guests gave in cash for the bill that is taken up again: no receipt has it any more. */
+const voidedCash = (db: Db, orderId: string): number =>
+  r2(
+    db
+      .prepare<{ cash: number }>(
+        `SELECT COALESCE(SUM(r.amount_cash - r.amount_change), 0) AS cash
+         FROM receipts r JOIN orders o ON o.id = r.order_id
+         WHERE o.id = ? AND r.voided_reason = ? AND r.voided_at >= o.closed_at`,
+      )
+      .get(orderId, REASON)!.cash,
+  )
 
 /** Everything that forbids a reopening is known before the first receipt is voided. */
 function refusalOf(db: Db, orderId: string): Reopened | null {

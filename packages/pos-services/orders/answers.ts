@@ -221,7 +221,8 @@ export interface PaperReference extends RtReference {
 }
 
 export type Reopened =
-  | { ok: true }
+  /** `cash`: goes back to the guests, or is taken anew with the next receipt. */
+  | { ok: true; cash?: number }
   | {
       ok: false
       reason: string

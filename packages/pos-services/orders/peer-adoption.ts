@@ -116,7 +116,9 @@ function merge(
       (linesOf(tx, orderId).some(isNewThere) ||
         (peer.terms_revision ?? Infinity) < order.terms_revision ||
         (parts !== null && knowsMorePaid(tx, orderId, parts))),
-    paid: paid && parts && closeWhenPaid(tx, order, nowMs) ? order : null,
+    // A table that has paid and was left open there goes on with its meal.
+    paid:
+      paid && parts && knowsMorePaid(tx, orderId, parts) && closeWhenPaid(tx, order, nowMs) ? order : null,
   }
 }
 

@@ -17,7 +17,7 @@ interface OldTicket {
   receipt_number: number
 }
 
-type Loaded = { ok: true } | { ok: false; reason: string }
+type Loaded = { ok: true; cash?: number } | { ok: false; reason: string }
 
 const cart = () => useCartStore.getState()
 const refused = (reason: string) => ({ ok: false, reason }) as const
@@ -31,9 +31,11 @@ export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<
   if (mode === 'reopen' && !(await requireSupervisorAlways('ticket_reopen'))) return refused('cancelled')
   const staff_id = staff()?.id
   let orderId = ticket.order_id
+  let cash: number | undefined
   if (mode === 'reopen') {
     const answer = await reopen(ticket)
     if (!answer.ok) return answer
+    cash = answer.cash
   } else {
     const copy = await api.invoke('db:orders:duplicate', { source_order_id: orderId, staff_id })
     if (!copy.ok) return copy
@@ -45,7 +47,7 @@ export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<
   void api
     .logActivity({ staffId: staff_id, action, entity: 'receipt', entityId: ticket.id, details })
     .catch((error) => console.error('[pos]', error))
-  return { ok: true }
+  return { ok: true, cash }
 }
 
 async function reopen({ order_id }: OldTicket): Promise<Loaded> {
@@ -57,7 +59,7 @@ async function reopen({ order_id }: OldTicket): Promise<Loaded> {
     if (!reference) return refused('cancelled')
     answer = await ask({ receipt_id: answer.receipt_id, ...reference })
   }
-  if (answer.ok) return { ok: true }
+  if (answer.ok) return answer
   const { reason, code, message } = answer
   if (reason === 'rt_refused') {
     void uiError(translator.t('pos.rt_ref.refused', { reason: formatFiscalError(code, message) }))

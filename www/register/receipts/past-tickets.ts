@@ -1,9 +1,10 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { createStore } from 'zustand'
+import { formatMoney } from '../../format/money'
 import { localIsoDate } from '../../format/time'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
-import { uiConfirm } from '../../state/dialogs'
+import { uiAlert, uiConfirm } from '../../state/dialogs'
 import { requireSupervisor } from '../../state/supervisor'
 import type { Outcome } from '../../ui/notice'
 import { useCartStore } from '../cart/cart'
@@ -130,11 +131,14 @@ export const createPastTickets = (onLoaded: () => void) =>
           const answer = await loadOldTicket(mode, { id, order_id, receipt_number })
           if (answer.ok) {
             onLoaded()
-            tell(
-              'ok',
-              t(`pos.special.old_ticket_${mode === 'reopen' ? 'reopened' : 'duplicated'}`, { n }),
-              3500,
-            )
+            const { cash } = answer
+            if (cash) void uiAlert(t('pos.special.old_ticket_cash', { n, amount: formatMoney(cash) }))
+            else
+              tell(
+                'ok',
+                t(`pos.special.old_ticket_${mode === 'reopen' ? 'reopened' : 'duplicated'}`, { n }),
+                3500,
+              )
             return
           }
           return answer.reason === 'cancelled' ? {} : { message: fault(loadRefusalText(answer.reason)) }
