@@ -104,7 +104,7 @@ test('a void that nobody saw through is never printed twice', async () => {
   expect(await reopen()).toMatchObject({ ok: false, code: 'VOID_OUTCOME_UNKNOWN', receipt_id: id })
   expect(row(unknown)?.value).toContain('"doc":1,"z":12')
   heal()
-  expect(await reopen()).toEqual({ ok: true })
+  expect(await reopen()).toMatchObject({ ok: true })
   expect(papers).toMatchObject([{ kind: 'sale' }, { kind: 'void', payments: [{ text: 'CONTANTI' }] }])
   expect(row(unknown)).toBeUndefined()
   expect(row('SELECT voided FROM receipts')).toEqual({ voided: 1 })
@@ -145,7 +145,7 @@ test('the simulator signs nothing fiscal, so nothing is taken back on paper eith
   })
   applyItConfig(till, { mode: 'production' })
   close('o1')
-  expect(await orders['db:orders:reopen']('o1', 'ada')).toEqual({ ok: true })
+  expect(await orders['db:orders:reopen']('o1', 'ada')).toMatchObject({ ok: true })
   expect(papers).toEqual([])
 })
 

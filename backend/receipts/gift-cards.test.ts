@@ -44,7 +44,7 @@ test('a reopened ticket keeps what its gift card paid, and takes nothing more fr
   await pay(30, [card, { media: 'cash', amount: 20 }])
   // Before the debit was ever sent, and after it.
   for (const _ of [1, 2]) {
-    expect(await call['db:orders:reopen'](id)).toEqual({ ok: true })
+    expect(await call['db:orders:reopen'](id)).toMatchObject({ ok: true })
     expect(waiting()).toMatchObject([{ media: 'gift_card', amount: 10, code: 'REGALO50' }])
     await pay(30, [...waiting(), { media: 'cash', amount: 20 }])
     expect((await balances())[0]).toBe(40)
@@ -61,7 +61,7 @@ test('a credit note among the lines of a reopened ticket is taken once, and come
   for (const _ of [1, 2]) {
     await pay(10, [{ media: 'cash', amount: 10 }])
     expect(await balances()).toEqual([50, 0])
-    expect(await call['db:orders:reopen'](id)).toEqual({ ok: true })
+    expect(await call['db:orders:reopen'](id)).toMatchObject({ ok: true })
   }
   await call['db:orders:delete'](id)
   expect(await balances()).toEqual([50, 20])

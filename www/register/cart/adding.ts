@@ -167,7 +167,7 @@ function warnLowStock(product: Product): boolean {
   const least = screen().stockMin.get(id) ?? 0
   const { items } = useCartStore.getState()
   const inCart = items.reduce((sum, line) => (line.product_id === id ? sum + line.qty : sum), 0)
-  const left = stock - inCart
+  const left = toThousandths(stock - inCart)
   const name = articleName(product)
   if (left < 0 || (left === 0 && least <= 0)) tell('err', translator.t('pos.stock_out_warn', { name }), 3500)
   else if (least > 0 && left <= least) tell('err', translator.t('pos.stock_left', { n: left, name }), 3500)

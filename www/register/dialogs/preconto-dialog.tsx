@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
@@ -11,6 +12,7 @@ import { Spinner } from '../../ui/spinner'
 import { useBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { lineName } from '../cart/line-name'
+import { rowId } from '../cart/stored-line'
 import { usePosScreenStore } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -49,7 +51,7 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
         <div className="min-w-0 flex-1">
           {tableName && <p className="pb-2 font-medium">{t('pos.table_name', { name: tableName })}</p>}
           <ul className="divide-y divide-border border-y text-sm">
-            {items.map((line) => (
+            {underTheirDish(items, rowId).map((line) => (
               <li key={line.id} className="flex gap-2 py-2">
                 <span className="min-w-8 shrink-0 font-semibold tabular-nums">{line.qty}×</span>
                 <span className="min-w-0 flex-1 break-words">{lineName(line)}</span>

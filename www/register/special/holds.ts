@@ -1,3 +1,4 @@
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { isVidangeLine } from '@zoltpos/pos-core/cart-lines'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -60,7 +61,8 @@ async function hold() {
   await persistAllNewItems()
   const { items, orderId, priceList } = useCartStore.getState()
   const { prepaidLines } = screen.getState()
-  const kept = items.filter((line) => !isVidangeLine(line, sale.voucherIds))
+  // Its slip reads like the cart, and a dish is there again before its add-ons.
+  const kept = underTheirDish(items, rowId).filter((line) => !isVidangeLine(line, sale.voucherIds))
   if (!kept.length) return tell('err', t('hold.empty'), 2000)
   const vouchers = items.filter((line) => !kept.includes(line))
   const released = vouchers.length + prepaidLines.length > 0

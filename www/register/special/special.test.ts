@@ -9,6 +9,7 @@ import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
 import { enterCode, linkCustomer } from '../codes/codes'
+import { editLine } from '../dialogs/edit-line'
 import { reloadCart } from '../order'
 import { sale } from '../sale'
 import { usePosScreenStore } from '../screen'
@@ -59,18 +60,25 @@ test('a parked sale comes back whole, once, and its old order is gone', async ()
   expect(await resumeHold(held!.code.toLowerCase())).toEqual({ ok: true, n: 4 })
   expect(cart().items).toMatchObject([
     { product_id: 'pizza' },
+    { product_name: '+ Ham', parent_item_id: cart().items[0]!.db_id },
     { gift_card_code: giftCard.gift_card_code, unit_price: 25 },
     { combo_id: 'lunch' },
-    { product_name: '+ Ham', parent_item_id: cart().items[0]!.db_id },
   ])
   expect(await resumeHold(held!.code)).toEqual({ ok: false, reason: 'already_used' })
 })
 
 test('an add-on of a parked sale comes back under its own dish', async () => {
+  usePosScreenStore.setState({ pendingQty: 2 })
   await addProduct(register.product('pizza'))
-  const dish = cart().appendItem({ ...cart().items[0]!, db_id: undefined })
-  addLine({ product_name: '+ Ham', qty: 1, unit_price: 2, vat_rate: 10, parent_item_id: dish })
+  const edit = editLine(cart().items[0]!)
+  edit.add('Ham', 2, 1)
+  await edit.save({ notes: '', course: 1, discount: { type: null, value: null }, applyTo: 'one' })
+  // It was rung up before its dish had a line of its own.
+  await vi.waitFor(() => expect(cart().items[1]!.parent_item_id).toBe(cart().items[2]!.db_id))
   await holdTicket()
+  expect(shell.called('print:hold')).toMatchObject([
+    [{ items: [{ product_name: 'Pizza' }, { product_name: 'Pizza' }, { product_name: '+ Ham' }] }],
+  ])
   await resumeHold(register.orders['hold:list']()[0]!.code)
   const [plain, withHam, ham] = cart().items
   expect([plain!.qty, withHam!.qty, ham!.parent_item_id]).toEqual([1, 1, withHam!.db_id])
