@@ -35,11 +35,13 @@ test('an order travels to another till and back with all it carries', async () =
     unit_price: 50,
     gift_card_code: '123456',
   })
+  await here.orders['db:orders:update'](id, { customer_id: 'cem' })
   expect(await adopt(there, { ...announced(here), table_id: 't4' })).toMatchObject({ ok: true, ended: false })
   expect(there.orders['db:orders:get'](id)).toMatchObject({
     status: 'in-progress',
     table_id: 't4',
     guests: 3,
+    customer_id: 'cem',
     total: 62,
     items: [{ combo_id: 'lunch' }, { gift_card_code: '123456' }],
   })

@@ -1,10 +1,13 @@
 import { createSocket } from 'node:dgram'
 import { createServer as createWebServer, request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { addOrderGiftHold } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { addPayment } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
@@ -291,6 +294,24 @@ test('what is ordered while another till takes the money is a bill of its own, w
   await addOrderItem(bar.till, { order_id: id, product_name: 'Soup', unit_price: 5 })
   expect(await transferTable(bar.till, 'table-5', 'table-6')).toMatchObject({ mode: 'merged' })
   await hear(['closed 10.0', 'cancelled 2.0'])
+})
+
+test('whoever ends a bill knows what another till holds for it', async () => {
+  const { bar, terrace } = await shareTable()
+  const paid = { id: 'visa', media: 'card', amount: 4 } as const
+  expect(await addPayment(terrace.till, 'order-1', paid)).toMatchObject({ ok: true })
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: false, reason: 'has_payments', amount: 4 })
+  terrace.till.db.write((tx) => tx.prepare('UPDATE orders SET prepaid_lines = NULL').run())
+
+  // A credit note that was taken into the bill there is spent with it, once.
+  const note = { hold_id: 'hold-0001', code: 'NOTE1', amount: 3 }
+  terrace.till.db.write((tx) => addOrderGiftHold(tx, 'order-1', note))
+  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'BUONO 1', unit_price: -3 })
+  const spent = () => bar.till.db.prepare('SELECT request_id, op, amount FROM giftcard_hold_outbox').all()
+  const half = { split_people: 2, split_paid_slices: 1 }
+  expect(await pay(bar, 3, half)).toMatchObject({ receipt_number: 1 })
+  expect(await pay(bar, 4)).toMatchObject({ receipt_number: 2 })
+  expect(spent()).toEqual([{ request_id: 'note-hold-0001', op: 'commit', amount: 3 }])
 })
 
 test('a dish is sent, and an order from outside taken in, by one till', async () => {

@@ -4,6 +4,7 @@ import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
+  queueCreditNoteCommits,
   queueGiftHoldCommits,
   queueGiftHoldReleases,
   takeOrderGiftHolds,
@@ -192,7 +193,9 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
   const onOrder = takeOrderGiftHolds(tx, order_id).filter((hold) => !ids.has(hold.hold_id))
   const holds = [...paid, ...onOrder]
   if (training) queueGiftHoldReleases(tx, holdIdsOf(holds))
-  return { holds: holds.length, debits: queueGiftHoldCommits(tx, training ? [] : holds) }
+  if (training) return { holds: holds.length, debits: new Map<string, string>() }
+  const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, onOrder)])
+  return { holds: holds.length, debits }
 }
 
 /** `debits` names what became of each hold: of a gift card that paid, or of a credit note among the lines. */

@@ -69,6 +69,13 @@ export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boole
   return setOrderGiftHolds(tx, orderId, [...others, hold])
 }
 
+/** Another till has taken a credit note into its copy of the order. */
+export function learnGiftHolds(tx: Tx, orderId: string, told: unknown) {
+  const known = orderGiftHolds(tx, orderId)
+  const news = cleanHolds(told).filter(({ hold_id }) => !known.some((hold) => hold.hold_id === hold_id))
+  if (news.length > 0) setOrderGiftHolds(tx, orderId, [...known, ...news])
+}
+
 /** Reads the order's holds and takes them off it. */
 export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
   const holds = orderGiftHolds(tx, orderId)
@@ -86,6 +93,20 @@ export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): Map<string, str
   for (const { hold_id, code, amount } of holds) {
     const request_id = randomUUID()
     insertRow(tx, 'giftcard_hold_outbox', { request_id, op: 'commit', hold_id, code, amount })
+    debits.set(hold_id, request_id)
+  }
+  return debits
+}
+
+/** The same for credit notes: several tills know of one, and whichever of them takes the money, it is one debit. */
+export function queueCreditNoteCommits(tx: Tx, holds: GiftHold[]): Map<string, string> {
+  const debits = new Map<string, string>()
+  for (const { hold_id, code, amount } of holds) {
+    const request_id = `note-${hold_id}`.slice(0, 64)
+    tx.prepare(
+      `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount)
+       VALUES (?, 'commit', ?, ?, ?)`,
+    ).run(request_id, hold_id, code, amount)
     debits.set(hold_id, request_id)
   }
   return debits

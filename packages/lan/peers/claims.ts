@@ -1,3 +1,4 @@
+import { orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -106,5 +107,6 @@ function copyOf(db: Store, orderId: string): object | undefined {
   if (!order || hasEnded(order.status)) return undefined
   const { type, table_id, guests } = order
   const waiting = r2((moneyTaken(db, orderId)?.toHandBack ?? 0) + chargingNow({ db }, orderId))
-  return { order_id: orderId, type, table_id, guests, waiting, ...peerOrderSnapshot(db, orderId) }
+  const gift_holds = orderGiftHolds(db, orderId)
+  return { order_id: orderId, type, table_id, guests, waiting, gift_holds, ...peerOrderSnapshot(db, orderId) }
 }

@@ -4,7 +4,8 @@ import { addMissingColumns } from './version'
 /** What tills that share an order tell each other of a line, and of the order beside its lines. */
 const SHARED_OF_LINE = `order_id, product_name, qty, unit_price, vat_rate, notes, course, status, discount_type,
   discount_value, variant_id, parent_item_id`
-const SHARED_OF_ORDER = 'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed'
+const SHARED_OF_ORDER =
+  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id'
 
 /**
  * Two tills serve one table, and no two clocks agree: a counter tells which of two copies of a line is the newer one. It
@@ -30,7 +31,9 @@ export function ensureRevisions(tx: Tx) {
     `CREATE TRIGGER IF NOT EXISTS order_line_removed AFTER DELETE ON order_items BEGIN
        UPDATE orders SET revision = revision + 1 WHERE id = OLD.order_id;
      END`,
-    `CREATE TRIGGER IF NOT EXISTS order_terms_changed AFTER UPDATE OF ${SHARED_OF_ORDER} ON orders
+    // It names more columns than it once did.
+    'DROP TRIGGER IF EXISTS order_terms_changed',
+    `CREATE TRIGGER order_terms_changed AFTER UPDATE OF ${SHARED_OF_ORDER} ON orders
      WHEN NEW.terms_revision = OLD.terms_revision AND ${changed(SHARED_OF_ORDER)} BEGIN
        UPDATE orders SET revision = revision + 1, terms_revision = revision + 1 WHERE id = NEW.id;
      END`,

@@ -256,6 +256,10 @@ export interface PeerOrder {
   loyalty_redeemed?: number | null
   discount_value?: number | null
   discount_type?: string | null
+  /** Whose points were redeemed, and who earns some. */
+  customer_id?: string | null
+  /** Of credit notes among its lines, which the back office keeps for it. */
+  gift_holds?: unknown
 }
 
 export type PeerLine = { id?: string } & Partial<

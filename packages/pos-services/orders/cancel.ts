@@ -8,9 +8,11 @@ import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
 import { orderElsewhere } from '../tables/elsewhere'
 import { bcastTable } from './announce'
+import { claimOrder } from './claim'
 import { wasMerged } from './merged'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money-taken'
 import { type Order, orderById } from './order'
+import { waitingThere } from './paid-there'
 import { inTurnOfOrders } from './turn'
 
 export type CancelRefusal =
@@ -30,6 +32,21 @@ export const cancelOrder = (
   inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null, hold))
 
 async function signAndCancel(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
+  const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId))
+  if (refusal) return refusal
+  // Guests may have paid at another till, or be doing so.
+  const claim = await claimOrder(till, orderId)
+  if (!claim.ok) return { ok: false, reason: 'order_ended' } as const
+  try {
+    const amount = waitingThere(claim.copies)
+    if (amount > 0) return { ok: false, reason: 'has_payments', amount } as const
+    return await cancelClaimed(till, orderId, staffId, hold)
+  } finally {
+    claim.end()
+  }
+}
+
+async function cancelClaimed(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
   const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId))
   if (refusal) return refusal
   try {

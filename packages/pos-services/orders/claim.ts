@@ -1,6 +1,9 @@
+import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Claim, claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerOrder } from './answers'
+import { orderById } from './order'
 import { mergePeerOrder } from './peer-adoption'
 
 /**
@@ -16,6 +19,10 @@ export async function claimOrder(till: Till, orderId: string): Promise<Claim> {
 function learn(till: Till, copy: PeerOrder) {
   try {
     mergePeerOrder(till, copy)
+    till.db.write((tx) => {
+      const order = orderById(tx, copy.order_id)
+      if (order && !hasEnded(order.status)) learnGiftHolds(tx, order.id, copy.gift_holds)
+    })
   } catch (error) {
     till.log.warn('[peer] copy of an order:', error)
   }

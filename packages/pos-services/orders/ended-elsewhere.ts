@@ -55,7 +55,7 @@ export function closePeerEndedOrders(
       const kept = lines ? keepOrderedSince(tx, copy, lines) : null
       if (merged_into) {
         // Whoever has paid here gets it back here.
-        if (moneyTaken(tx, order_id)?.toHandBack) continue
+        if (settleHeld(tx, copy) > 0) continue
         endMergedOrder(tx, order_id, merged_into, clock.now())
         closed.push({ order_id, status, table_id: copy.table_id, kept })
         continue
@@ -70,6 +70,7 @@ export function closePeerEndedOrders(
       closed.push({ order_id, status, table_id: order.table_id, kept })
       if (status === 'cancelled') {
         releaseOrderVariants(tx, order_id)
+        settleHeld(tx, order)
         continue
       }
       tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(
@@ -120,16 +121,15 @@ export const isClosedByPeer = (db: Db, orderId: string | null | undefined): bool
   db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
 
 /**
- * The other till had cashed the order, and has taken it back into service: all its receipts are voided. Before it was
- * cashed it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has
+ * The other till had cashed the order, and has taken it back into service: its receipts are voided, but for what was paid
+ * at a third one. Before it was cashed it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has
  * ordered there since.
  */
 export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder): boolean {
   const own = orderById(db, order_id)
   if (own?.status === 'cancelled')
     return !wasMerged(own) && (items ?? []).some(({ revision = 0 }) => revision > own.revision)
-  const parts = paidPartsOf(receipts) ?? []
-  return parts.length > 0 && parts.every(({ voided }) => voided) && isClosedByPeer(db, order_id)
+  return (paidPartsOf(receipts) ?? []).some(({ voided }) => voided) && isClosedByPeer(db, order_id)
 }
 
 /** Table orders closed in the last hours, newest first, for tills that missed the event. */

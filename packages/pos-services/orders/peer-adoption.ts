@@ -14,7 +14,7 @@ import { closeWhenPaid } from './due'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
 import { insertOrderLine } from './insert-line'
-import { endMergedOrder } from './merged'
+import { endMergedOrder, wasMerged } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
 import { type LineQty, localPaidQty, ownPaidAmount, recomputePaidAmount } from './paid'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './peer-receipts'
@@ -136,14 +136,13 @@ const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course
 /** The line has moved to another order since, or was paid there. */
 function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
   const elsewhere = db
-    .prepare<{ revision: number; status: OrderStatus }>(
-      `SELECT i.revision, o.status FROM order_items i JOIN orders o ON o.id = i.order_id
+    .prepare<{ revision: number; status: OrderStatus; notes: string | null }>(
+      `SELECT i.revision, o.status, o.notes FROM order_items i JOIN orders o ON o.id = i.order_id
        WHERE i.id = ? AND i.order_id <> ?`,
     )
     .get(lineId, orderId)
-  return (
-    elsewhere !== undefined && (hasEnded(elsewhere.status) || elsewhere.revision > (revision ?? Infinity))
-  )
+  if (!elsewhere || wasMerged(elsewhere)) return false
+  return hasEnded(elsewhere.status) || elsewhere.revision > (revision ?? Infinity)
 }
 
 function openPeerOrder(tx: Tx, orderId: string, { table_id, type, guests, items, training }: PeerOrder) {
@@ -201,15 +200,13 @@ function takeFromOtherOrders(
   for (const { id } of adopted) {
     if (local.has(id)) continue
     const line = tx
-      .prepare<OrderLine>(
-        `SELECT i.* FROM order_items i JOIN orders o ON o.id = i.order_id
-         WHERE i.id = ? AND i.order_id <> ? AND o.status IN ('open', 'in-progress', 'ready')`,
-      )
+      .prepare<OrderLine>('SELECT * FROM order_items WHERE id = ? AND order_id <> ?')
       .get(id, orderId)
-    if (!line) continue
+    const other = line && orderById(tx, line.order_id)
+    if (!other || (hasEnded(other.status) && !wasMerged(other))) continue
     tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
     local.set(id, line)
-    bereft.add(line.order_id)
+    if (!hasEnded(other.status)) bereft.add(line.order_id)
   }
   return bereft
 }
@@ -291,6 +288,7 @@ function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
        discount_value = COALESCE(?, discount_value),
        table_id = COALESCE(?, table_id),
        guests = COALESCE(?, guests),
+       customer_id = CASE WHEN ? THEN ? ELSE customer_id END,
        terms_revision = COALESCE(?, terms_revision)
      WHERE id = ?`,
   ).run(
@@ -301,6 +299,8 @@ function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
     discount,
     counts ? knownId(tx, 'tables', peer.table_id) : null,
     (counts && amount(peer.guests)) || null,
+    counts && peer.customer_id !== undefined ? 1 : 0,
+    knownId(tx, 'customers', peer.customer_id),
     told ?? null,
     orderId,
   )

@@ -10,10 +10,12 @@ import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/f
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { bcastTable } from '../orders/announce'
+import { claimOrder } from '../orders/claim'
 import { moveCredits } from '../orders/credits'
 import { endMergedOrder } from '../orders/merged'
 import { activeOrderOf, type Order, orderById } from '../orders/order'
 import { addQty, hasValidReceipt } from '../orders/paid'
+import { waitingThere } from '../orders/paid-there'
 import { parseApplied } from '../orders/stock'
 import { recalcOrderTotal } from '../orders/totals'
 import { inTurnOfOrders } from '../orders/turn'
@@ -91,7 +93,7 @@ const moveOrders = (till: Till, sources: string[], target: string, staffId?: str
       const moved = await inTurnOfOrders(till, ids, async () =>
         // Whoever was paying may have been the last to leave, and others sit there now.
         String(involved(till.db, sources, target)) === String(ids)
-          ? signAndMove(till, sources, target, staffId)
+          ? claimAndMove(till, [...new Set(ids)].sort(), sources, target, staffId)
           : null,
       )
       if (moved) return moved
@@ -101,12 +103,32 @@ const moveOrders = (till: Till, sources: string[], target: string, staffId?: str
 const involved = (db: Db, sources: string[], target: string) =>
   [...sources, target].flatMap((table) => activeOrderOf(db, table)?.id ?? [])
 
+/** Whoever serves one of these tables from another till has told what he knows, and waits for the move. */
+async function claimAndMove(till: Till, ids: string[], ...move: Asked): Promise<Moved> {
+  const [id, ...others] = ids
+  if (!id) return signAndMove(till, ...move)
+  const claim = await claimOrder(till, id)
+  if (!claim.ok) return NO_SOURCE
+  try {
+    const joins = activeOrderOf(till.db, move[1])
+    // It would wait there for a bill that is none any more.
+    if (joins && joins.id !== id && waitingThere(claim.copies) > 0)
+      return { ok: false, reason: 'source_has_payments' }
+    return await claimAndMove(till, others, ...move)
+  } finally {
+    claim.end()
+  }
+}
+
+type Asked = [sources: string[], target: string, staffId?: string | null]
+type Moved = Move | Refusal | FiscalFailure
+
 async function signAndMove(
   till: Till,
   sources: string[],
   target: string,
   staffId?: string | null,
-): Promise<Move | Refusal | FiscalFailure> {
+): Promise<Moved> {
   const planned = planMove(till.db, sources, target)
   if (!planned.ok) return planned
   const move = {
