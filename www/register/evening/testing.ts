@@ -40,6 +40,7 @@ function randomNumbers(seed: number) {
 }
 
 export const PLENTY = 100_000
+const TABLES = ['t4', 't5', 't6']
 
 /** A shop whose back office keeps one gift card with more on it than an evening costs. */
 export function openEvening(seed: number) {
@@ -226,6 +227,13 @@ export async function spend(evening: Evening, seed: number) {
   const lineOfOrder = (id: string) => pick(...call['db:orders:get'](id).items)
   const touch = (id: string) => edited.add(id)
 
+  /** The others' dishes may join a bill that is being paid. */
+  async function joined(moving: ReturnType<(typeof call)['tables:merge']>) {
+    const moved = await moving
+    if (moved.ok && moved.mode === 'merged') touch(moved.targetOrderId)
+    return moved
+  }
+
   async function park(id: string) {
     const { order, bill, waiting } = look(evening, id)
     if (bill.paid > 0 || waiting.length || !order.items.length || order.discount_value || order.prepaid_total)
@@ -408,8 +416,8 @@ export async function spend(evening: Evening, seed: number) {
     ],
     pay: [3, pay],
     part: [4, payPart],
-    merge: [1, () => call['tables:merge']([pick('t4', 't5', 't6')], pick('t4', 't5', 't6'), 'ada')],
-    move: [1, () => call['tables:transfer'](pick('t4', 't5', 't6'), pick('t4', 't5', 't6'), 'ada')],
+    merge: [1, () => joined(call['tables:merge']([pick(...TABLES)], pick(...TABLES), 'ada'))],
+    move: [1, () => joined(call['tables:transfer'](pick(...TABLES), pick(...TABLES), 'ada'))],
     park: [1, park],
     resume: [1, resume],
     cancel: [
@@ -433,7 +441,7 @@ export async function spend(evening: Evening, seed: number) {
   for (let step = 0; step < STEPS; step++) {
     const callers = Array.from(
       { length: 1 + below(3) },
-      () => [pick(...chances), orderAt(pick('t4', 't5', 't6', null))] as const,
+      () => [pick(...chances), orderAt(pick(...TABLES, null))] as const,
     )
     const answers = await Promise.all(callers.map(([name, id]) => acts[name]![1](id)))
     for (const [at, [name, id]] of callers.entries())
