@@ -12,3 +12,11 @@ test('a till that cannot start says why and ends', async () => {
   )
   expect(failure).toContain('[boot] fatal: Error: EEXIST')
 })
+
+test('a till that cannot keep its data says so in one sentence', async () => {
+  const file = join(newDataDir(), 'file')
+  writeFileSync(file, 'no folder')
+  const failure = await startTill(file).catch((error) => String(error))
+  expect(failure).toContain(`[boot] the till cannot keep its data in ${file}: EEXIST`)
+  expect(failure).not.toContain('node:fs')
+})

@@ -1,5 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { afterAll, test } from 'vitest'
 import { servePages } from '../backend/shell/pages'
 import { startBrowser } from './screen'
@@ -56,7 +57,8 @@ async function openTablet(port: number, key = token) {
 }
 
 test('a page that is there long before its process waits for it, and becomes what the device is', async () => {
-  const dataDir = newDataDir()
+  // Nobody creates the folder for it.
+  const dataDir = join(newDataDir(), 'till', 'data')
   const before = await startProcess(await freePort(), dataDir)
   await before.call('device:mode:set', { mode: 'kds' })
   await before.kill()

@@ -113,6 +113,7 @@ function assemble(start: Start, db: Store): Running {
   const vault = createVault(host.secureStorage, { platform: host.platform, log })
   const settings = createSettings(db, { seal: vault.encryptSecret, open: vault.decryptSecret })
   const kiosk = host.packaged && settingOn(settings.get('pos.kiosk_enabled'))
+  const mode = readDeviceMode(settings)
   const cloud = createCloud(
     { db, settings, clock, events, log },
     {
@@ -131,7 +132,7 @@ function assemble(start: Start, db: Store): Running {
       bases: () => [cloud.base(), ...cloud.nodes(), primaryBase(start.env, settings), backupBase(start.env)],
       relayStarted: () => void (jobRuns('cloudSync', till.mode) && syncOnce(till).catch(() => {})),
       only: start.env.ZOLT_LAN_ADDRESS,
-      discoveryPort: Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT),
+      discoveryPort: jobRuns('lanPeer', mode) ? Number(start.env.ZOLT_LAN_PORT ?? DISCOVERY_PORT) : 0,
     },
   )
   const fdm: FdmTill = {
@@ -161,7 +162,7 @@ function assemble(start: Start, db: Store): Running {
     peers: lan.door,
     lan,
     fdm,
-    mode: readDeviceMode(settings),
+    mode,
     kiosk,
     customerDisplay: createCustomerDisplay({
       host,

@@ -72,6 +72,13 @@ test.each(['pos', 'kds'] as const)('in mode %s every channel has its handler', a
   ])
 })
 
+test('a kitchen display prints without waiting for tills that it never looks for', async () => {
+  const { till, clock } = await startAs('kds', { ZOLT_LAN_PORT: '8766' })
+  const claim = till.peers.claim('printer 192.168.1.9:9100')
+  await clock.advance(MINUTE)
+  expect(await Promise.race([claim, 'nothing yet'])).toMatchObject({ ok: true })
+})
+
 test('a till that cannot open its database answers for its recovery, and nothing else', async () => {
   const dataDir = newFolder()
   const { till } = await start(dataDir)

@@ -12,7 +12,7 @@ import { systemPrograms } from './program'
 const TIMES_FASTER = 8
 
 /** Real sockets need real time; this one only runs faster. */
-export const fastClock: Clock = {
+const fastClock: Clock = {
   now: () => Date.now() * TIMES_FASTER,
   after(ms, step) {
     const timer = setTimeout(step, ms / TIMES_FASTER)

@@ -33,7 +33,7 @@ const linesOfOrder = (db: Db, orderId: string): SoldLine[] =>
   db
     .prepare<SoldLine>(
       `SELECT product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_value, discount_type
-           FROM order_items WHERE order_id = ? ORDER BY rowid`,
+       FROM order_items WHERE order_id = ? ORDER BY rowid`,
     )
     .all(orderId)
 

@@ -1,3 +1,4 @@
+import { ageMs } from '@zoltpos/pos-core/age'
 import type { PeersDoor } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
@@ -55,9 +56,10 @@ export function createLan(parts: LanParts, options: LanOptions) {
   let server: WebServer | null = null
   // Found out anew each time: a till may start before its Wi-Fi does.
   const urls = () => {
-    const { port } = server ?? {}
-    const found = port ? listLanCandidates(interfaces()).map(({ ip }) => `http://${ip}:${port}`) : []
-    return port && found.length === 0 ? [`http://127.0.0.1:${port}`] : found
+    if (!server) return []
+    const { port } = server
+    const found = listLanCandidates(interfaces()).map(({ ip }) => `http://${ip}:${port}`)
+    return found.length > 0 ? found : [`http://127.0.0.1:${port}`]
   }
   /** The address that this till gives to phones and guests; empty while no server runs. */
   const baseUrl = () => urls()[0] ?? ''
@@ -66,18 +68,17 @@ export function createLan(parts: LanParts, options: LanOptions) {
 
   const discovery = createDiscovery(parts, id, {
     port: discoveryPort,
-    ...{ interfaces, scope, urls, fetch, isSelf },
+    interfaces,
+    scope,
+    urls,
+    fetch,
     webPort: () => server?.port ?? 0,
+    isSelf,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
   const claims = createOrderClaims(
     { db, clock },
-    {
-      id,
-      ready: discovery.lookedAround,
-      peers: list,
-      ...{ fetch, scope },
-    },
+    { id, ready: discovery.lookedAround, peers: list, fetch, scope },
   )
   const bell = createBell({ clock }, { peers: list, fetch, scope })
   const relay = createRelay(parts, {
@@ -119,7 +120,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
   let toldClocksAt = Number.NEGATIVE_INFINITY
   /** Tills that don't trust each other's time see none of each other's tables: somebody has to set a clock. */
   function tellClocks({ events }: Till, seconds: number) {
-    if (Math.abs(clock.now() - toldClocksAt) < CLOCKS_AGAIN_MS) return
+    if (ageMs(toldClocksAt, clock.now()) < CLOCKS_AGAIN_MS) return
     toldClocksAt = clock.now()
     log.warn('[peer] the clock of another till differs by', seconds, 's')
     events.emit('peer:events', { events: [], states: [], clocksDiffer: Math.round(seconds / 60) })

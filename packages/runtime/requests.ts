@@ -26,26 +26,27 @@ export const LONGEST_ANSWER = 1024 * 1024
 
 const SHORT_BODY = 64 * 1024
 
-/** The body as text. A longer one costs its sender the line: what comes next on it would be read as a request. */
-export async function bodyOf(
-  request: IncomingMessage,
-  mostBytes: number,
-  /** Sees the beginning of a long one, and may end it there. */
-  goesOn: (beginning: string) => boolean = () => true,
-): Promise<string> {
+/** Sees the beginning of a long body, and may end it there. */
+type GoesOn = (beginning: string) => boolean
+
+export const bodyOf = async (message: IncomingMessage, mostBytes: number, goesOn?: GoesOn): Promise<string> =>
+  (await bytesOf(message, mostBytes, goesOn)).toString('utf8')
+
+/** The body. A longer one costs its sender the line: what comes next on it would be read as a request. */
+export async function bytesOf(message: IncomingMessage, mostBytes: number, goesOn?: GoesOn): Promise<Buffer> {
   const tooLong = () => {
-    request.socket.destroy()
+    message.socket.destroy()
     return new Error('message too long')
   }
-  if (Number(request.headers['content-length']) > mostBytes) throw tooLong()
+  if (Number(message.headers['content-length']) > mostBytes) throw tooLong()
   const chunks: Buffer[] = []
   let length = 0
-  for await (const chunk of request as AsyncIterable<Buffer>) {
+  for await (const chunk of message as AsyncIterable<Buffer>) {
     length += chunk.length
     if (length > mostBytes) throw tooLong()
     chunks.push(chunk)
     const isLong = length > SHORT_BODY && length - chunk.length <= SHORT_BODY
-    if (isLong && !goesOn(Buffer.concat(chunks).toString('utf8'))) throw tooLong()
+    if (isLong && goesOn && !goesOn(Buffer.concat(chunks).toString('utf8'))) throw tooLong()
   }
-  return Buffer.concat(chunks).toString('utf8')
+  return Buffer.concat(chunks)
 }

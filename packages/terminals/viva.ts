@@ -159,23 +159,14 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
      */
     async settle() {
       const ask = connection()
-      for (const errand of ask ? unheardCharges(till.db) : []) {
+      if (!ask) return
+      for (const errand of unheardCharges(till.db)) {
         const session = sessionIn(errand.trail)
         if (!session || isCharging(till, errand.subject)) continue
-        const reply = await ask!('GET', pathOf(session)).catch(() => null)
+        const reply = await ask('GET', pathOf(session)).catch(() => null)
         if (!reply) return
         const outcome = outcomeOf(reply, session.cents)
-        if (!outcome || isCharging(till, errand.subject)) continue
-        if (outcome.ok) {
-          till.db.write((tx) => answerErrand(tx, errand.id, outcome))
-          const details = { cents: session.cents, label: outcome.cardLabel }
-          logActivity(till, {
-            action: 'card.paid_unheard',
-            entity: 'order',
-            entity_id: errand.subject,
-            details,
-          })
-        } else if (outcome.code !== 'AMOUNT_MISMATCH') till.db.write((tx) => forgetCharge(tx, errand))
+        if (outcome && !isCharging(till, errand.subject)) noteUnheard(till, errand, outcome)
       }
     },
     /** The payment itself ends with what the terminal then says of it. */
@@ -196,6 +187,14 @@ export function vivaTerminal(till: Desk, line: (host: string, port: number) => V
       return { ok: true as const, config: config() }
     },
   }
+}
+
+function noteUnheard(till: Desk, errand: ChargeErrand, outcome: VivaOutcome) {
+  if (outcome.ok) {
+    till.db.write((tx) => answerErrand(tx, errand.id, outcome))
+    const details = { cents: errand.asked.cents, label: outcome.cardLabel }
+    logActivity(till, { action: 'card.paid_unheard', entity: 'order', entity_id: errand.subject, details })
+  } else if (outcome.code !== 'AMOUNT_MISMATCH') till.db.write((tx) => forgetCharge(tx, errand))
 }
 
 async function charge(ask: VivaLine, till: Desk, errand: ChargeErrand): Promise<VivaOutcome> {

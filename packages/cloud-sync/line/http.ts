@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { type ClientRequest, type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { bytesOf } from '@zoltpos/runtime/requests'
 import { sharedLookup } from './lookup'
 
 export interface HttpAsk {
@@ -46,15 +47,7 @@ export async function netFetch(
     if (connectMs !== undefined) giveUpUnconnected(request, connectMs)
     request.end(body)
   })
-  const chunks: Buffer[] = []
-  let length = 0
-  for await (const chunk of response) {
-    length += chunk.length
-    // Leaving the loop ends the line, too.
-    if (length > mostBytes) throw new Error('response_too_long')
-    chunks.push(chunk)
-  }
-  const bytes = Buffer.concat(chunks)
+  const bytes = await bytesOf(response, mostBytes)
   if (!response.complete) throw new Error('response_incomplete')
   const received = namesAndTexts(response.headers)
   const flaw = integrityFailure(received, bytes)

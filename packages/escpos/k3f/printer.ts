@@ -69,7 +69,7 @@ export const showDisplay = (link: K3fLink, ...lines: [string, string]) =>
 export const releaseDisplay = (link: K3fLink) => answerOf(link.session((exec) => exec('7007')))
 
 /** A ticket that broke off, because the till died or the line did, would refuse every sale and ticket from then on. */
-export async function closeLeftTicket(exec: Exec): Promise<boolean> {
+async function closeLeftTicket(exec: Exec): Promise<boolean> {
   const reply = await exec('1011').catch(() => '')
   if (reply[5] !== '1') return false
   return exec('4004').then(

@@ -1,5 +1,6 @@
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { outcomeUnknown } from '../unknown-outcome'
 import type { DocumentRun, Settled } from './settle'
 
 /** What whoever asked for the document hears. */
@@ -7,6 +8,7 @@ export function failureOf(
   { error, phase }: DocumentRun,
   state: Exclude<Settled['state'], 'closed'>,
 ): RtError {
+  if (state === 'unknown' && phase === 'closing') return outcomeUnknown(messageOf(error), error)
   const first = error instanceof RtError ? error : null
   const { code = 'FISCAL_ERROR', retryable = false } = first ?? {}
   const outcomes = {
@@ -21,18 +23,11 @@ export function failureOf(
       code: 'DOCUMENT_LEFT_OPEN',
       retryable: false,
     },
-    unknown:
-      phase === 'closing'
-        ? {
-            text: 'esito incerto: verificare sulla stampante se il documento è stato emesso PRIMA di ri-incassare',
-            code: 'OUTCOME_UNKNOWN',
-            retryable: false,
-          }
-        : {
-            text: 'stato della stampante non verificabile: controllare che nessun documento sia rimasto aperto',
-            code,
-            retryable: false,
-          },
+    unknown: {
+      text: 'stato della stampante non verificabile: controllare che nessun documento sia rimasto aperto',
+      code,
+      retryable: false,
+    },
   }
   const { text, ...outcome } = outcomes[state]
   return new RtError(`${messageOf(error)} — ${text}`, { ...outcome, kind: 'fiscal', cause: error })

@@ -163,8 +163,10 @@ export function endedOrderEvents(
         events.push({ event_type: 'order.ended', payload: { order_id, status, merged_into, lines } })
       continue
     }
-    if (status === 'cancelled' && open.has(order_id) && !seen.has(`${order_id} ${revision}`)) {
-      seen.add(`${order_id} ${revision}`)
+    if (status === 'cancelled') {
+      const word = `${order_id} ${revision}`
+      if (!open.has(order_id) || seen.has(word)) continue
+      seen.add(word)
       events.push({ event_type: 'order.ended', payload: { order_id, status, revision } })
     }
     if (status !== 'closed') continue
