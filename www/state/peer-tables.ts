@@ -73,18 +73,12 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
   },
 }))
 
-function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
-  const tables = new Map(before.tables)
-  const source = new Map(before.source)
-  const lanSeenAt = new Map(before.lanSeenAt)
-  const from = news.complete ? 'cloud' : 'lan'
-  const states = (news.states ?? []).filter((state) => state.entity_type === 'table')
-  const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
+/** Orders that are over, tables that were left, and what the cashier reads of it. */
+function readEvents({ events = [], clocksDiffer }: Partial<PeerNews>) {
   const ended = new Set<string>()
-  let notice: string | null = null
-  if (news.clocksDiffer) notice = translator.t('tables.clocks_differ', { count: news.clocksDiffer })
-
-  for (const { event_type, payload } of news.events ?? []) {
+  const left = new Set<string>()
+  let notice = clocksDiffer ? translator.t('tables.clocks_differ', { count: clocksDiffer }) : null
+  for (const { event_type, payload } of events) {
     const told = fieldsOf(payload)
     const [endedId, status] =
       event_type === 'order.ended' ? [told.order_id, told.status] : [told.ended_order_id, told.ended_status]
@@ -92,26 +86,29 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
     if (textOf(endedId) && status !== 'cancelled') ended.add(textOf(endedId))
     const id = textOf(told.table_id)
     if (event_type !== 'table.changed' || !id) continue
-    const names = {
+    if (!told.occupied) left.add(id)
+    notice = translator.t(told.occupied ? 'tables.peer_notice_opened' : 'tables.peer_notice_released', {
       who: textOf(told.by) || translator.t('tables.peer_notice_someone'),
       table: textOf(told.table_name) || id,
-    }
-    if (told.occupied) {
-      notice = translator.t('tables.peer_notice_opened', names)
-    } else {
-      notice = translator.t('tables.peer_notice_released', names)
-      if (!occupied.has(id)) {
-        tables.delete(id)
-        source.delete(id)
-      }
-    }
+    })
   }
+  return { ended: [...ended], left, notice }
+}
 
+function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
+  const tables = new Map(before.tables)
+  const source = new Map(before.source)
+  const lanSeenAt = new Map(before.lanSeenAt)
   const forget = (id: string) => {
     tables.delete(id)
     source.delete(id)
     lanSeenAt.delete(id)
   }
+  const from = news.complete ? 'cloud' : 'lan'
+  const states = (news.states ?? []).filter((state) => state.entity_type === 'table')
+  const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
+  const { ended, left, notice } = readEvents(news)
+  for (const id of left) if (!occupied.has(id)) forget(id)
   for (const { entity_id: id, payload } of states) {
     if (!isRecord(payload)) {
       forget(id)
@@ -130,7 +127,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
     for (const id of tables.keys())
       if (!occupied.has(id) && ageMs(lanSeenAt.get(id) ?? 0, now) >= LAN_FRESHNESS_MS) forget(id)
   }
-  return { known: { tables, source, lanSeenAt }, notice, ended: [...ended] }
+  return { known: { tables, source, lanSeenAt }, notice, ended }
 }
 
 /** A shop that doesn't share its tables sees none of the others', from the first moment on. */
