@@ -128,9 +128,12 @@ export async function vidangeDepositLookup(till: Till, ean: string): Answer<Depo
   }
 }
 
+/** As long as a scan waits for an article that may be new. */
+const SCAN_MS = 3000
+
 export async function codeResolveCloud(till: Till, code: string): Answer<{ ok: true; kind: string | null }> {
   const query = new URLSearchParams({ code: cleanCode(code) })
-  const told = await ask(till, { path: `/api/pos/codes/resolve?${query}`, timeoutMs: 8000 })
+  const told = await ask(till, { path: `/api/pos/codes/resolve?${query}`, timeoutMs: SCAN_MS })
   if ('ok' in told) return told
   if (told.json?.ok !== true) return byStatus(told)
   return { ok: true, kind: told.json.kind ? String(told.json.kind) : null }

@@ -18,7 +18,7 @@ import { askCloud } from '../special/ask-cloud'
 import { resumeHold } from '../special/holds'
 import { applyCouponCode } from '../tenders/coupons'
 import { redeemDepositVoucher, takeBottles, takeScannedCard } from '../tenders/vouchers'
-import { findByBarcode, tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
+import { findByBarcode, isListed, tryMarkdownBarcode, tryScaleBarcode } from './price-labels'
 import { classifyScanCode, looksLikeVoucherCode } from './scan-codes'
 
 const screen = usePosScreenStore
@@ -80,11 +80,14 @@ async function resolveScanCode(code: string, qty: number, typed: boolean): Promi
     return
   }
   if (screen.getState().vidangeMode) return takeBottles(code, qty)
+  // An article that the register doesn't know may be new, or no article: whoever holds the reader waits for both at once.
+  const elsewhere =
+    looksLikeVoucherCode(code) && !isListed(code) ? api.codeResolveCloud(code).catch(() => null) : null
   const product = await findByBarcode(code)
   if (product) return addScanned(product, qty)
   if ((await tryScaleBarcode(code, typed)) || (await tryMarkdownBarcode(code, qty, typed))) return
   if (isShortCoupon(code) && !isEmpty()) return void (await applyCouponCode(code))
-  const known = looksLikeVoucherCode(code) ? await askCloud(api.codeResolveCloud(code)) : null
+  const known = elsewhere && (await askCloud(elsewhere))
   const found = known?.ok ? known.kind : null
   if (found === 'gift_card' || found === 'credit') return takeScannedCard(code)
   if (found === 'coupon') return scanCoupon(code)

@@ -15,10 +15,13 @@ import { markdownLinePrice, parseMarkdownBarcode, parseScaleBarcode, scaleBarcod
 
 const SHOWN_MS = 1500
 
+const listed = (code: string) => catalogueIndex(usePosScreenStore.getState().products).byBarcode.get(code)
+
+export const isListed = (code: string) => listed(code) !== undefined
+
 /** The main process may wait for the back office before it answers; what the register knows needs no answer. */
 export const findByBarcode = async (code: string): Promise<Answer<'db:products:by-barcode'>> =>
-  catalogueIndex(usePosScreenStore.getState().products).byBarcode.get(code) ??
-  (await api.getProductByBarcode(code))
+  listed(code) ?? (await api.getProductByBarcode(code))
 
 export async function tryScaleBarcode(code: string, typed = false): Promise<boolean> {
   const { scaleMode, defaultCourse: course, refundMode } = usePosScreenStore.getState()

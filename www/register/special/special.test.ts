@@ -223,6 +223,16 @@ test('goods that come back become a voucher; worth nothing, they leave no line b
   expect(cart().items).toEqual([])
 })
 
+test('an unknown code is looked for as an article and as a voucher at once', async () => {
+  let answer = (_: null) => {}
+  shell.answers['db:products:by-barcode'] = () => new Promise<null>((told) => (answer = told))
+  const entered = enterCode('123456', 1)
+  await vi.waitFor(() => expect(shell.called('codes:resolve')).toHaveLength(1))
+  answer(null)
+  await entered
+  expect(toast()).toBe('Code 123456 not found')
+})
+
 test('a scan waits for the one before it', async () => {
   const order: string[] = []
   shell.answers['db:products:by-barcode'] = async (code: string) => {
