@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type Answer, api } from '../../shell/api'
 import { formatFiscalError } from '../../state/fiscal-texts'
+import { usePeerTablesStore } from '../../state/peer-tables'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
 import { Dialog } from '../../ui/dialog'
@@ -33,6 +34,9 @@ export default function TableTransfer({ onClose }: DialogLife) {
   const [picked, setPicked] = useState<readonly string[]>([])
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
+  const peers = usePeerTablesStore((state) => state.tables)
+  /** Here or on another till: a party that comes to this table joins its bill. */
+  const isSeated = ({ id, order }: Table) => Boolean(order ?? peers.get(id)?.occupied)
   useEffect(
     () =>
       void api.getTables().then(
@@ -80,10 +84,11 @@ export default function TableTransfer({ onClose }: DialogLife) {
     const { id } = table
     setPicked(picked.includes(id) ? picked.filter((one) => one !== id) : [...picked, id])
   }
-  const caption = ({ id, order }: Table) => {
-    if (mode !== 'pick') return t(order ? 'pos.transfer_merge' : 'pos.transfer_move')
-    if (picked.includes(id)) return t('pos.transfer_multi_picked')
-    return t(order ? 'pos.transfer_multi_add' : 'pos.transfer_multi_free')
+  const caption = (table: Table) => {
+    const seated = isSeated(table)
+    if (mode !== 'pick') return t(seated ? 'pos.transfer_merge' : 'pos.transfer_move')
+    if (picked.includes(table.id)) return t('pos.transfer_multi_picked')
+    return t(seated ? 'pos.transfer_multi_add' : 'pos.transfer_multi_free')
   }
   const hints = {
     single: 'pos.transfer_hint',
@@ -151,12 +156,12 @@ export default function TableTransfer({ onClose }: DialogLife) {
               key={table.id}
               type="button"
               aria-pressed={mode === 'pick' ? isPicked : undefined}
-              disabled={busy || (mode === 'pick' && !table.order)}
+              disabled={busy || (mode === 'pick' && !isSeated(table))}
               onClick={() => press(table)}
               className={mergeClassNames(
                 'flex min-h-20 flex-col items-center justify-center gap-1 rounded-xl border-2 bg-card p-2 text-center transition-colors',
                 'hover:bg-accent disabled:opacity-40',
-                table.order && 'border-warning/50 bg-warning-soft',
+                isSeated(table) && 'border-warning/50 bg-warning-soft',
                 isPicked && 'border-primary bg-primary-soft',
               )}
             >
