@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { openTillScreen } from './screen'
 import { startTill, type TillProcess } from './till'
 
@@ -99,6 +99,26 @@ test('a card pays its part once, also when the page is loaded anew before the ca
     amount_card: 5,
     amount_change: 6.7,
   })
+})
+
+test.each([
+  [800, 1280, 'xlarge'],
+  [1280, 800, 'xlarge'],
+])('the keypad covers no method and stays in sight at %i × %i with %s type', async (width, height, type) => {
+  const { page } = screen
+  await till.call('db:settings:set', 'appearance.fontScale', type)
+  onTestFinished(async () => void (await till.call('db:settings:set', 'appearance.fontScale', 'normal')))
+  await page.setViewportSize({ width, height })
+  await page.reload()
+  await tap(/^Pizza/)
+  await tap(/^Pay/)
+  await tap('Other methods')
+  const method = (await page.getByRole('button', { name: 'Other', exact: true }).boundingBox())!
+  const first = (await page.getByRole('button', { name: '7', exact: true }).last().boundingBox())!
+  const last = (await page.getByRole('button', { name: 'Exact' }).boundingBox())!
+  const footer = (await page.getByRole('dialog').locator('footer').boundingBox())!
+  expect(first.y >= method.y + method.height || first.x + first.width <= method.x).toBe(true)
+  expect(last.y + last.height).toBeLessThanOrEqual(footer.y)
 })
 
 test('what a tap opens in a long order is in sight', async () => {

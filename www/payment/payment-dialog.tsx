@@ -79,7 +79,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
         <div
           className={mergeClassNames(
             'grid min-w-0 flex-1 grid-cols-[minmax(0,1fr)_auto] grid-rows-[auto_minmax(0,1fr)] gap-x-6 gap-y-4 low:gap-y-3',
-            'upright:grid-cols-[minmax(0,1fr)] upright:grid-rows-[auto_auto_minmax(20rem,1fr)]',
+            'upright:grid-cols-[minmax(0,1fr)] upright:grid-rows-[auto_auto_minmax(17rem,1fr)]',
           )}
         >
           <PaymentAmounts {...view}>
