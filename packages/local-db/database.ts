@@ -63,6 +63,8 @@ function setUp(connection: Connection, locale: string) {
   // The library's default would lose the last sales in a power cut.
   connection.pragma('synchronous = FULL')
   connection.pragma('foreign_keys = ON')
+  // What the log holds moves into the file while everybody waits: little and often.
+  connection.pragma('wal_autocheckpoint = 250')
   for (const optional of ['cache_size = -8000', 'temp_store = MEMORY'])
     try {
       connection.pragma(optional)

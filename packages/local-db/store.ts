@@ -26,12 +26,19 @@ export interface Tx extends Db {
   attempt<T>(step: () => T): { ok: true; value: T } | { ok: false; error: unknown }
 }
 
-export interface Store extends Db {
+interface WriteOptions {
+  /** Replacing or emptying whole tables needs them off, or their delete rules reach into others. */
+  foreignKeys?: boolean
   /**
-   * One transaction: all of it is written, or, when `work` throws, nothing. Replacing or emptying whole
-   * tables needs the foreign keys off, or their delete rules reach into others.
+   * Off, nobody waits for the disk: a power cut may take it back, together with all that came after it and wasn't waited
+   * for either. Only for what can be had again.
    */
-  write<T>(work: (tx: Tx) => T, options?: { foreignKeys?: boolean }): T
+  waitForDisk?: boolean
+}
+
+export interface Store extends Db {
+  /** One transaction: all of it is written, or, when `work` throws, nothing. */
+  write<T>(work: (tx: Tx) => T, options?: WriteOptions): T
   /** Moves what the write-ahead log holds into the file: what it can, or all of it and empties the log. */
   checkpoint(mode: 'passive' | 'truncate'): void
   /** Writes a consistent copy to a new file and holds up everything until it is done. */
@@ -73,15 +80,15 @@ export function createStore(database: Sqlite.Database): Store {
   }
   return {
     prepare: query,
-    write(work, { foreignKeys = true } = {}) {
-      const run = () => database.transaction(() => work(tx)).immediate()
-      if (foreignKeys) return run()
-      // Inside a transaction this switch would do nothing.
-      database.pragma('foreign_keys = OFF')
+    write(work, { foreignKeys = true, waitForDisk = true } = {}) {
+      // Inside a transaction these switches would do nothing.
+      if (!foreignKeys) database.pragma('foreign_keys = OFF')
+      if (!waitForDisk) database.pragma('synchronous = NORMAL')
       try {
-        return run()
+        return database.transaction(() => work(tx)).immediate()
       } finally {
-        database.pragma('foreign_keys = ON')
+        if (!foreignKeys) database.pragma('foreign_keys = ON')
+        if (!waitForDisk) database.pragma('synchronous = FULL')
       }
     },
     checkpoint: (mode) => void database.pragma(`wal_checkpoint(${mode})`),

@@ -21,7 +21,12 @@ const office = await startBackOffice({
       barcode: String(5_400_000_000_000 + n),
       active: 1,
     })),
-    customers: count(CUSTOMERS, (n) => ({ id: `k${n}`, full_name: `Customer ${n}`, active: 1 })),
+    customers: count(CUSTOMERS, (n) => ({
+      id: `k${n}`,
+      full_name: `Customer ${n}`,
+      loyalty_card: String(2_900_000_000_000 + n),
+      active: 1,
+    })),
     variants: [],
     stock: [],
     combos: [],

@@ -1,3 +1,4 @@
+import { isKnownRow, writeNews } from '@zoltpos/local-db/insert'
 import type { Db, Row, Tx, Value } from '@zoltpos/local-db/store'
 import {
   type Fields,
@@ -21,48 +22,16 @@ type Columns = Record<string, Value>
 /** `known` is the row that the till has of the item. */
 type ToRow = (item: Fields, known: Row | undefined) => Columns
 
-interface Table {
-  columns: string[]
-  find: string
-  upsert: string
-}
+type Table = 'categories' | 'products' | 'product_variants'
 
-function table(name: string, list: string): Table {
-  const columns = list.split(' ')
-  // Without the id: writing it, even the same one, searches every line ever sold for those that name it.
-  const changed = columns
-    .filter((column) => column !== 'id')
-    .map((column) => `${column} = excluded.${column}`)
-  return {
-    columns,
-    find: `SELECT * FROM ${name} WHERE id = ?`,
-    upsert: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})
-      ON CONFLICT(id) DO UPDATE SET ${changed.join(', ')}`,
-  }
-}
-
-export const CATEGORIES = table('categories', 'id name color icon sort_order printer_target active parent_id')
-export const PRODUCTS = table(
-  'products',
-  'id category_id name name_translations description price price_list2 price_list3 vat_rate cost sku barcode ' +
-    'image_url notes active in_assortment sort_order ingredients allergens nutriscore is_food print_target ' +
-    'quick_notes sold_by_weight weight_unit supply_shortage vat_out_of_scope vat_rate_takeaway meal_voucher_eligible',
-)
-export const VARIANTS = table(
-  'product_variants',
-  'id product_id name price price_modifier variant_type barcode sku axis1_name axis1_value axis2_name axis2_value ' +
-    'stock_qty sort_order active',
-)
-
-const isSame = ({ columns }: Table, row: Columns, known: Row | undefined) =>
-  known !== undefined && columns.every((column) => (row[column] ?? null) === known[column])
+const finder = (db: Db, table: Table) => db.prepare(`SELECT * FROM ${table} WHERE id = ?`)
 
 /** Whether the till has to write an item at all: of most pulls it has nearly everything. */
-export function isNews(db: Db, of: Table, toRow: ToRow) {
-  const find = db.prepare(of.find)
+export function isNews(db: Db, table: Table, toRow: ToRow) {
+  const find = finder(db, table)
   return (item: Fields) => {
     const known = find.get(textOf(item.id))
-    return !isSame(of, toRow(item, known), known)
+    return !isKnownRow(toRow(item, known), known)
   }
 }
 
@@ -72,19 +41,17 @@ export function isNews(db: Db, of: Table, toRow: ToRow) {
  */
 export function writeRows(
   tx: Tx,
-  of: Table,
+  table: Table,
   toRow: ToRow,
   items: Fields[],
   refused: (error: unknown) => void,
 ) {
-  const find = tx.prepare(of.find)
-  const upsert = tx.prepare(of.upsert)
+  const find = finder(tx, table)
   let written = 0
   for (const item of items) {
     try {
       const known = find.get(textOf(item.id))
-      const row = toRow(item, known)
-      if (!isSame(of, row, known)) upsert.run(...of.columns.map((column) => row[column]))
+      writeNews(tx, table, toRow(item, known), known)
       written++
     } catch (error) {
       refused(error)
@@ -111,11 +78,13 @@ export const categoryRow: ToRow = (item, known) => ({
 /** A snapshot may come without the rules that make takeaway and delivery prices; the master always has them. */
 export type ProductSource = 'priced snapshot' | 'unpriced snapshot' | 'master'
 
+const UNPRICED = { price_list2: null, price_list3: null }
+
 /** `newCategories`: those that come along and aren't written yet. */
 export function productRows(db: Db, source: ProductSource, newCategories: Fields[] = []): ToRow {
   const categories = db.prepare('SELECT id FROM categories').all()
   const isCategory = new Set([...newCategories, ...categories].map(({ id }) => textOf(id)))
-  const pricesOf = source === 'unpriced snapshot' ? () => ({}) : servicePrices(db)
+  const pricesOf = source === 'unpriced snapshot' ? () => UNPRICED : servicePrices(db)
   const own = source === 'master' ? masterColumns : snapshotColumns
   return (item, known) => {
     const kept = <T extends Value>(column: string, fresh: T) => (known ? (known[column] as T) : fresh)

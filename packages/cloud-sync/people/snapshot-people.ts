@@ -1,6 +1,6 @@
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
-import { upsertRow } from '@zoltpos/local-db/insert'
-import type { Db, Row, Tx } from '@zoltpos/local-db/store'
+import { isKnownRow, upsertRow, writeNews } from '@zoltpos/local-db/insert'
+import type { Db, Row, Tx, Value } from '@zoltpos/local-db/store'
 import {
   type Fields,
   firstOf,
@@ -34,7 +34,7 @@ function writeCustomer(tx: Tx, item: Fields, country: string) {
   const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
   const row = customerRow(item, known, country)
   if (isKnownCustomer(row, known)) return
-  upsertRow(tx, 'customers', { ...row, loyalty_card: freeCard(tx, row.id, row.loyalty_card) })
+  writeNews(tx, 'customers', { ...row, loyalty_card: freeCard(tx, row.id, row.loyalty_card) }, known)
 }
 
 /** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
@@ -47,9 +47,8 @@ export function isCustomerNews(db: Db) {
   }
 }
 
-const isKnownCustomer = (row: Row, known: Row | undefined) =>
-  known !== undefined &&
-  (known.pending_push === 1 || Object.entries(row).every(([column, value]) => value === known[column]))
+const isKnownCustomer = (row: Record<string, Value>, known: Row | undefined) =>
+  known?.pending_push === 1 || isKnownRow(row, known)
 
 /** What an older back office leaves out keeps the value that the till has. */
 function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
@@ -83,11 +82,15 @@ function freeCard(tx: Tx, customerId: string, card: string | null): string | nul
   if (!card) return null
   const holder = tx
     .prepare<{ pending_push: number }>(
-      'SELECT pending_push FROM customers WHERE loyalty_card = ? AND id <> ?',
+      // The index has no empty cards, and is only read by who doesn't ask for them.
+      "SELECT pending_push FROM customers WHERE loyalty_card = ? AND loyalty_card <> '' AND id <> ?",
     )
     .get(card, customerId)
   if (holder?.pending_push === 1) return null
-  if (holder) tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ?').run(card)
+  if (holder)
+    tx.prepare("UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND loyalty_card <> ''").run(
+      card,
+    )
   return card
 }
 

@@ -3,14 +3,7 @@ import { type Fields, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
-import {
-  isNews,
-  PRODUCTS,
-  type ProductSource,
-  productRows,
-  VARIANTS,
-  variantRows,
-} from '../catalogue/catalogue-rows'
+import { isNews, type ProductSource, productRows, variantRows } from '../catalogue/catalogue-rows'
 import { type BasePriced, servicePrices, storeServicePricing } from '../catalogue/service-prices'
 import { type Part, sift } from './portions'
 
@@ -35,7 +28,7 @@ export async function repriced(
   }
   const pricesOf = servicePrices(db)
   const page = db.prepare<BasePriced & { id: string; price_list2: unknown; price_list3: unknown }>(
-    'SELECT id, category_id, price, price_list2, price_list3 FROM products WHERE id > ? ORDER BY id LIMIT 500',
+    'SELECT id, category_id, price, price_list2, price_list3 FROM products WHERE id > ? ORDER BY id LIMIT 100',
   )
   const items: Fields[] = []
   for (let products = page.all(''); products.length; products = page.all(products.at(-1)?.id)) {
@@ -49,13 +42,26 @@ export async function repriced(
   return { section: 'service prices', items }
 }
 
+/** Products that are on sale here and not in the list. */
+export async function goneProducts(db: Db, sold: ReadonlySet<string>): Promise<Fields[]> {
+  const page = db.prepare<{ rowid: number; id: string }>(
+    'SELECT rowid, id FROM products WHERE rowid > ? AND +active = 1 ORDER BY rowid LIMIT 1000',
+  )
+  const gone: Fields[] = []
+  for (let products = page.all(0); products.length; products = page.all(products.at(-1)?.rowid)) {
+    gone.push(...products.flatMap(({ id }) => (sold.has(id) ? [] : [{ id }])))
+    await letOthers()
+  }
+  return gone
+}
+
 export const newProducts = (
   db: Db,
   source: ProductSource,
   products: Fields[],
   newCategories: Fields[],
   looked?: (count: number) => void,
-) => sift(products, isNews(db, PRODUCTS, productRows(db, source, newCategories)), looked)
+) => sift(products, isNews(db, 'products', productRows(db, source, newCategories)), looked)
 
 /** A list of variants is always the whole one: a variant that it lacks is no longer sold. */
 export async function newVariants(
@@ -68,7 +74,7 @@ export async function newVariants(
   const idsOf = (items: Fields[]) => new Set(items.map(({ id }) => textOf(id)))
   const [coming, changed, seen] = [idsOf(products), idsOf(changedProducts), new Set<string>()]
   const isProduct = db.prepare('SELECT 1 FROM products WHERE id = ?')
-  const isNew = isNews(db, VARIANTS, variantRows(db))
+  const isNew = isNews(db, 'product_variants', variantRows(db))
   const items = await sift(variants, (variant) => {
     const product = textOf(variant.product_id)
     if (!coming.has(product) && !isProduct.get(product)) return false

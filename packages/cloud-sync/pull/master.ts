@@ -5,7 +5,7 @@ import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from '../catalogue/catalog-outbox'
-import { newProducts, repriced } from './catalogue-parts'
+import { goneProducts, newProducts, repriced } from './catalogue-parts'
 import { pullInTurn, writeParts } from './portions'
 import { notWaiting } from './sections'
 
@@ -134,10 +134,7 @@ const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
       category_id: isListed.has(textOf(item.category_id)) ? item.category_id : null,
     }))
     const changed = await newProducts(db, 'master', items, categories)
-    const gone = db
-      .prepare<{ id: string }>('SELECT id FROM products WHERE active = 1')
-      .all()
-      .filter(({ id }) => !sold.has(id))
+    const gone = await goneProducts(db, sold)
     const { rev, generated_at, additions } = master
     const written = await writeParts(till, [
       {

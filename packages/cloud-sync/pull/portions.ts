@@ -8,8 +8,11 @@ import { SECTIONS, type Section } from './sections'
 // Thousands of rows in one transaction would keep a cashier waiting. They are written in portions, and the till sells
 // in between.
 
-/** As many rows as are written within some hundredths of a second. */
-const PORTION = 200
+/** As many rows as a slow machine writes within a hundredth of a second. */
+const PORTION = 100
+
+/** What a power cut takes of a pull comes again: the time and the revision from which the next one asks are its last part. */
+const PULLED = { waitForDisk: false }
 
 export interface Part {
   section: Section
@@ -76,7 +79,7 @@ async function writeKeptParts(till: Till): Promise<number> {
       taken += db.write((tx) => {
         tx.prepare('DELETE FROM pull_parts WHERE seq = ?').run(seq)
         return part === COMPLETE ? 0 : writePart(till, tx, JSON.parse(part))
-      })
+      }, PULLED)
       await letOthers()
     }
     return taken
@@ -93,7 +96,7 @@ const writePart = (till: Till, tx: Tx, { section, items }: Part): number => SECT
 const COMPLETE = 'complete'
 
 const keepPart = (db: Store, part: string) =>
-  db.write((tx) => tx.prepare('INSERT INTO pull_parts (part) VALUES (?)').run(part))
+  db.write((tx) => tx.prepare('INSERT INTO pull_parts (part) VALUES (?)').run(part), PULLED)
 
 function forgetParts(db: Store, { unlessComplete = false } = {}) {
   db.write((tx) => {

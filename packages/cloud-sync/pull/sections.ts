@@ -5,12 +5,9 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds } from '../catalogue/catalog-outbox'
 import {
-  CATEGORIES,
   categoryRow,
-  PRODUCTS,
   type ProductSource,
   productRows,
-  VARIANTS,
   variantRows,
   writeRows,
 } from '../catalogue/catalogue-rows'
@@ -32,14 +29,14 @@ type Write = (till: Till, tx: Tx, items: Fields[]) => number
 const categories =
   (source: 'sync' | 'master'): Write =>
   ({ log }, tx, items) =>
-    writeRows(tx, CATEGORIES, categoryRow, notWaiting(tx, 'categories', items), (error) =>
+    writeRows(tx, 'categories', categoryRow, notWaiting(tx, 'categories', items), (error) =>
       log.error(`[${source}] cat upsert fail:`, error),
     )
 
 const products =
   (source: ProductSource): Write =>
   ({ log }, tx, items) =>
-    writeRows(tx, PRODUCTS, productRows(tx, source), notWaiting(tx, 'products', items), (error) =>
+    writeRows(tx, 'products', productRows(tx, source), notWaiting(tx, 'products', items), (error) =>
       log.error(`[${source === 'master' ? source : 'sync'}] prod upsert fail:`, error),
     )
 
@@ -71,7 +68,7 @@ export const SECTIONS = {
   },
 
   variants: ({ log }, tx, items) =>
-    writeRows(tx, VARIANTS, variantRows(tx), items, (error) =>
+    writeRows(tx, 'product_variants', variantRows(tx), items, (error) =>
       log.error('[sync] variant upsert fail:', error),
     ),
   'gone variants': (_, tx, items) => {

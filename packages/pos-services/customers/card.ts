@@ -14,8 +14,11 @@ export function isLoyaltyCard({ settings }: Till, code: string) {
 export function lookupLoyaltyCard({ db }: Till, code: string) {
   const card = clean(code)
   const customer = card
-    ? (db.prepare<Customer>('SELECT * FROM customers WHERE loyalty_card = ? AND active = 1').get(card) ??
-      null)
+    ? (db
+        .prepare<Customer>(
+          "SELECT * FROM customers WHERE loyalty_card = ? AND loyalty_card <> '' AND active = 1",
+        )
+        .get(card) ?? null)
     : null
   return { found: customer !== null, card, customer }
 }

@@ -144,7 +144,9 @@ export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { 
 
 /** A card number stands once in the table; whoever was deleted doesn't need theirs any more. */
 function takeFromDeleted(tx: Tx, card: string | null | undefined) {
-  tx.prepare('UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND active = 0').run(card)
+  tx.prepare(
+    "UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND loyalty_card <> '' AND active = 0",
+  ).run(card)
 }
 
 export function deleteCustomer(till: Till, id: string): { ok: true } {
