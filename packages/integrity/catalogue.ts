@@ -65,21 +65,25 @@ function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: b
   return valid ? { state: 'valid', catalog } : invalid
 }
 
-// Reading and checking a large catalogue costs several times the rest of a sale, so it is done once for each list,
-// and again in the background by the integrity loop.
-const lastChecked = perTill(() => ({ stamp: '', result: null as VerifiedCatalog | null }))
+// Reading and checking a large catalogue costs several times the rest of a sale, so it is done once for each list.
+const lastChecked = perTill(() => ({ stamp: '', texts: '', result: null as VerifiedCatalog | null }))
 
-export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
-  const inGrace = [isoStamp(now - GRACE_MS), isoStamp(now)]
-  const hadTrusted = integrityValue(db, 'had_trusted') === '1'
-  const keys = trustedKeys(db)
-  const slots = db
+/** The list that holds, and the one before it while its prices are still accepted. */
+const slotsInForce = (db: Db, now: number) =>
+  db
     .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
       `SELECT slot, sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
        WHERE slot = 'current' OR replaced_at BETWEEN ? AND ? ORDER BY slot`,
     )
-    .all(...inGrace)
+    .all(isoStamp(now - GRACE_MS), isoStamp(now))
 
+const textsOf = (db: Db, slots: Pick<SlotRow, 'slot'>[]) =>
+  sha256(slots.map(({ slot }) => readSlot(db, slot)?.payload).join('\n'))
+
+export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
+  const slots = slotsInForce(db, now)
+  const hadTrusted = integrityValue(db, 'had_trusted') === '1'
+  const keys = trustedKeys(db)
   const memory = lastChecked({ db })
   const stamp = JSON.stringify([slots, hadTrusted, keys])
   if (memory.result && memory.stamp === stamp) return memory.result
@@ -88,12 +92,14 @@ export function loadVerifiedCatalog({ db }: { db: Store }, now: number): Verifie
   )
   memory.result = verified(current, previous, keys, hadTrusted)
   memory.stamp = stamp
+  memory.texts = textsOf(db, slots)
   return memory.result
 }
 
-/** Reads the stored list anew, so that a change behind the till's back is found while nobody waits. */
+/** Compares the stored list with what was read, so that a change behind the till's back is found while nobody waits. */
 export function recheckCatalog(till: { db: Store }, now: number) {
-  lastChecked(till).result = null
+  const memory = lastChecked(till)
+  if (memory.texts !== textsOf(till.db, slotsInForce(till.db, now))) memory.result = null
   loadVerifiedCatalog(till, now)
 }
 
@@ -119,8 +125,11 @@ function verified(
 
 function withOlderPrices(catalog: Catalogue, older: Catalogue): Catalogue {
   const further: Record<string, number[]> = { ...catalog.x }
+  // Of most products the price hasn't changed.
   const accept = (productId: string, prices: number[]) => {
-    further[productId] = [...(further[productId] ?? []), ...prices]
+    const known = catalog.p?.[productId]?.slice(0, 3)
+    const others = prices.filter((price) => !known?.includes(price))
+    if (others.length > 0 || !known) further[productId] = [...(further[productId] ?? []), ...others]
   }
   for (const [productId, entry] of Object.entries(older.p ?? {})) accept(productId, entry.slice(0, 3))
   for (const [productId, price] of Object.values(older.vr ?? {})) accept(productId, [price])
