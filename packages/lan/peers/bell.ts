@@ -1,7 +1,7 @@
 import type { Clock } from '@zoltpos/runtime/clock'
 import type { PeerFetch } from './client'
 
-/** What one tap changes in several steps is told once. */
+/** What follows the first change is told together. */
 const TOGETHER_MS = 100
 
 /**
@@ -22,18 +22,25 @@ interface BellOptions {
 }
 
 export function createBell({ clock }: { clock: Clock }, { peers, fetch, scope }: BellOptions): Bell {
-  let isRinging = false
+  let isResting = false
+  let isMissed = false
   let look = () => {}
+  const ring = () => {
+    if (isResting) {
+      isMissed = true
+      return
+    }
+    isResting = true
+    isMissed = false
+    clock.after(TOGETHER_MS, () => {
+      isResting = false
+      if (isMissed) ring()
+    })
+    const body = JSON.stringify({ company_id: scope() })
+    for (const { url } of peers()) void fetch(`${url}/peer/news`, { method: 'POST', body })
+  }
   return {
-    ring() {
-      if (isRinging || peers().length === 0) return
-      isRinging = true
-      clock.after(TOGETHER_MS, () => {
-        isRinging = false
-        const body = JSON.stringify({ company_id: scope() })
-        for (const { url } of peers()) void fetch(`${url}/peer/news`, { method: 'POST', body })
-      })
-    },
+    ring,
     heard: () => look(),
     answer(then) {
       look = then

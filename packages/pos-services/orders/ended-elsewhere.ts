@@ -54,8 +54,8 @@ export function closePeerEndedOrders(
       if (status === 'cancelled' && !merged_into && knowsMore(tx, order_id, revision ?? 0)) continue
       const kept = lines ? keepOrderedSince(tx, copy, lines) : null
       if (merged_into) {
-        // Whoever has paid here gets it back here.
-        if (settleHeld(tx, copy) > 0) continue
+        // Whoever has paid here gets it back here, unless this till has the other bill too.
+        if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) continue
         endMergedOrder(tx, order_id, merged_into, clock.now())
         closed.push({ order_id, status, table_id: copy.table_id, kept })
         continue

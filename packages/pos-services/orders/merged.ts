@@ -1,7 +1,10 @@
 import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import type { Order } from './order'
+import { moveCharges } from '@zoltpos/terminals/card-charges'
+import { moveCredits } from './credits'
+import { type Order, orderById } from './order'
+import { paymentsOn, writePayments } from './waiting-payments'
 
 const MERGED_INTO = '[merged into '
 
@@ -14,9 +17,16 @@ export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
 
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
 
-/** Ends an order whose lines are on another one now. What it holds of gift cards goes with them. */
+/** Ends an order whose lines are on another one now. What was paid and redeemed for it, and what it reserved, goes with them. */
 export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: number) {
   for (const hold of takeOrderGiftHolds(tx, orderId)) addOrderGiftHold(tx, intoId, hold)
+  const [order, into] = [orderById(tx, orderId), orderById(tx, intoId)]
+  const paid = order ? paymentsOn(order) : []
+  if (into) {
+    if (paid.length > 0) writePayments(tx, intoId, [...paymentsOn(into), ...paid])
+    moveCredits(tx, orderId, intoId)
+    moveCharges(tx, orderId, intoId)
+  }
   const now = isoStamp(nowMs)
   tx.prepare(
     `UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ?, notes = COALESCE(notes, '') || ?,

@@ -1,17 +1,14 @@
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
-import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { bcastTable } from '../orders/announce'
 import { claimOrder } from '../orders/claim'
-import { moveCredits } from '../orders/credits'
 import { endMergedOrder } from '../orders/merged'
 import { activeOrderOf, type Order, orderById } from '../orders/order'
 import { addQty, hasValidReceipt } from '../orders/paid'
@@ -229,14 +226,13 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     parseApplied(into.inventory_applied_lines),
     parseApplied(source.inventory_applied_lines),
   )
-  const prepaid = [...storedList(into.prepaid_lines), ...storedList(source.prepaid_lines)]
   // Two equal percentages stay what they are; two amounts were promised twice.
   const discount = source.discount_type === 'fixed' ? numberOf(source.discount_value) : 0
   // Both parties' wishes still hold, and the bill is shared by all who sit there now.
   const notes = [...new Set([into.notes, source.notes].filter(Boolean))].join('\n') || null
   tx.prepare(
     `UPDATE orders SET notes = ?, guests = COALESCE(guests, 0) + COALESCE(?, 0),
-       prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?, prepaid_lines = ?,
+       prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?,
        customer_id = COALESCE(customer_id, ?), customer_name = COALESCE(customer_name, ?),
        discount_value = COALESCE(discount_value, 0) + ?, inventory_applied = ?, inventory_applied_lines = ?
      WHERE id = ?`,
@@ -245,7 +241,6 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     source.guests,
     source.prepaid_total,
     source.loyalty_redeemed,
-    prepaid.length ? JSON.stringify(prepaid) : null,
     source.customer_id,
     source.customer_name,
     discount,
@@ -253,8 +248,6 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
     stockTaken ? JSON.stringify(taken) : null,
     intoId,
   )
-  moveCredits(tx, orderId, intoId)
-  moveCharges(tx, orderId, intoId)
   endMergedOrder(tx, orderId, intoId, nowMs)
   recalcOrderTotal(tx, intoId)
 }
