@@ -1,4 +1,5 @@
 import { noteTrail } from '@zoltpos/local-db/errands'
+import { chargeId } from '@zoltpos/pos-core/payments'
 import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { chargeFor, declineCharges } from '@zoltpos/terminals/card-charges'
@@ -79,6 +80,15 @@ test('a card that its receipt contains is not taken for another payment', async 
   const late = { id: 'late', media: 'card', amount: 25 }
   expect(await add(late)).toEqual({ ok: false, reason: 'order_ended', on_receipt: true })
   expect(await add({ ...late, amount: 20 })).toMatchObject({ on_receipt: false })
+
+  // Two guests pay equal parts by card, and only one of them has his receipt.
+  const other = open()
+  const [hers, his] = [1, 2].map(
+    (at) => ({ id: chargeId({ orderId: 'o1', at }), media: 'card', amount: 25 }) as const,
+  )
+  written(await other.pay('o1', 25, { payments: [hers!] }))
+  expect(await other.add(hers!)).toMatchObject({ on_receipt: true })
+  expect(await other.add(his!)).toMatchObject({ on_receipt: false })
 })
 
 test('a receipt for a part of the bill uses its payments up', async () => {

@@ -106,14 +106,20 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
     }),
   )
 
-const isOnReceipt = (db: Db, orderId: string, { media, amount }: PaymentLine) =>
+const isOnReceipt = (db: Db, orderId: string, { id, media, amount }: PaymentLine) =>
   db
-    .prepare<{ media: string; amount: number }>(
-      `SELECT p.media, p.amount FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
+    .prepare<{ id: string; media: string; amount: number }>(
+      `SELECT p.id, p.media, p.amount FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
        WHERE r.order_id = ? AND r.voided = 0 AND r.refund_of IS NULL AND p.is_change = 0`,
     )
     .all(orderId)
-    .some((paid) => toCents(paid.amount) === toCents(amount) && isCard(paid.media) === isCard(media))
+    .some(
+      (paid) =>
+        toCents(paid.amount) === toCents(amount) &&
+        isCard(paid.media) === isCard(media) &&
+        // Two guests pay equal parts: the other's card is no proof of this one.
+        (!id || paid.id === id || !paid.id.startsWith(`${orderId}:`)),
+    )
 
 /** Meal vouchers may be cards too. */
 const isCharged = ({ media, automatic }: PaymentLine) => isCard(media) || automatic === true
