@@ -7,6 +7,7 @@ import { followKitchen, isOffline, moveTicket, stationTabs, undoMove, useKdsBoar
 import {
   lineReady,
   loadKitchen,
+  longestFirst,
   moveShared,
   orderReady,
   showStation,
@@ -60,6 +61,13 @@ test('an order is ready once kitchen and bar are, and taking it back cooks nothi
   expect(useKitchenStore.getState().undo?.label).toBe('4')
   await undoReady()
   expect([own(), orderStatus()]).toEqual([[['beer preparing']], 'in-progress'])
+})
+
+test('what waits longest is cooked first, and a new order moves none of the others', () => {
+  // As the till lists them: the newest first.
+  const waiting = [0, 0, 25, 12].map((waitMinutes, at) => ({ waitMinutes, order: { id: `o${4 - at}` } }))
+  const shown = longestFirst(waiting as never).map(({ order }) => order.id)
+  expect(shown).toEqual(['o2', 'o1', 'o3', 'o4'])
 })
 
 test('what could not be marked stays on screen and is named', async () => {

@@ -68,11 +68,9 @@ export function waitMinutes(lines: readonly KitchenLine[], createdAt: string, no
   return Math.max(0, Math.floor((now - since) / 60_000))
 }
 
-/** Orders that wait too long come first; within each group the till's own order stays. */
-export const longestFirst = (own: readonly KitchenOrder[]) => [
-  ...own.filter(({ waitMinutes }) => waitMinutes >= 20),
-  ...own.filter(({ waitMinutes }) => waitMinutes < 20),
-]
+/** What waits longest is cooked first. A new order comes last and moves none of the others. */
+export const longestFirst = (own: readonly KitchenOrder[]) =>
+  own.toReversed().toSorted((a, b) => b.waitMinutes - a.waitMinutes)
 
 let cashiers: { at: number; codes: Record<string, string> } = { at: Number.NEGATIVE_INFINITY, codes: {} }
 
