@@ -9,7 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { printedNames } from './line-names'
 import { merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
-import { salePricing } from './sale-pricing'
+import { linesSold, salePricing } from './sale-pricing'
 import type { TicketClient, TicketContext } from './template'
 import { vatDetailsOf } from './vat-table'
 
@@ -63,7 +63,7 @@ export function buildReceiptTicketContext(
   const lang = receipt.customer_language?.trim() || tillLanguage(settings)
   const total = numberOf(receipt.total)
   const part = splitLines(db, receipt)
-  const lines = part ?? orderLines(db, receipt.order_id)
+  const lines = part ?? wholeOrder(db, receipt)
   const is_share = part !== null && receipt.split_mode !== 'items' && receipt.split_mode !== 'refund'
   const pricing = salePricing(db, receipt.id, receipt.order_id, soldAt)
   const layout = fiscal.belgian.receiptLayout(receiptId, copyEventId)
@@ -123,16 +123,8 @@ function clientOf(receipt: StoredReceipt): TicketClient | null {
   }
 }
 
-const orderLines = (db: Db, orderId: string) =>
-  underTheirDish(
-    db
-      .prepare<SoldLine>(
-        `SELECT id, parent_item_id, product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_type,
-           discount_value FROM order_items
-         WHERE order_id = ? ORDER BY rowid`,
-      )
-      .all(orderId),
-  )
+const wholeOrder = (db: Db, { id, order_id }: StoredReceipt) =>
+  underTheirDish(linesSold<SoldLine>(db, id, order_id))
 
 /** What this receipt alone sold or took back, when it isn't the whole order. */
 function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
@@ -140,7 +132,7 @@ function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
     receipt.split_lines,
   )
   if (lines.length === 0) return null
-  const whole = orderLines(db, receipt.order_id)
+  const whole = wholeOrder(db, receipt)
   return lines.map((line) => ({
     product_id: line?.product_id,
     combo_id: line?.order_item_id && whole.find(({ id }) => id === line.order_item_id)?.combo_id,

@@ -20,6 +20,8 @@ interface SalePricing {
   labels: Record<string, string>
   deductions: Omit<Deductions, 'gross' | 'total'>
   told?: PricedAs
+  /** Of a voided receipt whose order went on. */
+  lines?: object[]
 }
 
 /**
@@ -55,6 +57,20 @@ export const salePricing = (db: Db, receiptId: string, orderId: string, at: Inst
 
 /** What the register said when the receipt was written; nothing for a credit receipt. */
 export const saleAsTold = (db: Db, receiptId: string): PricedAs => keptPricing(db, receiptId)?.told ?? {}
+
+/** An order that is taken up again changes: its voided receipt goes on saying what it had sold. */
+export function keepSoldLines(tx: Tx, receiptId: string, orderId: string) {
+  tx.prepare(
+    "UPDATE receipt_pricing SET pricing = json_set(pricing, '$.lines', json(?)) WHERE receipt_id = ?",
+  ).run(JSON.stringify(orderLines(tx, orderId)), receiptId)
+}
+
+/** The lines of its order as a receipt sold them, in the order in which they were rung up. */
+export const linesSold = <Line extends object>(db: Db, receiptId: string, orderId: string) =>
+  (keptPricing(db, receiptId)?.lines ?? orderLines(db, orderId)) as Line[]
+
+const orderLines = (db: Db, orderId: string) =>
+  db.prepare<object>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid').all(orderId)
 
 function keptPricing(db: Db, receiptId: string): SalePricing | null {
   const row = db

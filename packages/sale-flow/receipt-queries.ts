@@ -5,6 +5,7 @@ import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { SoldItem } from './prepare-refund'
 
 type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
@@ -65,7 +66,9 @@ export interface HistoryFilter {
 const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
      r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
      CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
-       ELSE (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id) END AS item_count
+       ELSE COALESCE(
+         (SELECT json_array_length(pricing, '$.lines') FROM receipt_pricing WHERE receipt_id = r.id AND r.voided),
+         (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id)) END AS item_count
    FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
    WHERE r.created_at >= ? AND r.created_at < ?`
 const NEWEST_FIRST = 'ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?'
@@ -117,13 +120,9 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
     )
     .get(receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
-  const items = db
-    .prepare<DetailLine>(
-      `SELECT id, order_id, product_id, product_name, qty, unit_price, vat_rate, notes, course, status, created_at,
-         COALESCE(discount_value, 0) AS discount_value, discount_type
-       FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
-    )
-    .all(receipt.order_id)
+  const items = linesSold<DetailLine>(db, receiptId, receipt.order_id)
+    .map((line) => ({ ...line, discount_value: line.discount_value ?? 0 }))
+    .sort((a, b) => (a.course ?? 0) - (b.course ?? 0))
   const receipts_on_order = countForOrder(db, receipt.order_id)
   // Coins that don't fit the bill to the cent split nothing.
   const isPart = receipt.split_mode !== null || receipts_on_order > 1

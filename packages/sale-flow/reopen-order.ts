@@ -15,6 +15,7 @@ import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peer-receipts'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
 import { putTakenBack } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
+import { keepSoldLines } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -143,6 +144,7 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
   keyOf: ({ receiptId }) => receiptId,
   write(till, tx, asked, printed) {
     const { receiptId, orderId, staffId } = asked
+    keepSoldLines(tx, receiptId, orderId)
     if (printed.already_voided) logActivity(till, voidTrace(asked, 'receipt.rt_void_recovered'))
     tx.prepare(
       `UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ?

@@ -20,7 +20,7 @@ export async function uploadSale(till: Till, receiptId: string, sale: SaleReques
   const begun = till.clock.now()
   const upload = uploadReceiptAsync(till, receiptId, {
     // Also for a part of a split bill: only the order's own lines name the gift cards that were sold.
-    items: orderLinesOf(till.db, sale.order_id),
+    items: orderLinesOf(till.db, receiptId, sale.order_id),
     renderPdf: (ticket) => receiptPdf(till, receiptId, ticket),
   })
   const done = upload.then(() => {

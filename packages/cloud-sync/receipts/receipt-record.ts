@@ -6,7 +6,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
-import { saleAsTold } from '@zoltpos/receipt/sale-pricing'
+import { linesSold, saleAsTold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
 interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
@@ -60,7 +60,7 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
     customer_id: receipt.customer_id,
     cashier_name: receipt.refund_of ? refundCashierName(db, receiptId) : receipt.cashier_name,
     vat_breakdown: storedRecord(receipt.vat_breakdown) ?? {},
-    items: splitLinesOf(db, receipt.split_lines) ?? orderLinesOf(db, receipt.order_id),
+    items: splitLinesOf(db, receipt.split_lines) ?? orderLinesOf(db, receipt.id, receipt.order_id),
     voided: receipt.voided === 1,
     is_refund: receipt.refund_of !== null,
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
@@ -94,13 +94,20 @@ const paymentsOf = (db: Db, receiptId: string) =>
       label: label ?? undefined,
     }))
 
-export const orderLinesOf = (db: Db, orderId: string) =>
-  db
-    .prepare<UploadedLine>(
-      `SELECT product_id, product_name, qty, unit_price, vat_rate, notes, variant_id, gift_card_code
-       FROM order_items WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
+/** Of the whole order, also for a part of a split bill. */
+export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
+  linesSold<UploadedLine>(db, receiptId, orderId).map(
+    ({ product_id, product_name, qty, unit_price, vat_rate, notes, variant_id, gift_card_code }) => ({
+      product_id,
+      product_name,
+      qty,
+      unit_price,
+      vat_rate,
+      notes,
+      variant_id,
+      gift_card_code,
+    }),
+  )
 
 function splitLinesOf(db: Db, text: string | null): UploadedLine[] | null {
   // A gift card that was sold is worth something once the back office knows its code, however the bill was paid.

@@ -70,8 +70,11 @@ test('a ticket that is taken up again is void, and its order stands in the regis
   expect(shop.row('SELECT voided FROM receipts')).toEqual({ voided: 1 })
   // Nobody rang anything up on it.
   expect(shop.row('SELECT status FROM orders WHERE id = ?', counter)).toEqual({ status: 'cancelled' })
+  // What the guests change now was never on that ticket.
+  await shop.orders['db:order-items:remove'](cart().items[0]!.db_id!)
   const fresh = await openTicket()
   expect([canReopen(fresh().shown!), canFixPayment(fresh().shown!)]).toEqual([false, false])
+  expect([fresh().list[0]!.item_count, fresh().shown!.items]).toMatchObject([1, [{ product_name: 'Pizza' }]])
 })
 
 test('a refund can’t be taken up again', async () => {
