@@ -1,7 +1,7 @@
+import { searchText } from '@zoltpos/pos-core/spelling'
 import { ImageIcon, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { uiLocale } from '../format/locale'
 import type { TextKey } from '../shell/i18n/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
@@ -12,10 +12,6 @@ import { CATEGORY_ICON_GROUPS, resolveCategoryIcon, toIconValue } from './resolv
 
 const nameOf = (key: string) => `cat_icons.names.${key}` as TextKey
 const groupOf = (id: string) => `cat_icons.groups.${id}` as TextKey
-
-/** Without accents and capitals, as people type when they search. */
-export const plain = (text: string) =>
-  text.toLocaleLowerCase(uiLocale()).normalize('NFD').replace(/\p{M}/gu, '')
 
 interface CategoryIconPickerProps {
   value: string | null | undefined
@@ -92,10 +88,10 @@ interface PickerProps {
 
 function Picker({ chosen, search, onSearch, onPick, onClose }: PickerProps) {
   const { t } = useTranslation()
-  const query = plain(search.trim())
+  const query = searchText(search)
   const groups = CATEGORY_ICON_GROUPS.map(({ id, icons }) => ({
     id,
-    icons: icons.filter((key) => plain(t(nameOf(key))).includes(query) || key.includes(query)),
+    icons: icons.filter((key) => searchText(t(nameOf(key))).includes(query) || key.includes(query)),
   })).filter(({ icons }) => icons.length > 0)
   return (
     <Dialog

@@ -1,4 +1,5 @@
 import type { OnMenu } from '@zoltpos/cloud-sync/orders/remote-orders'
+import { matchesSearch } from '@zoltpos/pos-core/catalog'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
@@ -31,8 +32,7 @@ export function DeliveryAvailabilityDialog({ onClose }: { onClose: () => void })
   const [search, setSearch] = useState('')
   const statusOf = ({ id, status }: OnMenu) => edits[id] ?? status
   const changed = (products ?? []).filter((product) => statusOf(product) !== product.status)
-  const wanted = search.trim().toLowerCase()
-  const found = (products ?? []).filter(({ name }) => name.toLowerCase().includes(wanted))
+  const found = (products ?? []).filter((product) => matchesSearch(product, search))
 
   const load = useCallback(async () => {
     setBusy(true)

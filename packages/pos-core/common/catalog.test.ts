@@ -37,4 +37,5 @@ test('a product is found by its name in any language', () => {
     false,
   ])
   expect(matchesSearch({ name: 'Zuppa', name_translations: '{broken' }, 'soupe')).toBe(false)
+  expect(matchesSearch({ name: 'Crème brûlée' }, 'creme')).toBe(true)
 })

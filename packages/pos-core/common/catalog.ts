@@ -1,4 +1,5 @@
 import { numberOf, r2 } from './money'
+import { searchText } from './spelling'
 import { parseTranslations } from './translations'
 
 export interface CatalogPrices {
@@ -54,12 +55,11 @@ export function sortProducts<P extends { name: string; price?: number | null }>(
 
 /** Finds a product by a part of its name in any language. */
 export function matchesSearch(
-  product: { name: string; name_translations?: string | null },
+  { name, name_translations }: { name: string; name_translations?: string | null },
   search: string,
 ): boolean {
-  const wanted = search.trim().toLowerCase()
-  if (!wanted || product.name.toLowerCase().includes(wanted)) return true
-  return Object.values(parseTranslations(product.name_translations)).some(
-    (name) => typeof name === 'string' && name.toLowerCase().includes(wanted),
+  const wanted = searchText(search)
+  return [name, ...Object.values(parseTranslations(name_translations))].some(
+    (each) => typeof each === 'string' && searchText(each).includes(wanted),
   )
 }

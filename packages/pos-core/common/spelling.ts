@@ -51,6 +51,10 @@ export function spell(text: string, has: (letter: string) => boolean = () => fal
   ).join('')
 }
 
+/** As people type it when they search: without accents and capitals. */
+export const searchText = (text: string): string =>
+  text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').trim()
+
 const CONTROL = /(?![\t\n\r])[\p{Cc}\p{Cs}\ufffe\uffff]/gu
 
 /** What word processors leave behind in names: XML forbids it, and a printer takes it for a command. */

@@ -1,4 +1,6 @@
+import { searchText } from '@zoltpos/pos-core/spelling'
 import { articleName } from '../../format/article-name'
+
 export interface Labelled {
   id: string
   name: string
@@ -10,18 +12,10 @@ export interface Labelled {
 
 export const labelCode = ({ barcode }: Pick<Labelled, 'barcode'>) => String(barcode ?? '').trim()
 
-/** As people type it: without accents and capitals. */
-const foldSearchText = (text: string) =>
-  text
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase()
-    .trim()
-
 function labelMatchScore(product: Omit<Labelled, 'id'>, query: string): number {
   if (!query) return 1
-  const codes = [foldSearchText(labelCode(product)), foldSearchText(product.sku ?? '')]
-  const name = foldSearchText(articleName(product))
+  const codes = [searchText(labelCode(product)), searchText(product.sku ?? '')]
+  const name = searchText(articleName(product))
   if (codes.includes(query)) return 100
   if (codes.some((code) => code.startsWith(query))) return 80
   if (name.startsWith(query)) return 60
@@ -35,7 +29,7 @@ export function searchLabelProducts<Product extends Omit<Labelled, 'id'>>(
   query: string,
   limit = 60,
 ): Product[] {
-  const wanted = foldSearchText(query)
+  const wanted = searchText(query)
   return products
     .filter((product) => product.active !== 0 && labelCode(product))
     .map((product) => ({ product, score: labelMatchScore(product, wanted) }))

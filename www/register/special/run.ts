@@ -1,4 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { searchText } from '@zoltpos/pos-core/spelling'
 import type { Translate } from '../../shell/i18n/translator'
 import { requireSupervisor } from '../../state/supervisor'
 import type { Outcome } from '../../ui/notice'
@@ -62,14 +63,8 @@ export async function runFunction({ right, run }: SpecialFunction): Promise<Outc
   }
 }
 
-const plain = (text: string) =>
-  text
-    .toLowerCase()
-    .normalize('NFD')
-    .replace(/[\u0300-\u036f]/g, '')
-
-/** By label or description, whatever the accents. */
+/** By label or description. */
 export function search(tiles: readonly Tile[], typed: string): readonly Tile[] {
-  const wanted = plain(typed).trim()
-  return wanted ? tiles.filter(({ label, desc }) => plain(`${label} ${desc}`).includes(wanted)) : tiles
+  const wanted = searchText(typed)
+  return tiles.filter(({ label, desc }) => searchText(`${label} ${desc}`).includes(wanted))
 }
