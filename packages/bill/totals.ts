@@ -4,7 +4,7 @@ import { computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PromotableLine } from '@zoltpos/pos-core/promotions'
 import type { Instant } from '@zoltpos/pos-core/time'
-import { type TaxedLine, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { type TaxedLine, vatWithin } from '@zoltpos/pos-core/vat'
 import { promoTotalFor } from './promotions'
 
 export interface BillFigures {
@@ -36,7 +36,7 @@ function computeBillMath(
   promotion = 0,
 ): BillFigures & { lineTotals: number[] } {
   const bill = computeBill(lines, order, promotion)
-  const vat = r2(Object.values(vatBreakdown(lines, bill.total)).reduce((sum, rate) => sum + rate.vat, 0))
+  const vat = vatWithin(lines, bill.total)
   return {
     lineTotals: lines.map((line) => r2(lineNet(line))),
     gross: bill.gross,

@@ -3,7 +3,7 @@ import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import { type TaxedLine, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { type TaxedLine, type VatBreakdown, vatWithin } from '@zoltpos/pos-core/vat'
 import { merchant } from '@zoltpos/receipt/merchant'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
@@ -41,7 +41,7 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
     .get(receiptId)!
   const items = receiptLines(db, receipt)
   const { total } = receipt
-  const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, rate) => sum + rate.vat, 0))
+  const vat = vatWithin(items, total)
   return {
     ...shopOf(settings),
     createdAt: isoStamp(readStamp(receipt.created_at) ?? clock.now()),

@@ -1,6 +1,6 @@
 import { allocateCents } from './apportion'
 import { effectiveWeights, lineNet, type PricedLine } from './bill'
-import { numberOf, toCents } from './money'
+import { numberOf, r2, toCents } from './money'
 
 export interface TaxedLine extends PricedLine {
   /** A percentage. */
@@ -32,6 +32,10 @@ export function vatBreakdown(lines: readonly TaxedLine[], charged?: number | nul
   })
   return breakdown
 }
+
+/** The VAT that is part of the charged amount. */
+export const vatWithin = (lines: readonly TaxedLine[], charged: number): number =>
+  r2(Object.values(vatBreakdown(lines, charged)).reduce((sum, { vat }) => sum + vat, 0))
 
 /** Sums in cents, not rounded. Rates without goods come last: the order decides who gets an odd cent. */
 function sumsByRate(lines: readonly TaxedLine[]) {

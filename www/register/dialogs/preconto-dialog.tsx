@@ -1,7 +1,7 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
-import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import { vatWithin } from '@zoltpos/pos-core/vat'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../../format/money'
@@ -27,7 +27,7 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
   const { items, tableName } = useCartStore()
   const { billTotal: total } = useBill()
   const { link, loading } = usePrecontoLink(orderId)
-  const vat = r2(Object.values(vatBreakdown(items, total)).reduce((sum, { vat }) => sum + vat, 0))
+  const vat = vatWithin(items, total)
   // The lines stand at their full price, so this is all that came off.
   const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - total)
   return (
