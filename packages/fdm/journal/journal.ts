@@ -10,7 +10,7 @@ import { type Operation, rulesOf } from '../operations'
 import { closeReport, type ReportClosing } from '../report-notes'
 import type { FdmTill } from '../till'
 import { answerOf } from './outcome'
-import { clearPending, noteOpenMoves, noteOpenSales, openMoves, openSales, type Pending } from './pending'
+import { clearPending, noteOpenMove, noteOpenSales, noteSettled, openSales, type Pending } from './pending'
 
 /** A signed event as it stands in the journal. */
 export interface Journalled {
@@ -75,17 +75,9 @@ export function journal(
 
   const { snapshots, reverses, report, move, errand } = opts
   for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeOwnSigned(tx, orderId, lines)
-  if (reverses) {
-    noteOpenSales(
-      tx,
-      openSales(tx).filter((id) => id !== reverses),
-    )
-    noteOpenMoves(
-      tx,
-      openMoves(tx).filter((open) => open.eventId !== reverses),
-    )
-  } else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
-  if (move) noteOpenMoves(tx, [...openMoves(tx), { ...move, eventId, errand }])
+  if (reverses) noteSettled(tx, reverses)
+  else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
+  if (move) noteOpenMove(tx, { ...move, eventId, errand })
   if (report) closeReport(tx, report)
   const signed = { eventId, operation: op, result, simulated, training, report }
   if (errand) answerErrand(tx, errand, answerOf(signed))

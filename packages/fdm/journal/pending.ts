@@ -121,10 +121,7 @@ const OPEN_SALES = 'fdm.open_sales'
 /** Signed sales that have no receipt yet: a till that stops here must not leave turnover behind that nobody has paper for. */
 export const openSales = (db: Db): string[] => storedList<string>(readSetting(db, OPEN_SALES))
 
-export const noteOpenSales = (tx: Tx, ids: readonly string[]) =>
-  ids.length > 0
-    ? writeSetting(tx, OPEN_SALES, JSON.stringify(ids))
-    : void tx.prepare('DELETE FROM settings WHERE key = ?').run(OPEN_SALES)
+export const noteOpenSales = (tx: Tx, ids: readonly string[]) => noteOpen(tx, OPEN_SALES, ids)
 
 export interface OpenMove extends Move {
   eventId: string
@@ -136,7 +133,24 @@ const OPEN_MOVES = 'fdm.open_moves'
 /** Signed moves that the till has not been seen to make yet. */
 export const openMoves = (db: Db): OpenMove[] => storedList<OpenMove>(readSetting(db, OPEN_MOVES))
 
-export const noteOpenMoves = (tx: Tx, moves: readonly OpenMove[]) =>
-  moves.length > 0
-    ? writeSetting(tx, OPEN_MOVES, JSON.stringify(moves))
-    : void tx.prepare('DELETE FROM settings WHERE key = ?').run(OPEN_MOVES)
+export const noteOpenMove = (tx: Tx, move: OpenMove) => noteOpen(tx, OPEN_MOVES, [...openMoves(tx), move])
+
+const noteOpen = (tx: Tx, key: string, open: readonly (string | OpenMove)[]) =>
+  open.length > 0
+    ? writeSetting(tx, key, open)
+    : void tx.prepare('DELETE FROM settings WHERE key = ?').run(key)
+
+/** The sale or move has been made by the till, or taken back. */
+export function noteSettled(tx: Tx, eventId: string) {
+  const [sales, moves] = [openSales(tx), openMoves(tx)]
+  noteOpen(
+    tx,
+    OPEN_SALES,
+    sales.filter((id) => id !== eventId),
+  )
+  noteOpen(
+    tx,
+    OPEN_MOVES,
+    moves.filter((move) => move.eventId !== eventId),
+  )
+}

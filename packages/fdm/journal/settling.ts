@@ -14,8 +14,8 @@ import { type EventRow, eventRow, type Journalled } from './journal'
 import { answerOf } from './outcome'
 import {
   hasPending,
-  noteOpenMoves,
   noteOpenSales,
+  noteSettled,
   type OpenMove,
   openMoves,
   openSales,
@@ -165,12 +165,7 @@ async function settleMove(turn: Turn, { eventId, errand, from, into, table, befo
       body: returnOf(event.input.transfer),
     })
   }
-  till.db.write((tx) =>
-    noteOpenMoves(
-      tx,
-      openMoves(tx).filter((open) => open.eventId !== eventId),
-    ),
-  )
+  till.db.write((tx) => noteSettled(tx, eventId))
 }
 
 /** Takes back a sale that was signed for nobody. */
