@@ -100,10 +100,13 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
   }
 }
 
-const openRefund = ({ db }: Till, receiptId: string, request: AskedRefund['request']) =>
-  errandsOf<AskedRefund, FiscalAnswer>(db, REFUND.kind, receiptId).find(
-    ({ asked }) => JSON.stringify(asked.request) === JSON.stringify(request),
-  )
+const isSameRefund = (request: RefundRequest) => (asked: AskedRefund) =>
+  JSON.stringify(asked.request) === JSON.stringify(request)
+
+function openRefund({ db }: Till, receiptId: string, request: RefundRequest) {
+  const isSame = isSameRefund(request)
+  return errandsOf<AskedRefund, FiscalAnswer>(db, REFUND.kind, receiptId).find(({ asked }) => isSame(asked))
+}
 
 /** Sold gift cards come back with what is on them, which nobody can spend any more. */
 async function withCards(till: Till, { refund, request }: AskedRefund) {
@@ -119,7 +122,7 @@ async function withCards(till: Till, { refund, request }: AskedRefund) {
 async function madeBefore(till: Till, request: RefundRequest) {
   const source = findSale(till.db, request, till.clock.now())
   if (!source || errandsOf(till.db, REFUND.kind, source.id).length === 0) return null
-  const isSame = (asked: AskedRefund) => JSON.stringify(asked.request) === JSON.stringify(request)
+  const isSame = isSameRefund(request)
   await finishEarlier(till, REFUND, source.id, isSame)
   return madeUnattended(till, REFUND, source.id, isSame)
 }

@@ -13,7 +13,6 @@ export function kitchenPaper({ fiscal }: Pick<Till, 'fiscal'>, lines: TicketLine
 
 type PrintingTill = Pick<Till, 'fiscal' | 'printer' | 'log' | 'events'>
 
-/** The same for paper that is no receipt. */
 export const comandaPrinter = (
   till: PrintingTill,
   lines: TicketLine[],

@@ -18,8 +18,11 @@ export type StationNews = Partial<Record<'lost' | 'back', string>>
 
 export function noteUndelivered(tx: Tx, orderId: string, news: StationNews = {}) {
   const known = undelivered(tx).find(({ order_id }) => order_id === orderId)
-  const withNews = (kind: keyof StationNews) =>
-    JSON.stringify([...new Set([...(known?.[kind] ?? []), ...(news[kind] ? [news[kind]] : [])])])
+  const withNews = (kind: keyof StationNews) => {
+    const stations = new Set(known?.[kind])
+    if (news[kind]) stations.add(news[kind])
+    return JSON.stringify([...stations])
+  }
   tx.prepare(
     `INSERT INTO kitchen_undelivered (order_id, lost, back) VALUES (?, ?, ?)
      ON CONFLICT(order_id) DO UPDATE SET lost = excluded.lost, back = excluded.back, changes = changes + 1`,
