@@ -9,7 +9,7 @@ export interface CallContext {
 }
 
 // biome-ignore lint/suspicious/noExplicitAny: each handler types its own arguments; the bridge only carries them.
-export type Handler = (...args: any[]) => unknown
+type Handler = (...args: any[]) => unknown
 export type Listener = (context: CallContext, ...args: unknown[]) => void
 
 export interface Registry {

@@ -36,7 +36,7 @@ export interface SignedRecord<Asked = unknown, Answer = unknown, Written = unkno
   isAskedAgain?: true
 }
 
-export interface Recorded<Answer, Written> {
+interface Recorded<Answer, Written> {
   ok: true
   answer: Answer
   written: Written

@@ -34,8 +34,6 @@ export interface ScreenHost {
 
 type Parts = Pick<Till, 'settings' | 'cloud' | 'clock' | 'events' | 'log'>
 
-export type Assistance = ReturnType<typeof createAssistance>
-
 const STOP_AFTER_FAILURES = 3
 /** What somebody here ended, also before a restart: the back office may not know it yet. */
 const ENDED = 'rdp.ended_session'

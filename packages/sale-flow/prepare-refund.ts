@@ -62,7 +62,7 @@ export const findSale = (db: Db, { number, year }: { number: number; year?: numb
     )
     .get(numberOf(number), numberOf(number), numberOf(year) || new Date(now).getFullYear())
 
-export const soldItems = (db: Db, orderId: string) =>
+const soldItems = (db: Db, orderId: string) =>
   db
     .prepare<SoldItem>(
       `SELECT id, product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,

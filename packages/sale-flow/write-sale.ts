@@ -63,7 +63,7 @@ function keyOf({ sale: { total, split_lines, request }, printed }: AskedSale) {
     : { ...request, integrity_grant: undefined }
 }
 
-export interface WrittenSale {
+interface WrittenSale {
   answer: CreatedReceipt
   training: boolean
   hasGiftHolds: boolean

@@ -21,7 +21,7 @@ export type ShopRight =
   | 'change_lang'
 
 /** What is protected in every shop. */
-export type FixedRight =
+type FixedRight =
   'quit_app' | 'hold_ticket' | 'ticket_reopen' | 'payment_check' | 'payment_other' | 'kds_settings'
 
 export type SupervisorRight = ShopRight | FixedRight | 'price_override'

@@ -16,7 +16,7 @@ import { hasValidReceipt, lastValidReceipt } from './paid'
 import { settleOrderInventory } from './stock'
 
 /** The sale in hand, as the cashier was shown it. */
-export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding'>
+type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding'>
 
 /** What an order still owes, by the rule of the payment screen. */
 export function stillDue(db: Db, orderId: string, now: number, sale: SaleShown = {}): number {

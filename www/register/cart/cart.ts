@@ -213,7 +213,7 @@ export const useCartStore = create<Cart>((set, get) => {
 })
 
 /** Everything that hangs under a dish. */
-export function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[] {
+function addOnsOf(dish: CartLine, lines: readonly CartLine[]): CartLine[] {
   const others = lines.filter((line) => line.id !== dish.id)
   const own = others.filter(({ parent_item_id }) => parent_item_id && parent_item_id === rowId(dish))
   return own.flatMap((line) => [line, ...addOnsOf(line, others)])

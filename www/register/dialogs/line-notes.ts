@@ -21,7 +21,7 @@ export function toggleNote(notes: string, note: string): string {
 /** A typed amount; a comma is a decimal point. Not a number when it isn't one. */
 export const typedNumber = (text: string) => (text.trim() ? Number(text.replace(',', '.')) : Number.NaN)
 
-export type DiscountType = 'percent' | 'amount'
+type DiscountType = 'percent' | 'amount'
 
 export interface LineDiscount {
   type: DiscountType | null

@@ -2,14 +2,14 @@ import { isOutOfStock, variantPrice } from '../cart/line-rules'
 import type { Variant } from '../screen'
 
 /** One value of the first axis, such as a size, with its variants. */
-export interface AxisValue {
+interface AxisValue {
   value: string
   variants: Variant[]
   /** The cheapest that can be had; null when all are sold out. */
   from: number | null
 }
 
-export interface VariantAxes {
+interface VariantAxes {
   first: string
   second: string
   /** Variants with two properties are chosen in two steps; null for a single list. */

@@ -21,7 +21,7 @@ async function readRates() {
   }
 }
 
-export function ratesOf(rules: { vatRates?: unknown; defaultVat?: unknown } | null | undefined) {
+function ratesOf(rules: { vatRates?: unknown; defaultVat?: unknown } | null | undefined) {
   const rates = vatRatesFromRules(rules)
   const usual = rates?.find((rate) => Math.abs(rate - Number(rules?.defaultVat)) <= 0.005)
   return rates && { rates, usual: usual ?? rates.at(-1)! }
