@@ -1,5 +1,4 @@
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -50,13 +49,13 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
     const refusal = cancelling && cancelRefusal(till, tx, order)
     if (refusal) return refusal
-    const due = status === 'closed' ? dueOf(tx, order, till.clock.now()) : 0
-    if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
-    if (status === 'closed' && !isOver && due === 0 && isToBeMade(order))
-      return { ok: false, reason: 'to_be_made' }
-    const amount = status === 'closed' && !isOver ? settleHeld(tx, order) : 0
-    if (amount > 0) return { ok: false, reason: 'has_payments', amount }
-    if (status === 'closed' && !isOver) {
+    const closes = status === 'closed' && !isOver
+    const due = closes ? stillDue(tx, order.id, till.clock.now()) : 0
+    if (closes) {
+      if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
+      if (due === 0 && isToBeMade(order)) return { ok: false, reason: 'to_be_made' }
+      const amount = settleHeld(tx, order)
+      if (amount > 0) return { ok: false, reason: 'has_payments', amount }
       returnSparePoints(till, tx, order)
       settleOrderInventory(tx, order)
     }
@@ -104,6 +103,3 @@ const SOLD_AS = [
 
 const changesSale = (order: Order, patch: OrderPatch) =>
   SOLD_AS.some((field) => patch[field] !== undefined && patch[field] !== order[field])
-
-const dueOf = (tx: Tx, order: Order, now: number) =>
-  hasEnded(order.status) ? 0 : stillDue(tx, order.id, now)
