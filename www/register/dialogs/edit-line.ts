@@ -65,22 +65,9 @@ export function editLine(opened: CartLine) {
     const changed = discounted || notes !== (line.notes ?? '') || course !== courseOf(line)
     if (!changed && !additions.length) return true
     if (applyTo === 'one' && hasUnits(line)) {
-      const { id, db_id, stored, ...goods } = line
-      // The order gives its stock back with the unit that leaves this line; the new line takes it again.
-      if (line.variant_id && mayBeStored(line)) void api.consumeVariantStock(line.variant_id, 1).catch(logged)
-      cart().updateItemQty(id, line.qty - 1)
       const unitDiscount = discounted ? discountFields(discount) : discountOfUnit(line)
-      const unit = { ...goods, qty: 1, notes: notes || null, course, ...unitDiscount }
-      const shared = addOnsWith(line, 1, cart().items).filter(({ line }) => !isNew(line))
-      const merges = isUnsent(line) && !additions.length && !shared.length
-      const own = merges ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
-      const moved = shared.map((addOn) => {
-        const { id, db_id, stored, ...goods } = addOn.line
-        cart().updateItemQty(id, goods.qty - addOn.units)
-        return cart().appendItem({ ...goods, qty: addOn.units, course, parent_item_id: own })
-      })
-      if (isAvoirLine(line)) sale.avoirIds.add(own)
-      void settle([own, ...moved], goods.status, course)
+      const written = takeUnit(line, { notes: notes || null, course, ...unitDiscount })
+      void settle(written, line.status, course)
     } else {
       cart().setItemNotes(line.id, notes || null)
       if (course !== courseOf(line)) cart().setItemCourse(line.id, course)
@@ -88,6 +75,25 @@ export function editLine(opened: CartLine) {
     }
     saveSoon()
     return true
+  }
+
+  /** One unit leaves the line, with its share of the add-ons. Answers the lines that they are now, the dish first. */
+  function takeUnit(line: CartLine, change: Partial<CartLine> & { course: number }): string[] {
+    const { id, db_id, stored, ...goods } = line
+    // The order gives its stock back with the unit that leaves this line; the new line takes it again.
+    if (line.variant_id && mayBeStored(line)) void api.consumeVariantStock(line.variant_id, 1).catch(logged)
+    cart().updateItemQty(id, line.qty - 1)
+    const unit = { ...goods, qty: 1, ...change }
+    const shared = addOnsWith(line, 1, cart().items).filter(({ line }) => !isNew(line))
+    const merges = isUnsent(line) && !additions.length && !shared.length
+    const own = merges ? addLine({ ...unit, status: undefined }) : cart().appendItem(unit)
+    if (isAvoirLine(line)) sale.avoirIds.add(own)
+    const moved = shared.map((addOn) => {
+      const { id, db_id, stored, ...goods } = addOn.line
+      cart().updateItemQty(id, goods.qty - addOn.units)
+      return cart().appendItem({ ...goods, qty: addOn.units, course: change.course, parent_item_id: own })
+    })
+    return [own, ...moved]
   }
 
   /** What the new line's row still lacks: where the dish is in the kitchen, and its add-ons. */
