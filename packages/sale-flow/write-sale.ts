@@ -192,8 +192,10 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
   const ids = new Set(holdIdsOf(paid))
   const onOrder = takeOrderGiftHolds(tx, order_id).filter((hold) => !ids.has(hold.hold_id))
   const holds = [...paid, ...onOrder]
-  if (training) queueGiftHoldReleases(tx, holdIdsOf(holds))
-  if (training) return { holds: holds.length, debits: new Map<string, string>() }
+  if (training) {
+    queueGiftHoldReleases(tx, holdIdsOf(holds))
+    return { holds: holds.length, debits: new Map<string, string>() }
+  }
   const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, onOrder)])
   return { holds: holds.length, debits }
 }

@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
-import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -88,26 +87,22 @@ const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
     .changes > 0
 
 /** Answers the debit that each hold becomes. */
-export function queueGiftHoldCommits(tx: Tx, holds: GiftHold[]): Map<string, string> {
-  const debits = new Map<string, string>()
-  for (const { hold_id, code, amount } of holds) {
-    const request_id = randomUUID()
-    insertRow(tx, 'giftcard_hold_outbox', { request_id, op: 'commit', hold_id, code, amount })
-    debits.set(hold_id, request_id)
-  }
-  return debits
-}
+export const queueGiftHoldCommits = (tx: Tx, holds: GiftHold[]) => queueCommits(tx, holds, () => randomUUID())
 
 /** The same for credit notes: several tills know of one, and whichever of them takes the money, it is one debit. */
-export function queueCreditNoteCommits(tx: Tx, holds: GiftHold[]): Map<string, string> {
+export const queueCreditNoteCommits = (tx: Tx, holds: GiftHold[]) =>
+  queueCommits(tx, holds, ({ hold_id }) => `note-${hold_id}`.slice(0, 64))
+
+function queueCommits(tx: Tx, holds: GiftHold[], debitOf: (hold: GiftHold) => string): Map<string, string> {
   const debits = new Map<string, string>()
-  for (const { hold_id, code, amount } of holds) {
-    const request_id = `note-${hold_id}`.slice(0, 64)
+  for (const hold of holds) {
+    const { hold_id, code, amount } = hold
+    const debit = debitOf(hold)
     tx.prepare(
       `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount)
        VALUES (?, 'commit', ?, ?, ?)`,
-    ).run(request_id, hold_id, code, amount)
-    debits.set(hold_id, request_id)
+    ).run(debit, hold_id, code, amount)
+    debits.set(hold_id, debit)
   }
   return debits
 }
