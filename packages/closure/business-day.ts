@@ -15,7 +15,7 @@ export function dayBoundaryHour(db: Db): number {
 
 const HOUR = 3_600_000
 
-/** The business day of a moment. It lasts so many hours after midnight, also in a night that has 23 or 25, as for the fiscal module. */
+/** It lasts so many hours after midnight, as for the fiscal module, also in the nights when the clocks change. */
 export const businessDay = (at: Instant, hour: number): string => localDateISO(Number(at) - hour * HOUR)
 
 export function addDays(day: string, days: number): string {

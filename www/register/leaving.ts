@@ -36,7 +36,7 @@ export const leavePos = oneAtATime(async (): Promise<void> => {
   goHome()
 })
 
-/** False: it has payments on it. An empty cart may be one that isn't loaded yet, so the order itself has to say that it has no lines. */
+/** False: it has payments on it. Only the order itself can say that it is empty: the cart may not be loaded yet. */
 export async function cancelWhenEmpty(orderId: string): Promise<boolean> {
   try {
     const order = await afterSaves(() => api.getOrderById(orderId))

@@ -11,7 +11,7 @@ export interface CatalogPrices {
   vat_rate?: number | null
 }
 
-/** The selling price on price list 1, 2 or 3, VAT included. An empty or zero price of lists 2 and 3 falls back to the first list. */
+/** The selling price on price list 1, 2 or 3, VAT included. Where list 2 or 3 has no price, the first one counts. */
 export function grossPriceFor(product: CatalogPrices, list: number): number {
   const ofList = list === 2 ? product.price_list2 : list === 3 ? product.price_list3 : null
   const price = numberOf(ofList) || numberOf(product.price)

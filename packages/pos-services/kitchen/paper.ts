@@ -20,7 +20,7 @@ export const comandaPrinter = (
   about: string,
 ) => printOrTell(till, kitchenPaper(till, lines), station, about)
 
-/** Prints at the station that serves the target, else on the till's own printer. Nobody waits for it, but all hear if it fails. */
+/** Prints at the station that serves the target, else on the till's own printer. Nobody waits, but all hear if it fails. */
 export function printOrTell(till: PrintingTill, lines: TicketLine[], station: StationTarget, about: string) {
   const missed = (reason: string) => {
     till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)

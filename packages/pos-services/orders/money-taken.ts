@@ -61,7 +61,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   }
 }
 
-/** A card has paid, and whoever asked for it didn't put that on the order: a page that was loaded again, a till that stopped. */
+/** A card may have paid without its payment on the order: the page was loaded again, or the till stopped. */
 export function takeInCharges(tx: Tx, order: Order): Order {
   const charged = approvedCharges(tx, order.id)
   if (!charged.length) return order

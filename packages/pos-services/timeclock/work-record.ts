@@ -64,12 +64,14 @@ export const WORK: SignedRecord<AskedWork, WorkAnswer, { id?: string; isKept: bo
 export const RUNNING_BREAK = `COALESCE(MAX(0, CAST(ROUND((julianday(?) - julianday(on_break_since)) * 1440) AS INTEGER)), 0)`
 
 /**
- * The clock may have been put back since it began, but no shift ends before that. Only what this till may end: its own periods, and the service's while the member is linked to it.
+ * Only what this till may end: its own periods, and the service's while the member is linked to it. No shift ends before
+ * it began, although the clock may have been put back.
  */
 export function closeOpenSession(tx: Tx, staffId: string, nowMs: number) {
   const now = utcStamp(nowMs)
   tx.prepare(
-    `UPDATE time_clock SET clock_out = MAX(?, COALESCE(datetime(clock_in), '')), break_minutes = break_minutes + ${RUNNING_BREAK}, on_break_since = NULL,
+    `UPDATE time_clock SET clock_out = MAX(?, COALESCE(datetime(clock_in), '')),
+       break_minutes = break_minutes + ${RUNNING_BREAK}, on_break_since = NULL,
        fdm_out_signed = 1, cloud_pushed_at = NULL, push_rev = push_rev + 1
      WHERE staff_id = ? AND clock_out IS NULL AND (external_source IS NULL OR (external_source = ? AND ?))`,
   ).run(now, now, staffId, ZOLTTYDLE, Number(zolttydleLinked(tx, staffId)))
