@@ -2,6 +2,7 @@ import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-d
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
@@ -107,7 +108,7 @@ async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promis
   if (signed !== 'already') return signed
   // A closure that was cut short after the module had signed leaves sales that only the till has to close.
   const { countedIds } = zSnapshot(till.db, periodOf(till, ask), till.clock.now())
-  if (countedIds.length === 0) throw new Error('journée déjà clôturée')
+  if (countedIds.length === 0) throw new FdmError('journée déjà clôturée', { code: 'FDM_DAY_CLOSED' })
   return null
 }
 

@@ -225,7 +225,7 @@ function Cashier({ staff, collapsed, onLogout }: SidebarProps) {
   const [photo] = useStaffPhoto(staff.id)
   const role = `backoffice.staff.role_${staff.role}`
   const logout = (
-    <Tool icon={LogOut} title={t('common.close')} className="w-touch flex-none" onClick={onLogout} />
+    <Tool icon={LogOut} title={t('nav.logout')} className="w-touch flex-none" onClick={onLogout} />
   )
   if (collapsed)
     return (

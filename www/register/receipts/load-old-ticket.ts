@@ -1,6 +1,5 @@
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
-import { uiError } from '../../state/dialogs'
 import { formatFiscalError } from '../../state/fiscal-texts'
 import { promptRtReference } from '../../state/rt-reference'
 import { requireSupervisorAlways } from '../../state/supervisor'
@@ -17,7 +16,8 @@ interface OldTicket {
   receipt_number: number
 }
 
-type Loaded = { ok: true; cash?: number } | { ok: false; reason: string }
+/** `text` says what the reason alone doesn't. */
+type Loaded = { ok: true; cash?: number } | { ok: false; reason: string; text?: string }
 
 const cart = () => useCartStore.getState()
 const refused = (reason: string) => ({ ok: false, reason }) as const
@@ -61,10 +61,10 @@ async function reopen({ order_id }: OldTicket): Promise<Loaded> {
   }
   if (answer.ok) return answer
   const { reason, code, message } = answer
-  if (reason === 'rt_refused') {
-    void uiError(translator.t('pos.rt_ref.refused', { reason: formatFiscalError(code, message) }))
-  } else if (reason === 'fdm_use_refund') void uiError(formatFiscalError('FDM_USE_REFUND'))
-  return refused(reason || 'failed')
+  if (reason === 'fdm_use_refund') return { ...refused(reason), text: formatFiscalError('FDM_USE_REFUND') }
+  if (reason !== 'rt_refused') return refused(reason || 'failed')
+  const why = formatFiscalError(code, message).replace(/\.$/, '')
+  return { ...refused(reason), text: translator.t('pos.rt_ref.refused', { reason: why }) }
 }
 
 type Refused = Extract<Answer<'db:orders:reopen'>, { ok: false }>

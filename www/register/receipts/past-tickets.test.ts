@@ -118,8 +118,11 @@ test('the fiscal printer asks for the paper of each part of a split bill', async
     { receipt_id: 'a', z: 12, doc: 7 },
     { receipt_id: 'b', z: 12, doc: 8 },
   ])
-  await asked('refused the void: no paper')
-  expect([onLoaded.mock.calls, shop.cart(), tickets().message?.ok]).toEqual([[], [], false])
+  expect([onLoaded.mock.calls, shop.cart(), tickets().message]).toEqual([
+    [],
+    [],
+    { ok: false, text: 'The fiscal printer refused the void: no paper. The receipt stays valid.' },
+  ])
 })
 
 test('what is in the cart stays there', async () => {

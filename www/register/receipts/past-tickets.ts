@@ -141,7 +141,8 @@ export const createPastTickets = (onLoaded: () => void) =>
               )
             return
           }
-          return answer.reason === 'cancelled' ? {} : { message: fault(loadRefusalText(answer.reason)) }
+          const { reason, text = loadRefusalText(reason) } = answer
+          return reason === 'cancelled' ? {} : { message: fault(text) }
         })
       },
       fix: (fixing) => set({ fixing, message: null }),

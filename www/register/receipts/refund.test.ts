@@ -137,3 +137,12 @@ test('a refund whose answer got lost is seen on the receipt, and not issued agai
   })
   expect(refunds()).toHaveLength(1)
 })
+
+test('a fiscal module that gives no answer is named in words that help', async () => {
+  const { refund, take } = await found()
+  await take('pizza', 1)
+  const message = 'Network error contacting FDM: socket hang up'
+  shell.answers['db:receipts:refund'] = () => ({ ok: false, reason: 'fdm_refused', message })
+  await refund().issue()
+  expect(refund().error).toMatch(/^The fiscal module \(FDM\) doesn't answer\./)
+})

@@ -147,7 +147,8 @@ const REASONS = {
 } as const
 
 function refundRefusalText({ code, reason, message }: Refusal): string {
-  if (isFiscalErrorCode(code)) return formatFiscalError(code, message)
   if (reason && Object.hasOwn(REASONS, reason)) return translator.t(REASONS[reason as keyof typeof REASONS])
-  return message || reason || translator.t('common.error')
+  return isFiscalErrorCode(code) || message
+    ? formatFiscalError(code, message)
+    : reason || translator.t('common.error')
 }
