@@ -306,7 +306,11 @@ test('whoever ends a bill knows what another till holds for it', async () => {
   // A credit note that was taken into the bill there is spent with it, once.
   const note = { hold_id: 'hold-0001', code: 'NOTE1', amount: 3 }
   terrace.till.db.write((tx) => addOrderGiftHold(tx, 'order-1', note))
-  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'BUONO 1', unit_price: -3 })
+  await addOrderItem(terrace.till, {
+    order_id: 'order-1',
+    product_name: 'BUONO A CREDITO NOTE1',
+    unit_price: -3,
+  })
   const spent = () => bar.till.db.prepare('SELECT request_id, op, amount FROM giftcard_hold_outbox').all()
   const half = { split_people: 2, split_paid_slices: 1 }
   expect(await pay(bar, 3, half)).toMatchObject({ receipt_number: 1 })

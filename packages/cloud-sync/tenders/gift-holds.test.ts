@@ -62,6 +62,9 @@ test('an order keeps one hold per id, the newest last, until they are taken off'
     expect(addOrderGiftHold(tx, 'o1', { ...first, amount: 4 })).toBe(true)
     expect(addOrderGiftHold(tx, 'unknown', first)).toBe(false)
     expect(takeOrderGiftHolds(tx, 'o1')).toEqual([second, { ...first, amount: 4 }])
+    // It was paid while the back office reserved the money.
+    tx.prepare("UPDATE orders SET status = 'closed' WHERE id = 'o1'").run()
+    expect(addOrderGiftHold(tx, 'o1', first)).toBe(false)
   })
   expect(orderGiftHolds(db, 'o1')).toEqual([])
 })

@@ -60,18 +60,30 @@ export function orderGiftHolds(db: Db, orderId: string): GiftHold[] {
   return cleanHolds(storedList(order?.gift_holds))
 }
 
+const isActive = (db: Db, orderId: string): boolean =>
+  db
+    .prepare("SELECT 1 FROM orders WHERE id = ? AND status IN ('open', 'in-progress', 'ready')")
+    .get(orderId) !== undefined
+
 /** A credit note taken into the cart leaves its hold on the order. */
 export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boolean {
   const hold = cleanHold(value)
-  if (!hold || !orderId) return false
+  // Nobody would ever take it off the card, nor let go of it, for an order that is over.
+  if (!hold || !isActive(tx, orderId)) return false
   const others = orderGiftHolds(tx, orderId).filter((other) => other.hold_id !== hold.hold_id)
   return setOrderGiftHolds(tx, orderId, [...others, hold])
 }
 
-/** Another till has taken a credit note into its copy of the order. */
+/** Another till has taken a credit note into its copy of the order. It counts once the bill has its line. */
 export function learnGiftHolds(tx: Tx, orderId: string, told: unknown) {
   const known = orderGiftHolds(tx, orderId)
-  const news = cleanHolds(told).filter(({ hold_id }) => !known.some((hold) => hold.hold_id === hold_id))
+  const hasLine = tx.prepare(
+    'SELECT 1 FROM order_items WHERE order_id = ? AND ABS(unit_price + ?) < 0.005 AND product_name LIKE ?',
+  )
+  const news = cleanHolds(told).filter(
+    ({ hold_id, code, amount }) =>
+      !known.some((hold) => hold.hold_id === hold_id) && hasLine.get(orderId, amount, `% ${code.slice(-6)}`),
+  )
   if (news.length > 0) setOrderGiftHolds(tx, orderId, [...known, ...news])
 }
 

@@ -4,6 +4,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { wasMerged } from '@zoltpos/pos-services/orders/merged'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
@@ -92,7 +93,8 @@ export function createOrderClaims(
       const own = claims.get(orderId)
       if (own && (own.granted || id < tillId)) return { taken: true, busy: true }
       if (own) own.lost = true
-      if (isPaidHere(db, orderId, clock.now()) || wasTakenIn(db, orderId)) return { taken: true }
+      if (isPaidHere(db, orderId, clock.now()) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
+        return { taken: true }
       return { taken: false, order: copyOf(db, orderId) }
     },
   }
@@ -101,6 +103,12 @@ export function createOrderClaims(
 /** By this till's own receipts: what it only heard of others may have changed since. */
 const isPaidHere = (db: Db, orderId: string, now: number): boolean =>
   hasValidReceipt(db, orderId) && stillDue(db, orderId, now) <= 0
+
+/** Its table joined another one, which the asker hasn't heard of yet. */
+const isOnOtherBill = (db: Db, orderId: string): boolean => {
+  const order = orderById(db, orderId)
+  return order !== undefined && hasEnded(order.status) && wasMerged(order)
+}
 
 function copyOf(db: Store, orderId: string): object | undefined {
   const order = orderById(db, orderId)
