@@ -1,0 +1,135 @@
+import { randomUUID } from 'node:crypto'
+import { knownId } from '@zoltpos/local-db/insert'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
+import type { PeerLine } from './answers'
+import { insertOrderLine } from './insert-line'
+import { endMergedOrder, wasMerged } from './merged'
+import { type OrderLine, orderById } from './order'
+import { moveVariantStock } from './stock'
+import { recalcOrderTotal } from './totals'
+
+// Lines that another till sent, and how they take the place of this till's own.
+
+/** What an older till says counts: it doesn't know how often a line changed. */
+export function isLater(theirs: PeerLine, mine: OrderLine | undefined): boolean {
+  if (!mine || theirs.revision === undefined) return true
+  if (theirs.revision !== mine.revision) return theirs.revision > mine.revision
+  // Changed on both tills at the same moment: each of them has to choose the same.
+  return wordOf(theirs) > wordOf(mine)
+}
+
+const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course, notes }: PeerLine) =>
+  JSON.stringify([qty, unit_price, discount_value ?? 0, discount_type ?? null, status, course, notes ?? null])
+
+/** The line has moved to another order since, or was paid there. */
+export function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
+  const elsewhere = db
+    .prepare<{ revision: number; status: OrderStatus; notes: string | null }>(
+      `SELECT i.revision, o.status, o.notes FROM order_items i JOIN orders o ON o.id = i.order_id
+       WHERE i.id = ? AND i.order_id <> ?`,
+    )
+    .get(lineId, orderId)
+  if (!elsewhere || wasMerged(elsewhere)) return false
+  return hasEnded(elsewhere.status) || elsewhere.revision > (revision ?? Infinity)
+}
+
+export type AdoptedLine = ReturnType<typeof itemsToAdopt>[number]
+
+export function replaceLines(
+  tx: Tx,
+  orderId: string,
+  adopted: readonly AdoptedLine[],
+  gone: readonly string[],
+  nowMs: number,
+) {
+  const replaced = linesOf(tx, orderId).filter(
+    ({ id }) => gone.includes(id) || adopted.some((line) => line.id === id),
+  )
+  const local = new Map(replaced.map((line) => [line.id, line]))
+  const bereft = takeFromOtherOrders(tx, orderId, adopted, local)
+  for (const { id } of replaced) tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+  for (const { id, item } of adopted) {
+    insertAdopted(tx, orderId, id, item, local.get(id))
+    local.delete(id)
+  }
+
+  // Nothing holds the variant stock of a line that is gone.
+  for (const line of local.values()) moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
+  for (const otherId of bereft) {
+    recalcOrderTotal(tx, otherId)
+    if (!linesOf(tx, otherId).length) endMergedOrder(tx, otherId, orderId, nowMs)
+  }
+}
+
+export const linesOf = (db: Db, orderId: string) =>
+  db.prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ?').all(orderId)
+
+// Where the other till merged two tables, this one still has the lines in the order that was merged away.
+function takeFromOtherOrders(
+  tx: Tx,
+  orderId: string,
+  adopted: readonly { id: string }[],
+  local: Map<string, OrderLine>,
+) {
+  const bereft = new Set<string>()
+  for (const { id } of adopted) {
+    if (local.has(id)) continue
+    const line = tx
+      .prepare<OrderLine>('SELECT * FROM order_items WHERE id = ? AND order_id <> ?')
+      .get(id, orderId)
+    const other = line && orderById(tx, line.order_id)
+    if (!other || (hasEnded(other.status) && !wasMerged(other))) continue
+    tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+    local.set(id, line)
+    if (!hasEnded(other.status)) bereft.add(line.order_id)
+  }
+  return bereft
+}
+
+export function itemsToAdopt(items: unknown, deleted: ReadonlySet<string>) {
+  const lines = (Array.isArray(items) ? items : []) as PeerLine[]
+  return lines
+    .map((item) => ({ id: text(item.id) || randomUUID(), item }))
+    .filter(({ id }) => !deleted.has(id))
+}
+
+function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, local: OrderLine | undefined) {
+  // What a till doesn't know it doesn't send, and the local value stays.
+  const carried = (field: keyof PeerLine & keyof OrderLine): unknown =>
+    peer[field] !== undefined ? peer[field] : (local?.[field] ?? null)
+  insertOrderLine(tx, {
+    id,
+    order_id: orderId,
+    product_id: knownId(tx, 'products', peer.product_id),
+    product_name: String(peer.product_name ?? ''),
+    qty: number(peer.qty, 1),
+    unit_price: number(peer.unit_price, 0),
+    vat_rate: number(peer.vat_rate, 10),
+    notes: text(peer.notes),
+    course: number(peer.course, 1),
+    status: peer.status ?? 'pending',
+    discount_value: number(carried('discount_value'), 0),
+    discount_type: text(carried('discount_type')),
+    variant_id: knownId(tx, 'product_variants', carried('variant_id')),
+    variant_name: text(carried('variant_name')),
+    parent_item_id: text(carried('parent_item_id')),
+    combo_id: text(carried('combo_id')),
+    gift_card_code: text(carried('gift_card_code')),
+    origin_device: fdmDeviceId(carried('origin_device')),
+    revision: number(peer.revision, 0),
+    ...(local && {
+      created_at: local.created_at,
+      sent_at: local.sent_at,
+      variant_stock_taken: local.variant_stock_taken,
+    }),
+  })
+}
+
+const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)
+
+function number(value: unknown, fallback: number): number {
+  const given = value ?? fallback
+  return Number.isFinite(Number(given)) ? Number(given) : fallback
+}
