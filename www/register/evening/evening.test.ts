@@ -6,7 +6,8 @@ import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/order'
 import { expect, test } from 'vitest'
-import { type Evening, look, openEvening, PLENTY, spend } from './testing'
+import { look } from './bills'
+import { type Evening, openEvening, PLENTY, spend } from './testing'
 
 /** `EVENING=301 EVENINGS=500` tries others. */
 const FIRST = Number(process.env.EVENING ?? 1)
@@ -31,8 +32,6 @@ const taxesOf = (text: string): VatBreakdown => JSON.parse(text)
 const grossOf = ({ base, vat }: VatBreakdown[string]) => base + vat
 const sumOf = <T>(rows: readonly T[], of: (row: T) => number) =>
   r2(rows.reduce((sum, row) => sum + of(row), 0))
-
-type Spent = Awaited<ReturnType<typeof spend>>
 
 /** The till's books after an evening, and everything in them that doesn't agree. */
 function openBooks(evening: Evening) {
@@ -63,14 +62,14 @@ function auditReceipts({ rounding }: Evening, { valid, same, paymentsOf }: Books
   }
 }
 
-function auditBills(evening: Evening, { valid, flaws, same }: Books, { changed }: Spent) {
+function auditBills(evening: Evening, { valid, flaws, same }: Books) {
   for (const { id } of evening.call['db:orders:list']({ active: true })) flaws.push(['nobody could end', id])
   const closed = evening.all<Pick<Order, 'id' | 'prepaid_lines' | 'gift_holds'>>(
     "SELECT * FROM orders WHERE status = 'closed'",
   )
   for (const { id, prepaid_lines, gift_holds } of closed) {
     if (prepaid_lines || gift_holds) flaws.push(['money left on', id, prepaid_lines, gift_holds])
-    if (changed.has(id)) continue
+    if (evening.changed.has(id)) continue
     const { bill, order } = look(evening, id)
     const own = valid.filter(({ order_id, refund_of }) => order_id === id && !refund_of)
     same(
@@ -92,7 +91,7 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books, { changed }
   }
 }
 
-function auditMoney({ all, office }: Evening, { valid, flaws, same, paymentsOf }: Books, { taken }: Spent) {
+function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, paymentsOf }: Books) {
   const [card] = office.giftCards
   if (Object.keys(card!.held).length) flaws.push(['still held', card!.held])
   const bottles = all<{ amount: number }>(
@@ -144,11 +143,11 @@ function auditClosures({ all }: Evening, { receipts, flaws, same }: Books) {
   if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
 }
 
-function audit(evening: Evening, spent: Spent) {
+function audit(evening: Evening) {
   const books = openBooks(evening)
   auditReceipts(evening, books)
-  auditBills(evening, books, spent)
-  auditMoney(evening, books, spent)
+  auditBills(evening, books)
+  auditMoney(evening, books)
   auditStock(evening, books)
   auditClosures(evening, books)
   return books.flaws
@@ -159,7 +158,7 @@ test('after any evening bills, receipts, money, cards, points and stock agree', 
 }, async () => {
   for (let seed = FIRST; seed < FIRST + EVENINGS; seed++) {
     const evening = openEvening(seed)
-    const spent = await spend(evening, seed)
-    expect(audit(evening, spent), `evening ${seed}:\n${spent.log.join('\n')}`).toEqual([])
+    await spend(evening)
+    expect(audit(evening), `evening ${seed}:\n${evening.log.join('\n')}`).toEqual([])
   }
 })

@@ -1,0 +1,231 @@
+import { computeBill } from '@zoltpos/pos-core/bill'
+import { takePayments } from '@zoltpos/pos-core/bill-split'
+import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import type { CloseRecord } from '../../payment/payable'
+import { netOf, parsePrepaidLines } from '../cart/bill'
+import { lineOf } from '../cart/stored-line'
+import { paymentsOf, saleRequest } from '../closing/sale-request'
+import { orderMetaFromOrder } from '../screen'
+import { type Choice, sharesOf } from '../split/shares'
+import type { Evening } from './testing'
+
+// What somebody at a till does about money, on an evening of which nobody knows how it goes.
+
+/** What somebody at a till sees of an order. */
+export function look({ call }: Evening, id: string) {
+  const order = call['db:orders:get'](id)
+  const meta = orderMetaFromOrder(order)
+  const split = call['db:orders:split-state'](id)
+  const bill = computeBill(order.items, meta)
+  return {
+    order,
+    bill,
+    waiting: parsePrepaidLines(order.prepaid_lines),
+    split: split.ok ? split : null,
+    owed: owedForBottles(order.items, netOf(bill)),
+  }
+}
+
+const withoutGiftCards = (lines: NonNullable<SaleRequest['payments']>) =>
+  sumPayments(lines.filter(({ media }) => media !== 'gift_card'))
+
+/** Cash and cards that a customer gives, or gets back. */
+function take(evening: Evening, amount: number) {
+  evening.taken = r2(evening.taken + amount)
+}
+
+async function record(evening: Evening, id: string, sale: SaleRequest, waiting: readonly PaymentLine[]) {
+  const { call, receipts, inShares } = evening
+  const answer = await call['db:receipts:create'](sale)
+  if (answer.ok === false || receipts.has(answer.id)) return answer
+  receipts.add(answer.id)
+  const own = (sale.payments ?? []).filter((line) => !waiting.some((one) => one.id === line.id && line.id))
+  take(evening, withoutGiftCards(own))
+  if (sale.split_mode === 'equal') inShares.add(id)
+  return answer
+}
+
+function closeWith({ pick }: Evening, rest: number, coin = 0): CloseRecord {
+  const method = pick('cash', 'card', 'mixed') as CloseRecord['method']
+  const first = method === 'mixed' ? Math.floor(rest / 2) : 0
+  const card = method === 'cash' ? 0 : r2(rest - first)
+  const cash = method === 'cash' && rest > 0 ? r2(roundToCashStep(rest, coin) + pick(0, 0.05, 5)) : first
+  return { method, cash, card, cardMedia: 'card', cardAutomatic: false, extra: [] }
+}
+
+async function giveBack(evening: Evening, id: string, isAll = false) {
+  const back = await evening.call['db:orders:give-back'](id, { promo_total: 0, all: isAll })
+  if (back.ok) take(evening, -back.cash - back.cards)
+  return back
+}
+
+export async function pay(evening: Evening, id: string) {
+  const { call, rounding } = evening
+  const first = look(evening, id)
+  const { owed } = first
+  let { order, bill, waiting, split } = first
+  const shown = leftToPay(bill, rounding)
+  if (sumPayments(waiting) > bill.due + 0.005 || owed > 0) {
+    const back = await giveBack(evening, id)
+    if (!back.ok) return back
+    if (owed > 0) ({ order, bill, split } = look(evening, id))
+    waiting = back.payments
+  }
+  if (bill.paid > 0 && shown === 0) return call['db:orders:update'](id, { status: 'closed' })
+  if (!order.items.length) return call['db:orders:delete'](id)
+  const priced = saleRequest({
+    orderId: id,
+    close: closeWith(evening, r2(Math.max(0, shown - sumPayments(waiting))), rounding),
+    lines: order.items,
+    bill,
+    chargedBefore: split?.charged ?? {},
+    shown,
+    prepaid: waiting,
+    cashRounding: rounding,
+  })
+  if (!priced.ok) return priced
+  const answer = await record(evening, id, priced.sale, waiting)
+  if (answer.ok !== false) await call['db:orders:update'](id, { status: 'closed' })
+  return answer
+}
+
+export async function payPart(evening: Evening, id: string) {
+  const { below, inShares } = evening
+  const { order, bill, waiting, split } = look(evening, id)
+  if (!split) return
+  const isByItems = !inShares.has(id) && below(2) === 0
+  const choice: Choice = {
+    mode: isByItems ? 'items' : 'equal',
+    people: Math.max(2, split.split_people ?? 2 + below(3)),
+    slices: split.split_paid_slices,
+    paidQty: split.paid_qty,
+    charged: split.charged,
+    chosen: {},
+  }
+  if (isByItems) {
+    const open = order.items.filter(() => below(2))
+    choice.chosen = Object.fromEntries(
+      open.map(({ id, qty }) => [id, r2(Math.max(0, qty - (split.paid_qty[id] ?? 0)))]),
+    )
+  }
+  const { next, slice, people, left } = sharesOf(choice, order.items.map(lineOf), bill, waiting)
+  if (next.amount <= 0 || next.amount - left > 0.005) return
+  const { used } = takePayments(waiting, next.amount)
+  const rest = r2(next.amount - sumPayments(used))
+  const sale = {
+    order_id: id,
+    total: next.amount,
+    payments: rest > 0 ? paymentsOf(closeWith(evening, rest), next.amount, used) : used,
+    split_lines: next.lines,
+    split_mode: next.mode,
+    split_people: people,
+    split_paid_slices: slice,
+    vat_breakdown: vatBreakdown(next.lines, next.amount),
+    promo_total: 0,
+  }
+  return record(evening, id, sale, waiting)
+}
+
+export async function payByCard(evening: Evening, id: string) {
+  const { call, below, log } = evening
+  const line = {
+    id: `card-${log.length}-${below(1e9)}`,
+    media: 'card' as const,
+    amount: r2(1 + below(900) / 100),
+  }
+  const answer = await call['db:orders:add-payment'](id, line)
+  if (answer.ok) take(evening, line.amount)
+  return answer
+}
+
+export async function payByGiftCard({ call, below }: Evening, id: string) {
+  const amount = r2(1 + below(900) / 100)
+  const hold = await call['gift_cards:cloud-hold']({ code: 'GIFT', amount })
+  if (!hold.ok) return hold
+  const { hold_id } = hold
+  const line = {
+    id: `gift-${hold_id}`,
+    media: 'gift_card' as const,
+    amount,
+    hold_id,
+    code: 'GIFT',
+    label: 'GIFT',
+  }
+  const answer = await call['db:orders:add-payment'](id, line)
+  if (!answer.ok) await call['gift_cards:release-queue']([hold_id])
+  return answer
+}
+
+export async function cancel(evening: Evening, id: string) {
+  const { call } = evening
+  if (call['db:orders:money-taken'](id)?.receipts) return
+  await giveBack(evening, id, true)
+  return call['db:orders:delete'](id)
+}
+
+export async function refund(evening: Evening) {
+  const { call, all, pick, below } = evening
+  const sale = pick(
+    ...all<{ receipt_number: number }>(
+      `SELECT r.* FROM receipts r JOIN orders o ON o.id = r.order_id
+       WHERE r.total > 0 AND r.voided = 0 AND o.status = 'closed'`,
+    ),
+  )
+  const found = sale && call['db:receipts:refund-lookup']({ number: sale.receipt_number })
+  if (!found?.ok) return
+  const items = found.items
+    .map(({ id, qty }) => ({ order_item_id: id, qty: r2(qty - (found.refunded_qty[id] ?? 0)) }))
+    .filter(({ qty }) => qty > 0 && below(2))
+  const back = await call['db:receipts:refund']({
+    number: sale!.receipt_number,
+    items,
+    method: pick('cash', 'card'),
+  })
+  if (back.ok) take(evening, back.total)
+  return back
+}
+
+export async function reopen(evening: Evening) {
+  const { call, all, pick, inShares, changed } = evening
+  const order = pick(...all<{ id: string }>("SELECT id FROM orders WHERE status = 'closed'"))
+  if (!order) return
+  const { id } = order
+  const onReceipts = withoutGiftCards(
+    all<PaymentLine>(
+      `SELECT p.* FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
+       WHERE r.order_id = '${id}' AND r.voided = 0`,
+    ),
+  )
+  const paidBefore = withoutGiftCards(
+    all<{ payments: string }>(
+      `SELECT payments FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+       WHERE r.order_id = '${id}' AND r.voided = 0`,
+    ).flatMap(({ payments }): PaymentLine[] => JSON.parse(payments)),
+  )
+  const answer = await call['db:orders:reopen'](id, 'ada')
+  if (!answer.ok) return answer
+  inShares.delete(id)
+  changed.delete(id)
+  // What wasn't paid beforehand is handed back, and paid anew.
+  take(evening, paidBefore - onReceipts)
+  return answer
+}
+
+export function correctPayment({ call, all, pick }: Evening) {
+  const sale = pick(
+    ...all<{ id: string; total: number }>(
+      `SELECT id, total FROM receipts r WHERE total > 0 AND voided = 0
+       AND NOT EXISTS (SELECT 1 FROM receipt_payments WHERE receipt_id = r.id AND media = 'gift_card')`,
+    ),
+  )
+  const media = pick('cash', 'card', 'check')
+  return (
+    sale &&
+    call['db:receipts:correct-payment']({ receiptId: sale.id, payments: [{ media, amount: sale.total }] })
+  )
+}

@@ -1,0 +1,124 @@
+import { lineFields } from '@zoltpos/pos-core/line-fields'
+import { look } from './bills'
+import type { Evening } from './testing'
+
+// What somebody at a till does about goods and tables, on an evening of which nobody knows how it goes.
+
+export async function addGoods({ call, pick, below, edited }: Evening, id: string) {
+  edited.add(id)
+  const goods = pick<Record<string, unknown>>(
+    { product_id: 'pizza', product_name: 'Pizza', unit_price: 9.99, vat_rate: 12, qty: 1 + below(3) },
+    { product_id: 'beer', product_name: 'Beer', unit_price: 4.35, vat_rate: 21, qty: 1 + below(2) },
+    { product_id: 'bag', product_name: 'Bag (0.350 kg)', unit_price: 18, vat_rate: 6, qty: 0.35 },
+    { product_id: 'beer', product_name: 'Free beer', unit_price: 0, vat_rate: 21, qty: 1 },
+    { product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0, qty: 1 + below(4) },
+    {
+      product_id: 'shirt',
+      product_name: 'Shirt · L',
+      unit_price: 20,
+      vat_rate: 21,
+      qty: 2,
+      variant_id: 'shirt-l',
+    },
+  )
+  const adding = call['db:order-items:add']({ order_id: id, ...goods } as never)
+  if (goods.variant_id) call['db:variants:consume']('shirt-l', 2)
+  const added = await adding
+  if (added.ok === false && goods.variant_id) call['db:variants:release']('shirt-l', 2)
+  return added
+}
+
+function lineOfOrder({ call, pick, edited }: Evening, id: string) {
+  edited.add(id)
+  return pick(...call['db:orders:get'](id).items)
+}
+
+export function changeQty(evening: Evening, id: string) {
+  const line = lineOfOrder(evening, id)
+  return (
+    line &&
+    line.unit_price > 0 &&
+    Number.isInteger(line.qty) &&
+    evening.call['db:order-items:update'](line.id, { qty: 1 + evening.below(4) })
+  )
+}
+
+export const removeLine = (evening: Evening, id: string) =>
+  evening.call['db:order-items:remove'](lineOfOrder(evening, id)?.id ?? '')
+
+export function discountLine(evening: Evening, id: string) {
+  const { call, pick } = evening
+  const line = lineOfOrder(evening, id)
+  return (
+    line &&
+    call['db:order-items:update'](line.id, {
+      discount_type: pick('percent', 'amount'),
+      discount_value: pick(5, 33),
+    })
+  )
+}
+
+export function discountOrder({ call, pick, edited }: Evening, id: string) {
+  edited.add(id)
+  const discount_type = pick<'percent' | 'fixed'>('percent', 'fixed')
+  return call['db:orders:update'](id, { discount_type, discount_value: pick(0, 3, 10) })
+}
+
+export async function redeemPoints({ call, below, edited }: Evening, id: string) {
+  edited.add(id)
+  await call['db:orders:update'](id, { customer_id: 'cem' })
+  return call['db:loyalty:redeem']({ order_id: id, points: 20 + below(100) })
+}
+
+/** The others' dishes may join a bill that is being paid. */
+async function joined({ edited }: Evening, moving: ReturnType<Evening['call']['tables:merge']>) {
+  const moved = await moving
+  if (moved.ok && moved.mode === 'merged') edited.add(moved.targetOrderId)
+  return moved
+}
+
+export const TABLES = ['t4', 't5', 't6']
+
+export const mergeTables = (evening: Evening) => {
+  const { call, pick } = evening
+  return joined(evening, call['tables:merge']([pick(...TABLES)], pick(...TABLES), 'ada'))
+}
+
+export const moveTable = (evening: Evening) => {
+  const { call, pick } = evening
+  return joined(evening, call['tables:transfer'](pick(...TABLES), pick(...TABLES), 'ada'))
+}
+
+export async function park(evening: Evening, id: string) {
+  const { call } = evening
+  const { order, bill, waiting } = look(evening, id)
+  if (bill.paid > 0 || waiting.length || !order.items.length || order.discount_value || order.prepaid_total)
+    return
+  const held = order.items.filter(({ unit_price }) => unit_price >= 0)
+  const made = await call['hold:create']({
+    items: held.map((line) => ({ ...lineFields(line), in_kitchen: line.status !== 'pending' })),
+    total: bill.total,
+  })
+  if (!made.ok) return
+  const ended = await call['db:orders:delete'](id, 'ada', made.code)
+  if (!ended.ok) await call['hold:consume'](made.code)
+  return ended
+}
+
+export async function resume({ call }: Evening) {
+  const [hold] = call['hold:list']()
+  const found = hold && (await call['hold:lookup'](hold.code))
+  if (!found?.ok) return
+  await call['hold:consume'](hold!.code)
+  const { id } = call['db:orders:create']({ type: 'counter' })
+  for (const { in_kitchen, dish, ...line } of found.items) {
+    const adding = call['db:order-items:add']({
+      ...line,
+      order_id: id,
+      status: in_kitchen ? 'served' : 'pending',
+    })
+    if (line.variant_id) call['db:variants:consume'](line.variant_id, line.qty)
+    await adding
+  }
+  return { ok: true }
+}
