@@ -30,6 +30,7 @@ import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
+import { letOthers } from '@zoltpos/runtime/turns'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { CARD } from '@zoltpos/terminals/card-charges'
 import { vivaTerminal } from '@zoltpos/terminals/viva'
@@ -98,6 +99,7 @@ export const steps: Step[] = [
   { name: 'errands given up', run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
+  { name: 'first answers', run: answerWhoWaits },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
   { name: 'consent to remote assistance', run: bringConsentOver },
   {
@@ -184,6 +186,11 @@ export const steps: Step[] = [
 
 function registerChannels(till: Running) {
   till.registry.register(tillChannels(till))
+}
+
+/** The screen asks while the till starts. Its connection, its request and what follows come in a turn each. */
+async function answerWhoWaits() {
+  for (let turn = 0; turn < 3; turn++) await letOthers()
 }
 
 /** Before anything reads the time on the wall: a shop with the Belgian module lives in its zone. */

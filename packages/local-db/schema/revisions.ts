@@ -23,21 +23,26 @@ export function ensureRevisions(tx: Tx) {
   const raise = (past: string) => `
     UPDATE orders SET revision = MAX(revision, ${past}) + 1 WHERE id = NEW.order_id;
     UPDATE order_items SET revision = (SELECT revision FROM orders WHERE id = NEW.order_id) WHERE id = NEW.id;`
-  for (const sql of [
-    `CREATE TRIGGER IF NOT EXISTS order_line_added AFTER INSERT ON order_items
-     WHEN NEW.revision = 0 BEGIN ${raise('0')} END`,
-    `CREATE TRIGGER IF NOT EXISTS order_line_changed AFTER UPDATE OF ${SHARED_OF_LINE} ON order_items
+  const triggers = {
+    order_line_added: `AFTER INSERT ON order_items WHEN NEW.revision = 0 BEGIN ${raise('0')} END`,
+    order_line_changed: `AFTER UPDATE OF ${SHARED_OF_LINE} ON order_items
      WHEN NEW.revision = OLD.revision AND ${changed(SHARED_OF_LINE)} BEGIN ${raise('OLD.revision')} END`,
-    `CREATE TRIGGER IF NOT EXISTS order_line_removed AFTER DELETE ON order_items BEGIN
+    order_line_removed: `AFTER DELETE ON order_items BEGIN
        UPDATE orders SET revision = revision + 1 WHERE id = OLD.order_id;
      END`,
-    // It names more columns than it once did.
-    'DROP TRIGGER IF EXISTS order_terms_changed',
-    `CREATE TRIGGER order_terms_changed AFTER UPDATE OF ${SHARED_OF_ORDER} ON orders
+    order_terms_changed: `AFTER UPDATE OF ${SHARED_OF_ORDER} ON orders
      WHEN NEW.terms_revision = OLD.terms_revision AND ${changed(SHARED_OF_ORDER)} BEGIN
        UPDATE orders SET revision = revision + 1, terms_revision = revision + 1 WHERE id = NEW.id;
      END`,
-  ]) {
-    tx.prepare(sql).run()
   }
+  for (const [name, rule] of Object.entries(triggers)) ensureTrigger(tx, name, rule)
+}
+
+/** An earlier release may have made it otherwise; one that is as it should be costs a start nothing. */
+function ensureTrigger(tx: Tx, name: string, rule: string) {
+  const sql = `CREATE TRIGGER ${name} ${rule}`
+  const known = tx.prepare("SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?").get(name)
+  if (known?.sql === sql) return
+  tx.prepare(`DROP TRIGGER IF EXISTS ${name}`).run()
+  tx.prepare(sql).run()
 }

@@ -33,8 +33,8 @@ const SPELT: Record<string, string> = {
 // biome-ignore lint/suspicious/noControlCharactersInRegex: all that was there before there were accents.
 const PLAIN = /^[\x00-\x7f]*$/
 
-/** A letter is what a reader takes for one, however many signs it is stored as. */
-const letters = new Intl.Segmenter()
+/** A letter is what a reader takes for one, however many signs it is stored as. Made at its first use: it costs a start 8 ms. */
+let letters: Intl.Segmenter | undefined
 
 function plainLetter(letter: string): string {
   const plain = SPELT[letter] ?? letter.normalize('NFKD').replace(/[\p{M}\p{Cf}]/gu, '')
@@ -46,6 +46,7 @@ function plainLetter(letter: string): string {
 /** The text with nothing but plain letters and those that `has` knows; what can't be written with them is a "?". */
 export function spell(text: string, has: (letter: string) => boolean = () => false): string {
   if (PLAIN.test(text)) return text
+  letters ??= new Intl.Segmenter()
   return Array.from(letters.segment(text.normalize('NFC')), ({ segment }) =>
     PLAIN.test(segment) || has(segment) ? segment : plainLetter(segment),
   ).join('')
