@@ -41,6 +41,21 @@ test('a clock that is put back counts at once, and is measured anew', async () =
   expect(clock.problem()).toBeNull()
 })
 
+test('a clock that is put forward to the right time is believed after seconds, not a minute', async () => {
+  const server = Date.UTC(2027, 0, 4, 9)
+  let [aheadMs, passedMs] = [-3_600_000, 0]
+  const clock = createClockGuard({
+    env: { TZ: 'Europe/Brussels' },
+    now: () => server + passedMs + aheadMs,
+    serverDate: async () => new Date(server + passedMs).toUTCString(),
+  })
+  await clock.refreshServerTime(false)
+  expect(clock.problem()).toMatchObject({ skewSeconds: -3600 })
+  ;[aheadMs, passedMs] = [0, 5000]
+  await clock.refreshServerTime(false)
+  expect(clock.problem()).toBeNull()
+})
+
 test('without TZ the zone of the system counts', () => {
   const clock = createClockGuard({ env: {}, serverDate: async () => null })
   const zone = Intl.DateTimeFormat().resolvedOptions().timeZone

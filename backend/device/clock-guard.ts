@@ -4,6 +4,8 @@ import { ageMs } from '@zoltpos/pos-core/age'
 const FISCAL_ZONE = 'Europe/Brussels'
 const LARGEST_SKEW_MS = 120_000
 const MEASURE_EVERY_MS = 60_000
+/** Whoever has just corrected the clock tries again at once. */
+const MEASURE_WRONG_EVERY_MS = 4000
 
 export type ClockProblem =
   { reason: 'timezone'; timeZone: string } | { reason: 'clock'; timeZone: string; skewSeconds: number }
@@ -39,6 +41,7 @@ export function createClockGuard({
     seenAt = at
     return at
   }
+  const isOff = () => skewMs !== null && Math.abs(skewMs) > LARGEST_SKEW_MS
   // Set as `TZ` on the tablet; a desktop takes the system's.
   const zone = () => env.TZ || Intl.DateTimeFormat().resolvedOptions().timeZone || ''
   return {
@@ -50,12 +53,13 @@ export function createClockGuard({
       const timeZone = zone()
       if (timeZone !== FISCAL_ZONE) return { reason: 'timezone', timeZone }
       look()
-      if (skewMs === null || Math.abs(skewMs) <= LARGEST_SKEW_MS) return null
+      if (skewMs === null || !isOff()) return null
       return { reason: 'clock', timeZone, skewSeconds: Math.round(skewMs / 1000) }
     },
     async refreshServerTime(force) {
       const asked = look()
-      if (!force && ageMs(attemptedAt, asked) < MEASURE_EVERY_MS) return
+      const everyMs = isOff() ? MEASURE_WRONG_EVERY_MS : MEASURE_EVERY_MS
+      if (!force && ageMs(attemptedAt, asked) < everyMs) return
       attemptedAt = asked
       const server = Date.parse((await serverDate().catch(() => null)) ?? '')
       const answered = look()

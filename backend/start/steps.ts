@@ -201,7 +201,7 @@ function startFiscalClock({ db, clockGuard, clock, log }: Running) {
     await clockGuard.refreshServerTime(false)
   }
   void step()
-  startLoop({ name: 'fiscal time', firstMs: MINUTE, everyMs: MINUTE, step }, { clock, log })
+  startLoop({ name: 'fiscal time', firstMs: 5 * SECOND, everyMs: 5 * SECOND, step }, { clock, log })
 }
 
 function startKitchenDisplay(till: Running) {

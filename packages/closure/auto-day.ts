@@ -2,9 +2,9 @@ import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { ageMs } from '@zoltpos/pos-core/age'
-import { type Instant, localStamp, readStamp } from '@zoltpos/pos-core/time'
+import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { addDays, businessDay } from './business-day'
-import { isEmpty, zSnapshot } from './totals'
+import { type ClosedPeriod, isEmpty, zSnapshot } from './totals'
 
 /** When the day closes by itself. */
 export interface AutoZConfig {
@@ -15,6 +15,7 @@ export interface AutoZConfig {
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
+const END_OF_TIME = Date.UTC(9999, 11, 31)
 
 /** A time soon after the day's beginning belongs to the night that ends it. */
 export function autoDueAt(day: string, { time }: Pick<AutoZConfig, 'time'>, hour: number): number {
@@ -41,8 +42,7 @@ export function dueAutoDay(
   const isDue = (day: string) => autoDueAt(day, config, hour) <= Number(now)
   const today = businessDay(now, hour)
   const day = [today, addDays(today, -1), addDays(today, -2)].find(isDue)
-  if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || isEmpty(zSnapshot(db, { day, hour }, now)))
-    return null
+  if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || !hasSold(db, { day, hour }, now)) return null
   const failedAt = readStamp(lastFailure(db, day), 'local')
   return failedAt !== null && ageMs(failedAt, Number(now)) < retryMinutes * MINUTE ? null : day
 }
@@ -54,6 +54,12 @@ export const forgetEarlyRuns = (tx: Tx, now: Instant) =>
       `UPDATE z_closures SET status = 'early' WHERE source = 'auto' AND status = 'done' AND created_at > ?`,
     )
     .run(localStamp(Number(now) + HOUR))
+
+/** A receipt that is dated ahead of now is today's: an older day's Z takes it along, but isn't made for it. */
+function hasSold(db: Db, day: ClosedPeriod, now: Instant): boolean {
+  const isOver = localDayBounds(day.day, day.hour).until <= utcStamp(now)
+  return !isEmpty(zSnapshot(db, day, isOver ? END_OF_TIME : now))
+}
 
 const hasRun = (db: Db, day: string) =>
   db
