@@ -1,5 +1,5 @@
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { textOf } from '@zoltpos/pos-core/fields'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -39,51 +39,48 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
   return [...ended.values()]
 }
 
+type EndedCopy = EndedOrder & { table_id: string | null; kept: KeptOrder | null }
+type EndingTill = Pick<Till, 'db' | 'clock' | 'log'>
+
 /** Ends the local copies that are still active; answers which. */
-export function closePeerEndedOrders(
-  { db, clock, log }: Pick<Till, 'db' | 'clock' | 'log'>,
-  ended: readonly EndedOrder[],
-): (EndedOrder & { table_id: string | null; kept: KeptOrder | null })[] {
+export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrder[]): EndedCopy[] {
   if (!ended.length) return []
-  return db.write((tx) => {
-    const now = isoStamp(clock.now())
-    const closed = []
-    for (const { order_id, status, revision, merged_into, lines } of ended) {
-      const copy = orderById(tx, order_id)
-      if (!copy || hasEnded(copy.status)) continue
-      if (status === 'cancelled' && !merged_into && knowsMore(tx, order_id, revision ?? 0)) continue
-      const kept = lines ? keepOrderedSince(tx, copy, lines) : null
-      if (merged_into) {
-        // Whoever has paid here gets it back here, unless this till has the other bill too.
-        if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) continue
-        endMergedOrder(tx, order_id, merged_into, clock.now())
-        closed.push({ order_id, status, table_id: copy.table_id, kept })
-        continue
-      }
-      const order = tx
-        .prepare<Order>(
-          `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
-           WHERE id = ? AND status IN ('open', 'in-progress', 'ready') RETURNING *`,
-        )
-        .get(status, now, now, order_id)
-      if (!order) continue
-      closed.push({ order_id, status, table_id: order.table_id, kept })
-      if (status === 'cancelled') {
-        releaseOrderVariants(tx, order_id)
-        settleHeld(tx, order)
-        continue
-      }
-      tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(
-        order_id,
-        status,
-      )
-      // The tills didn't reach one another: a guest has paid here too, and somebody has to know.
-      const amount = settleHeld(tx, order)
-      const left = { action: 'order.money_left', entity: 'order', entity_id: order_id, details: { amount } }
-      if (amount > 0) logActivity({ db, log }, left)
-    }
+  return till.db.write((tx) =>
+    ended.flatMap((order) => {
+      const copy = orderById(tx, order.order_id)
+      return (copy && !hasEnded(copy.status) && endCopy(till, tx, copy, order)) || []
+    }),
+  )
+}
+
+/** Null: the order goes on here. */
+function endCopy({ db, clock, log }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+  const { id, table_id } = copy
+  const { status, revision = 0, merged_into, lines } = ended
+  if (status === 'cancelled' && !merged_into && knowsMore(tx, id, revision)) return null
+  const kept = lines ? keepOrderedSince(tx, copy, lines) : null
+  const closed = { order_id: id, status, table_id, kept }
+  if (merged_into) {
+    // Whoever has paid here gets it back here, unless this till has the other bill too.
+    if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
+    endMergedOrder(tx, id, merged_into, clock.now())
     return closed
-  })
+  }
+  const now = isoStamp(clock.now())
+  tx.prepare(
+    `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
+     WHERE id = ?`,
+  ).run(status, now, now, id)
+  const amount = settleHeld(tx, copy)
+  if (status === 'cancelled') {
+    releaseOrderVariants(tx, id)
+    return closed
+  }
+  tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)
+  // The tills didn't reach one another: a guest has paid here too, and somebody has to know.
+  const left = { action: 'order.money_left', entity: 'order', entity_id: id, details: { amount } }
+  if (amount > 0) logActivity({ db, log }, left)
+  return closed
 }
 
 /** Somebody has ordered or paid here since: the other till cancelled what it knew, not this. */
@@ -121,9 +118,9 @@ export const isClosedByPeer = (db: Db, orderId: string | null | undefined): bool
   db.prepare('SELECT 1 FROM peer_closed_orders WHERE order_id = ?').get(orderId) !== undefined
 
 /**
- * The other till had cashed the order, and has taken it back into service: its receipts are voided, but for what was paid
- * at a third one. Before it was cashed it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has
- * ordered there since.
+ * The other till had cashed the order, and has taken it back into service: a receipt of it is voided. Before it was cashed
+ * it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has ordered
+ * there since.
  */
 export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder): boolean {
   const own = orderById(db, order_id)
