@@ -77,20 +77,17 @@ function customerRow(item: Fields, known: Row | undefined, shopCountry: string) 
   }
 }
 
+/** Finds a card by its index, which has no empty ones and isn't read by who might ask for them. */
+export const HOLDS_CARD = "loyalty_card = ? AND loyalty_card <> ''"
+
 /** A card belongs to one customer. The back office says to whom, unless it was given to another one here since. */
 function freeCard(tx: Tx, customerId: string, card: string | null): string | null {
   if (!card) return null
   const holder = tx
-    .prepare<{ pending_push: number }>(
-      // The index has no empty cards, and is only read by who doesn't ask for them.
-      "SELECT pending_push FROM customers WHERE loyalty_card = ? AND loyalty_card <> '' AND id <> ?",
-    )
+    .prepare<{ pending_push: number }>(`SELECT pending_push FROM customers WHERE ${HOLDS_CARD} AND id <> ?`)
     .get(card, customerId)
   if (holder?.pending_push === 1) return null
-  if (holder)
-    tx.prepare("UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND loyalty_card <> ''").run(
-      card,
-    )
+  if (holder) tx.prepare(`UPDATE customers SET loyalty_card = NULL WHERE ${HOLDS_CARD}`).run(card)
   return card
 }
 

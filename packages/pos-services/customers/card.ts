@@ -1,3 +1,4 @@
+import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
 import { isReservedCode } from '@zoltpos/pos-core/reserved-codes'
 import type { Till } from '@zoltpos/till/till'
 import type { Customer } from './customers'
@@ -14,11 +15,7 @@ export function isLoyaltyCard({ settings }: Till, code: string) {
 export function lookupLoyaltyCard({ db }: Till, code: string) {
   const card = clean(code)
   const customer = card
-    ? (db
-        .prepare<Customer>(
-          "SELECT * FROM customers WHERE loyalty_card = ? AND loyalty_card <> '' AND active = 1",
-        )
-        .get(card) ?? null)
+    ? (db.prepare<Customer>(`SELECT * FROM customers WHERE ${HOLDS_CARD} AND active = 1`).get(card) ?? null)
     : null
   return { found: customer !== null, card, customer }
 }

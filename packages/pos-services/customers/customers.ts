@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
+import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
@@ -144,9 +145,7 @@ export function updateCustomer(till: Till, id: string, patch: CustomerPatch): { 
 
 /** A card number stands once in the table; whoever was deleted doesn't need theirs any more. */
 function takeFromDeleted(tx: Tx, card: string | null | undefined) {
-  tx.prepare(
-    "UPDATE customers SET loyalty_card = NULL WHERE loyalty_card = ? AND loyalty_card <> '' AND active = 0",
-  ).run(card)
+  tx.prepare(`UPDATE customers SET loyalty_card = NULL WHERE ${HOLDS_CARD} AND active = 0`).run(card)
 }
 
 export function deleteCustomer(till: Till, id: string): { ok: true } {
