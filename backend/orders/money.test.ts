@@ -267,5 +267,6 @@ test('what a guest has paid at another till is not taken here too', async () => 
   const charge = async () => 'charged'
   expect(await chargeOnce(shop.till, 'o1', 1501, charge)).toEqual({ ok: false, code: 'PAID_ELSEWHERE' })
   expect(await chargeOnce(shop.till, 'o1', 1500, charge)).toBe('charged')
+  expect(await chargeOnce(shop.till, 'o1', 2001, charge)).toEqual({ ok: false, code: 'LESS_DUE' })
   written(await shop.pay('o1', 10, { split_paid_slices: 1 }))
 })

@@ -87,6 +87,7 @@ export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: 
   return { ...(result.cardLabel && { label: result.cardLabel }), ...(media && { media }) }
 }
 
+const UNCHARGED = new Set<unknown>(['DECLINED', 'BUSY', 'LESS_DUE', 'PAID_ELSEWHERE', 'TERMINAL_ERROR'])
+
 /** Nothing was charged: the terminal may be asked again. */
-export const isRetryableTerminalCode = (code: unknown): boolean =>
-  code === 'DECLINED' || code === 'BUSY' || code === 'PAID_ELSEWHERE' || code === 'TERMINAL_ERROR'
+export const isRetryableTerminalCode = (code: unknown): boolean => UNCHARGED.has(code)

@@ -23,6 +23,7 @@ const FAULTS = {
   AMOUNT_MISMATCH: 'pos.viva_amount_mismatch',
   TERMINAL_ERROR: 'pos.viva_error',
   DECLINED: 'pos.card_declined',
+  LESS_DUE: 'tables.less_due',
   PAID_ELSEWHERE: 'tables.charged_elsewhere',
   INTERRUPTED: 'pos.card_interrupted',
 } as const

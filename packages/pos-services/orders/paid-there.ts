@@ -22,7 +22,7 @@ export const paidThere = (till: Till, orderId: string): Promise<number> =>
   })
 
 /**
- * A card can't be asked for its money back as simply as it gave it: it isn't charged for what was paid at another till.
+ * A card can't be asked for its money back as simply as it gave it: it isn't charged for what was paid at another till or window.
  * One that may have paid already is only asked about.
  */
 export async function chargeOnce<A>(
@@ -36,11 +36,11 @@ export async function chargeOnce<A>(
     const claim = await claimOrder(till, orderId)
     if (!claim.ok) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
     try {
-      const left = stillDue(till.db, orderId, till.clock.now(), { cash_rounding: 0 })
-      const own = sumPayments(moneyTaken(till.db, orderId)?.payments ?? [])
-      const waiting = waitingThere(claim.copies)
-      if (waiting > Math.max(0, r2(left - own - cents / 100)))
-        return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
+      // Whatever promotions may take off besides.
+      const due = stillDue(till.db, orderId, till.clock.now(), { cash_rounding: 0, promo_total: 0 })
+      const left = r2(due - sumPayments(moneyTaken(till.db, orderId)?.payments ?? []) - cents / 100)
+      if (left < 0) return { answer: { ok: false, code: 'LESS_DUE' } as const }
+      if (waitingThere(claim.copies) > left) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
       // From here on the others hear of it; nobody waits for the guest.
       return { answer: charge() }
     } finally {

@@ -1,3 +1,4 @@
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { applyCatalogToCart } from '../cart/repricing'
@@ -59,7 +60,7 @@ export async function reloadExtras(): Promise<void> {
     ...(Array.isArray(additions) && { additionsCatalog: additions }),
     ...(Array.isArray(promotions) && { promotions }),
     ...(Array.isArray(inventory) && {
-      stock: new Map(inventory.map((row) => [row.product_id, row.qty])),
+      stock: new Map(inventory.map((row) => [row.product_id, toThousandths(row.qty)])),
       stockMin: new Map(inventory.map((row) => [row.product_id, row.min_qty ?? 0])),
     }),
   })
