@@ -135,3 +135,15 @@ test.each([
     'closed',
   ])
 })
+
+test('a bill whose table has other guests by now is taken up at the counter', async () => {
+  const { orders, id } = await openClosedOrder()
+  const others = orders['db:orders:create']({ table_id: 't4' })
+  expect(await orders['db:orders:reopen'](id)).toMatchObject({ ok: true })
+  expect(orders['db:orders:get'](id)).toMatchObject({
+    status: 'in-progress',
+    type: 'counter',
+    table_id: null,
+  })
+  expect(orders['db:orders:open-for-table']('t4')).toMatchObject({ id: others.id })
+})

@@ -9,12 +9,13 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { bcastTable } from '@zoltpos/pos-services/orders/announce'
 import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/answers'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
-import { orderById } from '@zoltpos/pos-services/orders/order'
+import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peer-receipts'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/stock'
 import { putTakenBack } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
+import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import { keepSoldLines } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
@@ -171,9 +172,13 @@ const voidTrace = ({ receiptId, orderId, staffId }: AskedVoid, action: string) =
   details: { order_id: orderId },
 })
 
-const putBackIntoService = ({ db, clock }: Till, orderId: string) =>
-  db.write((tx) => {
+const putBackIntoService = (till: Till, orderId: string) =>
+  till.db.write((tx) => {
     restoreAppliedInventory(tx, orderId)
+    // Others may sit at its table by now: of two bills there, nobody would see the older one.
+    const table = orderById(tx, orderId)?.table_id
+    if (table && (activeOrderOf(tx, table) || orderElsewhere(till, table)))
+      tx.prepare("UPDATE orders SET table_id = NULL, type = 'counter' WHERE id = ?").run(orderId)
     // What another till took for it is still paid there.
     sumPaidElsewhere(tx, orderId)
     tx.prepare(
@@ -181,5 +186,5 @@ const putBackIntoService = ({ db, clock }: Till, orderId: string) =>
          split_people = NULL, split_paid_slices = 0, inventory_applied = 0,
          inventory_applied_lines = NULL, updated_at = ?, version = version + 1
        WHERE id = ?`,
-    ).run(isoStamp(clock.now()), orderId)
+    ).run(isoStamp(till.clock.now()), orderId)
   })
