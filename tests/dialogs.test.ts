@@ -107,6 +107,29 @@ test('a press beside a question says no, and nothing to the page below', async (
   await expect.poll(() => called('app:quit')).toHaveLength(1)
 })
 
+test('a second tap is one by when the finger came down, however busy the page was', async () => {
+  const { page, called } = screen
+  const quit = page.getByRole('button', { name: 'Quit' })
+  const before = called('app:quit').length
+  const answer = await ask('confirm', 'Sure?')
+  await quit.evaluate(async (element) => {
+    const button = element as HTMLElement
+    const { x, y } = button.getBoundingClientRect()
+    const press = () => new PointerEvent('pointerdown', { bubbles: true, clientX: x + 10, clientY: y + 10 })
+    const wait = (ms: number) => new Promise((over) => setTimeout(over, ms))
+    document.querySelector('[role=alertdialog]')!.dispatchEvent(press())
+    const second = press()
+    document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true }))
+    await wait(600)
+    button.dispatchEvent(second)
+    button.click()
+  })
+  expect(await answer()).toBe(false)
+  expect(called('app:quit')).toHaveLength(before)
+  await quit.click()
+  await expect.poll(() => called('app:quit')).toHaveLength(before + 1)
+})
+
 test('a question that comes while the till rests lies over the screensaver, and its button works', async () => {
   const { page } = screen
   await page.clock.install()

@@ -6,10 +6,21 @@ const DOUBLE_TAP_MS = 400
 const FINGER_PX = 24
 
 let last: PointerEvent | undefined
+/** What lay under the finger is another thing since the last tap. */
+let changed = false
+
 globalThis.window?.addEventListener(
   'pointerdown',
   (press) => {
+    // By when the finger came down: a page that was busy drawing hears of it later.
+    const again =
+      last && press.timeStamp - last.timeStamp < DOUBLE_TAP_MS && !movedBeyondSlop(last, press, FINGER_PX)
+    if (changed && again) {
+      press.stopImmediatePropagation()
+      return swallowNextClick()
+    }
     last = press
+    changed = false
   },
   { capture: true },
 )
@@ -19,17 +30,7 @@ globalThis.window?.addEventListener(
  * it would choose a variant that nobody read, or say that a card was accepted.
  */
 export function swallowSecondTap() {
-  const first = last
-  const msLeft = first ? first.timeStamp + DOUBLE_TAP_MS - performance.now() : 0
-  if (!first || msLeft <= 0) return
-  const stop = new AbortController()
-  const swallow = (second: PointerEvent) => {
-    if (movedBeyondSlop(first, second, FINGER_PX)) return
-    second.stopImmediatePropagation()
-    swallowNextClick()
-  }
-  window.addEventListener('pointerdown', swallow, { capture: true, signal: stop.signal })
-  setTimeout(() => stop.abort(), msLeft)
+  changed = true
 }
 
 /**
