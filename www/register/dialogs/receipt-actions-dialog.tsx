@@ -73,7 +73,7 @@ export default function ReceiptActionsDialog({ receipt }: ReceiptActionsDialogPr
             size="lg"
             variant="success"
             className="h-16 w-full text-xl font-semibold"
-            onClick={leaveReceipt}
+            onClick={() => actions.finish() && leaveReceipt()}
           >
             {t('pos.receipt_finish_new_sale')}
           </Button>

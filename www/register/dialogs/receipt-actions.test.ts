@@ -2,6 +2,7 @@ import '../../shell/testing'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
+import { useDialogStore } from '../../state/dialogs'
 import { createReceiptActions } from './receipt-actions'
 
 const lan = { url: 'http://till/r1.pdf', qr: 'data:lan', source: 'lan' }
@@ -123,4 +124,24 @@ test('what became of an e-mail', async () => {
   await now().send()
   expect(now().message?.text).toBe('Interface error: boom')
   expect(shell.called('receipt:email')[0]).toEqual([{ receiptId: 'r1', to: 'ana@shop.example', lang: 'fr' }])
+})
+
+test('an address that was typed and not sent gets its receipt when the cashier goes on; a wrong one is read first', async () => {
+  const sent = () => shell.called('receipt:email').map(([mail]) => (mail as { to: string }).to)
+  const { now } = open()
+  expect(now().finish()).toBe(true)
+  now().choose('email')
+  expect(now().finish()).toBe(true)
+  now().typeEmail('ana@shop')
+  expect([now().finish(), now().message?.text]).toEqual([false, 'Invalid email'])
+  // Nobody is kept here by an address that can't be had.
+  expect(now().finish()).toBe(true)
+  expect(sent()).toEqual([])
+
+  shell.answers['receipt:email'] = () => ({ ok: false, reason: 'rate_limited' })
+  now().typeEmail('ana@shop.example')
+  expect([now().finish(), now().finish()]).toEqual([true, true])
+  await settle()
+  expect(sent()).toEqual(['ana@shop.example'])
+  expect(useDialogStore.getState().dialog?.message).toMatch(/^ana@shop.example\s+Too many emails/)
 })

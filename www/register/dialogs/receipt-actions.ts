@@ -2,6 +2,7 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { createStore } from 'zustand'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { uiError } from '../../state/dialogs'
 import { PRINTER_FAULTS, printerFaultText } from '../../state/fiscal-texts'
 import { parseReceiptPref, receiptActionsFor } from '../../state/receipt-delivery'
 import type { Customer } from '../screen'
@@ -36,6 +37,8 @@ export interface ReceiptActions {
   print(): Promise<void>
   typeEmail(email: string): void
   send(): Promise<void>
+  /** Whether the next customer may come. An address that was only typed gets its receipt meanwhile. */
+  finish(): boolean
 }
 
 const UPLOAD_MS = 6000
@@ -51,6 +54,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
     let begun = false
     /** Counts the times that the code was wanted: only the latest one may still ask. */
     let wanted = 0
+    let tried = ''
 
     function show(view: ReceiptView | null) {
       set({ view })
@@ -106,6 +110,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
     async function send() {
       const to = get().email.trim()
       if (get().sending) return
+      tried = to
       if (!EMAIL.test(to)) return set({ message: { kind: 'err', text: t('pos.receipt.email_invalid') } })
       set({ message: null, sending: true })
       try {
@@ -119,6 +124,17 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
       } finally {
         set({ sending: false })
       }
+    }
+
+    function finish() {
+      const { view, email } = get()
+      const to = email.trim()
+      if (view !== 'email' || !to || to === tried) return true
+      void send().then(() => {
+        const { message } = get()
+        if (EMAIL.test(to) && message?.kind === 'err') void uiError(`${to}\n\n${message.text}`)
+      })
+      return EMAIL.test(to)
     }
 
     return {
@@ -153,6 +169,7 @@ export const createReceiptActions = ({ id, customer, onQr }: Receipt) =>
       print,
       typeEmail: (email) => set({ email }),
       send,
+      finish,
     }
   })
 
