@@ -140,6 +140,7 @@ function show(order: Order) {
   screen.setState(({ orderMeta }) => ({
     orderMeta: { ...orderMeta, ...orderMetaFromOrder(order) },
     prepaidLines: parsePrepaidLines(order.prepaid_lines),
+    waitingGuest: order.customer_name || null,
   }))
   return order
 }
@@ -193,4 +194,5 @@ export async function openSplit(): Promise<void> {
   openDialog('split', split)
 }
 
-export const forgetOrderMeta = () => screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [] })
+export const forgetOrderMeta = () =>
+  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], waitingGuest: null })

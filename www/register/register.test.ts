@@ -262,6 +262,17 @@ describe('opening the register', () => {
     expect([cart().orderId, shop.orders['db:orders:list']({ type: 'counter' }).length]).toEqual([orderId, 2])
   })
 
+  test("whoever comes back from a waiting guest's order rings up the next customer's", async () => {
+    const { id } = shop.orders['db:orders:create']({ type: 'takeaway', customer_name: 'Kiosk 7' })
+    cart().setOrder(id)
+    await visit()
+    await visit()
+    expect(shop.orders['db:orders:get'](cart().orderId!)).toMatchObject({
+      type: 'counter',
+      customer_name: null,
+    })
+  })
+
   test("what is tapped while the table's lines are read joins them", async () => {
     const order = shop.openTable('t4')
     shop.orders['db:order-items:add']({ order_id: order, product_name: 'Soup', unit_price: 5 })

@@ -125,6 +125,8 @@ const newVisit = () => ({
 
   // Order and bill
   orderMeta: emptyOrderMeta,
+  /** Who waits for an order that was taken by name or came from outside. */
+  waitingGuest: null as string | null,
   /** Payments taken before the last one, such as a gift card. */
   prepaidLines: [] as PaymentLine[],
   precontoBusy: false,

@@ -45,7 +45,14 @@ export function enter(navigate: (path: string) => void): () => void {
   return () => {
     for (const end of ends) end()
     setNavigate(() => {})
+    leaveWaitingGuest()
   }
+}
+
+/** His order has a page of its own. Whoever comes back to the register has the next customer, who mustn't land on it. */
+function leaveWaitingGuest() {
+  const { tableId, leaveOrder } = useCartStore.getState()
+  if (screen.getState().waitingGuest && !tableId) leaveOrder()
 }
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)
