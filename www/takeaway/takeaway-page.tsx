@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { formatMoney } from '../format/money'
 import { formatElapsed, formatTime, pickupParts } from '../format/time'
+import { useLineName } from '../register/cart/line-name'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
@@ -155,6 +156,7 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
   const { customer_name, customer_phone, pickup_time, items, total, status } = order
   const { next } = statusOf(order)
   useSingleTaps(status)
+  const lineName = useLineName()
   return (
     <section className="panel flex min-h-0 flex-col rounded-2xl border shadow-sm">
       <header className="flex items-start justify-between gap-3 border-b px-5 py-4">
@@ -173,11 +175,11 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
         <StatusBadge order={order} />
       </header>
       <ul className="min-h-0 flex-1 overflow-y-auto px-5 py-2">
-        {items?.map(({ id, qty, product_name, unit_price }) => (
-          <li key={id} className="flex items-baseline gap-3 border-b py-2.5 text-lg last:border-0">
-            <span className="w-10 shrink-0 text-right text-muted-foreground tabular-nums">{qty} ×</span>
-            <span className="min-w-0 flex-1">{product_name}</span>
-            <span className="tabular-nums">{formatMoney(qty * unit_price)}</span>
+        {items?.map((line) => (
+          <li key={line.id} className="flex items-baseline gap-3 border-b py-2.5 text-lg last:border-0">
+            <span className="w-10 shrink-0 text-right text-muted-foreground tabular-nums">{line.qty} ×</span>
+            <span className="min-w-0 flex-1">{lineName(line)}</span>
+            <span className="tabular-nums">{formatMoney(line.qty * line.unit_price)}</span>
           </li>
         ))}
       </ul>

@@ -2,6 +2,7 @@ import type { ListedOrder, OrderWithLines } from '@zoltpos/pos-services/orders/a
 import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
 import { useCartStore } from '../register/cart/cart'
+import { refreshCatalogue } from '../register/catalogue/catalogue-loading'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { oneAtATime } from '../shell/turns'
@@ -50,6 +51,8 @@ export async function loadTakeaway() {
 export function followTakeaway(): () => void {
   set({ selected: null, creating: false })
   void loadTakeaway()
+  // Its names, in the cashier's language.
+  refreshCatalogue().catch((error) => console.error('[takeaway] catalogue:', error))
   const timer = setInterval(loadTakeaway, RELOAD_MS)
   return () => clearInterval(timer)
 }
