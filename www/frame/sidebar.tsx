@@ -190,6 +190,8 @@ function Item({ item, collapsed }: { item: NavItem; collapsed: boolean }) {
     <NavLink
       to={item.path}
       title={collapsed ? t(item.label) : undefined}
+      // Its number alone would be its name.
+      aria-label={collapsed && waiting > 0 ? `${t(item.label)}, ${waiting}` : undefined}
       draggable={false}
       className={({ isActive }) =>
         mergeClassNames(
