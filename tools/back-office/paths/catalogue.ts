@@ -78,7 +78,11 @@ export const cataloguePaths: Paths = {
       catalog: rev,
       peers: String(shop.peers.events.at(-1)?.id ?? 0),
       ...Object.fromEntries(
-        Object.entries(shop.orders).map(([name, orders]) => [name, orders.map(({ id }) => id).join(',')]),
+        // Another till has to hear too that an order was accepted.
+        Object.entries(shop.orders).map(([name, orders]) => [
+          name,
+          sha256(JSON.stringify(orders)).slice(0, 12),
+        ]),
       ),
     }
     const etag = `"${Buffer.from(JSON.stringify(versions)).toString('base64url')}"`
