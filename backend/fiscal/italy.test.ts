@@ -92,6 +92,21 @@ test('a refund asks for the closure that the receipt does not know, and takes on
   ])
 })
 
+test('a document that only the cashier can find ends its sale, once the printer didn’t confirm it', async () => {
+  const { order, pay, papers, printer, row } = await openBar('epson_fp')
+  const id = order('o1')
+  const seen = { rt_seen: { z: 12, doc: 1 } }
+  const { fault } = printer as Awaited<ReturnType<typeof openEpson>>
+  fault({ times: 1, reply: 'hang up' })
+  // Nobody ends a sale without a document by typing a number beforehand.
+  expect(await pay(id, 10, seen)).toMatchObject({ ok: false, code: 'OUTCOME_UNKNOWN' })
+  written(await pay(id, 10, seen))
+  expect(papers).toHaveLength(1)
+  expect(row('SELECT rt_ref FROM receipts')).toEqual({
+    rt_ref: '{"z":12,"doc":1,"serial":null,"date":"2027-01-04","date_src":"local"}',
+  })
+})
+
 test('a void that nobody saw through is never printed twice', async () => {
   const { order, pay, papers, orders, row, close, k3f } = await openBar()
   const { id } = written(await pay(order('o1'), 10))

@@ -21,6 +21,11 @@ export async function rtSignSaleIfEnabled(
   errand: Errand,
 ): Promise<RtOutcome | null> {
   if (!rtIsEnabled(till.db)) return null
+  const seen = errand.told ? documentSeen(sale) : null
+  if (seen) {
+    deviceLog('rt', till).warn('documento letto dalla carta', seen)
+    return seen
+  }
   const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
   const lines = soldLines(till.db, sale.order_id, split)
   const total = numberOf(sale.total)
@@ -45,6 +50,12 @@ export async function rtSignSaleIfEnabled(
   const document = { items, payments: paymentsOf(sale, total), ...(lotteryCode && { lotteryCode }) }
   const { result, simulated } = await itService(till).signSale(document, errand)
   return outcomeOf(result, simulated)
+}
+
+/** Only the cashier can tell what a printer kept to itself: printed again, the sale would be taxed twice. */
+function documentSeen({ rt_seen: seen }: SaleRequest): RtOutcome | null {
+  const [fiscalReceiptNumber, zRepNumber] = [seen?.doc, seen?.z].map(numberOf)
+  return fiscalReceiptNumber && zRepNumber ? { fiscalReceiptNumber, zRepNumber } : null
 }
 
 /** What the bill itself takes off its lines. */

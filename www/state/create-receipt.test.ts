@@ -35,6 +35,25 @@ test('any other refusal goes back to the till without a question', async () => {
   expect(dialog().dialog).toBeNull()
 })
 
+test('whoever finds the document at the printer ends the sale with its numbers', async () => {
+  const unknown = { ok: false, reason: 'rt_refused', code: 'OUTCOME_UNKNOWN' }
+  const answers = [unknown, unknown, RECEIPT]
+  shell.answers['db:receipts:create'] = () => answers.shift()
+  const notThere = sell()
+  await asked(useDialogStore)
+  dialog().cancel()
+  expect(await notThere).toEqual(unknown)
+
+  const found = sell()
+  for (const number of ['12', '34']) {
+    await asked(useDialogStore)
+    dialog().setValue(number)
+    dialog().submit()
+  }
+  expect(await found).toEqual(RECEIPT)
+  expect(shell.called('db:receipts:create').at(-1)).toMatchObject([{ rt_seen: { z: 12, doc: 34 } }])
+})
+
 test('nobody forces the price: the sale stays open, and nothing is sent a second time', async () => {
   shell.answers['db:receipts:create'] = () => BLOCKED
   const sale = sell()

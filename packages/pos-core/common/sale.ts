@@ -19,6 +19,8 @@ export interface SaleRequest {
   vat_breakdown?: VatBreakdown
   notes?: string | null
   lottery_code?: string | null
+  /** What somebody read off the paper, after the fiscal printer didn't say whether it had come out. */
+  rt_seen?: { z?: number; doc?: number }
   split_lines?: Partial<SplitLine>[] | null
   split_mode?: string | null
   /** "rounding" or "balance": the lines only add up to the amount, the bill is not split. */
