@@ -37,7 +37,7 @@ test('a wrong PIN has to wait, the right one opens the till, also once the back 
   await tap('2020')
   await page.getByRole('link', { name: 'Takeaway' }).waitFor()
   await page.getByText('Marco Testa').waitFor()
-  await page.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Log out' }).click()
 
   await office.close()
   await resting.waitFor()
