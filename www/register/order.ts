@@ -176,8 +176,9 @@ export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise
 
 /** Before the guest looks for money: what waits for its receipt at another till isn't on this bill. */
 async function sayPaidThere() {
-  const { orderId } = cart()
-  const paid = orderId ? await api.invoke('db:orders:paid-there', orderId).catch(() => 0) : 0
+  const { orderId, tableId } = cart()
+  // Only tables are served at several tills.
+  const paid = orderId && tableId ? await api.invoke('db:orders:paid-there', orderId).catch(() => 0) : 0
   if (paid > 0 && cart().orderId === orderId && dialogData('payment'))
     void uiError(translator.t('tables.money_elsewhere', { amount: formatMoney(paid) }))
 }

@@ -15,7 +15,8 @@ export const waitingThere = (copies: readonly object[]): number =>
 /** The same, for whoever is about to ask a guest for money. */
 export const paidThere = (till: Till, orderId: string): Promise<number> =>
   inTurnOfOrders(till, [orderId], async () => {
-    const claim = await claimOrder(till, orderId)
+    // One that acts on the order now isn't waited for: whoever takes the money hears of it.
+    const claim = await till.peers.claim(orderId)
     if (!claim.ok) return 0
     claim.end()
     return waitingThere(claim.copies)
