@@ -1,4 +1,5 @@
 import { logActivity } from '@zoltpos/local-db/activity'
+import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -49,16 +50,8 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
     const refusal = cancelling && cancelRefusal(till, tx, order)
     if (refusal) return refusal
-    const closes = status === 'closed' && !isOver
-    const due = closes ? stillDue(tx, order.id, till.clock.now()) : 0
-    if (closes) {
-      if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
-      if (due === 0 && isToBeMade(order)) return { ok: false, reason: 'to_be_made' }
-      const amount = settleHeld(tx, order)
-      if (amount > 0) return { ok: false, reason: 'has_payments', amount }
-      returnSparePoints(till, tx, order)
-      settleOrderInventory(tx, order)
-    }
+    const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
+    if (settled && 'ok' in settled) return settled
 
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
@@ -71,7 +64,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     return {
       order: orderById(tx, orderId),
       given: cancelling ? giveBackHeld(till, tx, order) : null,
-      lost: due,
+      lost: settled?.lost ?? 0,
     }
   })
   if (outcome && 'ok' in outcome) return outcome
@@ -85,6 +78,23 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
   if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }
+}
+
+/** For an order that ends as paid. Answers what stands against it, or what is given up with it. */
+function settleBill(
+  till: Till,
+  tx: Tx,
+  order: Order,
+  givesUp: boolean,
+): OrderUpdated | Pick<Written, 'lost'> {
+  const due = stillDue(tx, order.id, till.clock.now())
+  if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
+  if (due === 0 && isToBeMade(order)) return { ok: false, reason: 'to_be_made' }
+  const amount = settleHeld(tx, order)
+  if (amount > 0) return { ok: false, reason: 'has_payments', amount }
+  returnSparePoints(till, tx, order)
+  settleOrderInventory(tx, order)
+  return { lost: due }
 }
 
 const SOLD_AS = [
