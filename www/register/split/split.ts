@@ -98,12 +98,7 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged
           payments,
           lottery_code: close?.lotteryCode ?? null,
         })
-        if (answer.ok === false) {
-          if (answer.reason === 'already_paid')
-            return await lookAgain(writtenAlready(answer.message ?? answer.reason))
-          if (answer.reason === 'order_changed') return await lookAgain(refusalText(answer, 'slice', close))
-          return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'slice', close))
-        }
+        if (answer.ok === false) return await explain(answer, close)
         noteReceipt(part, r2(orderMeta.paid_amount + part.amount))
         screen.setState({ prepaidLines: left })
         void print(answer)
@@ -268,6 +263,17 @@ async function askForReceipt(sale: SaleRequest) {
 
 /** Another till was faster, or an earlier answer got lost: what the order says counts. */
 const writtenAlready = (reason: string) => t('pos.receipt_written_despite_error', { reason })
+
+/** Why a part got no receipt. */
+function explain(
+  answer: Extract<Awaited<ReturnType<typeof askForReceipt>>, { ok: false }>,
+  close?: CloseRecord,
+) {
+  if (answer.reason === 'already_paid') return lookAgain(writtenAlready(answer.message ?? answer.reason))
+  if ('integrity_cancelled' in answer) return false
+  const text = refusalText(answer, 'slice', close)
+  return answer.reason === 'order_changed' ? lookAgain(text) : refuse(text)
+}
 
 async function lookAgain(text: string) {
   void uiError(text)
