@@ -1,4 +1,5 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { expect, test, vi } from 'vitest'
 import { openPrinters, openShop } from './testing'
@@ -52,6 +53,28 @@ test('lines wait for the fiscal signature, and stay when it is refused', async (
   expect(await fired).toEqual({ ok: true, fired: 1 })
   await late
   expect(statuses(shop, id)).toEqual(['sent', 'pending'])
+})
+
+test('a till that ends while a station prints says after its start what may be missing there', async () => {
+  const { printer, papers } = openPrinters('kitchen', 'bar')
+  const answers: (() => void)[] = []
+  const printAt: typeof printer.printAt = async (...paper) => {
+    const answer = await printer.printAt(...paper)
+    // The bar never answers.
+    if (paper[0] === 'bar') await new Promise<void>((done) => answers.push(done))
+    return answer
+  }
+  const shop = openShop({ printer: { ...printer, printAt } })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  await line(shop, id, { product_id: 'pizza' })
+  await line(shop, id, { product_id: 'beer', product_name: 'Beer' })
+  await shop.orders['db:orders:fire-all'](id)
+  await vi.waitFor(() => expect(shop.row('SELECT COUNT(*) AS n FROM kitchen_printing')).toEqual({ n: 1 }))
+
+  papers.length = 0
+  printInterrupted(shop.till)
+  expect(papers).toMatchObject([{ target: 'bar' }])
+  expect(papers[0]!.text.join()).toMatch(/Beer.*PEUT-ÊTRE DÉJÀ REÇU/)
 })
 
 test('each station prints its own lines: add-ons with their dish, menus with what they consist of', async () => {

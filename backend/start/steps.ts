@@ -27,6 +27,7 @@ import { dropGivenUp } from '@zoltpos/local-db/errands'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
+import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
@@ -125,6 +126,7 @@ export const steps: Step[] = [
   },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
+  { name: 'kitchen paper', run: printInterrupted },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   loop('fiscal tests', 'fiscalTest', 5 * SECOND, 5 * SECOND, answerFiscalRequests),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),

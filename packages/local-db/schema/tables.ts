@@ -73,6 +73,13 @@ const TABLES = [
     lost TEXT NOT NULL DEFAULT '[]',
     changes INTEGER NOT NULL DEFAULT 1
   )`,
+  // Paper on its way to a kitchen printer
+  `CREATE TABLE IF NOT EXISTS kitchen_printing (
+    id TEXT PRIMARY KEY,
+    order_id TEXT NOT NULL,
+    station TEXT NOT NULL,
+    lines TEXT NOT NULL
+  )`,
   'CREATE TABLE IF NOT EXISTS intake_entries (key TEXT PRIMARY KEY, entry TEXT NOT NULL)',
   `CREATE TABLE IF NOT EXISTS phone_devices (
     id TEXT PRIMARY KEY,

@@ -16,6 +16,8 @@ export interface ComandaLabels {
   course: string
   /** Marks what is added to an earlier ticket. */
   suite: string
+  /** On paper that a till which stopped may have printed before. */
+  again: string
   /** Where an order without a table comes from. */
   sources: Record<Source, string>
 }
@@ -29,6 +31,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Couvert', 'Entrées', 'Premiers plats', 'Plats', 'Desserts', 'Extra'],
     course: 'Service',
     suite: 'SUITE',
+    again: 'PEUT-ÊTRE DÉJÀ REÇU',
     sources: { takeaway: 'À emporter', delivery: 'Livraison', counter: 'Comptoir', dine_in: 'Sur place' },
   },
   nl: {
@@ -39,6 +42,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Couvert', 'Voorgerechten', 'Eerste gangen', 'Hoofdgerechten', 'Desserts', 'Extra'],
     course: 'Gang',
     suite: 'AANVULLING',
+    again: 'MISSCHIEN AL ONTVANGEN',
     sources: { takeaway: 'Afhaal', delivery: 'Levering', counter: 'Toog', dine_in: 'Ter plaatse' },
   },
   en: {
@@ -49,6 +53,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Cover', 'Starters', 'First courses', 'Main courses', 'Desserts', 'Extra'],
     course: 'Course',
     suite: 'ADDITION',
+    again: 'MAYBE RECEIVED BEFORE',
     sources: { takeaway: 'Takeaway', delivery: 'Delivery', counter: 'Counter', dine_in: 'Dine-in' },
   },
   it: {
@@ -59,6 +64,7 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Coperto', 'Antipasti', 'Primi', 'Secondi', 'Dolci', 'Extra'],
     course: 'Portata',
     suite: 'AGGIUNTA',
+    again: 'FORSE GIÀ RICEVUTO',
     sources: { takeaway: 'Asporto', delivery: 'Consegna', counter: 'Banco', dine_in: 'Al tavolo' },
   },
 }

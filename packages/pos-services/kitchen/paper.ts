@@ -20,14 +20,22 @@ export const comandaPrinter = (
   about: string,
 ) => printOrTell(till, kitchenPaper(till, lines), station, about)
 
-/** Prints at the station that serves the target, else on the till's own printer. Nobody waits, but all hear if it fails. */
-export function printOrTell(till: PrintingTill, lines: TicketLine[], station: StationTarget, about: string) {
+/**
+ * Prints at the station that serves the target, else on the till's own printer. No customer waits for it, but all hear if it
+ * fails.
+ */
+export function printOrTell(
+  till: PrintingTill,
+  lines: TicketLine[],
+  station: StationTarget,
+  about: string,
+): Promise<void> {
   const missed = (reason: string) => {
     till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)
     till.events.emit('printer:missed', { station, about, reason })
   }
-  till.printer.printAt(station, lines).then(
-    (answer) => answer.ok || missed(answer.reason),
+  return till.printer.printAt(station, lines).then(
+    (answer) => (answer.ok ? undefined : missed(answer.reason)),
     (error) => missed(messageOf(error)),
   )
 }

@@ -1,4 +1,8 @@
-import { STATIONS } from '@zoltpos/pos-core/kitchen-display'
+import { randomUUID } from 'node:crypto'
+import { insertRow } from '@zoltpos/local-db/insert'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { STATIONS, type Station } from '@zoltpos/pos-core/kitchen-display'
+import { messageOf } from '@zoltpos/pos-core/message-of'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { Till } from '@zoltpos/till/till'
@@ -13,25 +17,57 @@ export function printComandaTickets(till: Till, orderId: string, lineIds: readon
   try {
     const everywhere = till.settings.flag('comanda_print')
     const wanted = STATIONS.filter((station) => everywhere || till.printer.serves(station))
-    if (!wanted.length) return
-
-    const { db } = till
-    const labels = comandaLabels(db)
-    const { header, note } = headingOf(till, orderId, labels.table)
-    const lines = printedNames(db, linesById(db, lineIds))
-    const stationOf = stationFinder(db, lines)
-    for (const station of wanted) {
-      const items = lines
-        .filter((line) => stationOf(line) === station)
-        .map((line) => ({ ...line, name: line.product_name, course: line.course ?? 1 }))
-      if (!items.length) continue
-      const courseName = (course: number) => courseNameFor(db, course, labels)
-      const ticket = buildComandaLines({ station, header, items, labels, courseName })
-      comandaPrinter(till, withNote(ticket, note), station, header)
-    }
+    for (const station of wanted) printTicket(till, orderId, lineIds, station)
   } catch (error) {
     till.log.error('[comanda] print failed:', error)
   }
+}
+
+interface Printing {
+  id: string
+  order_id: string
+  station: Station
+  lines: string
+}
+
+/**
+ * For the start of the till: paper that it was printing when it ended. Whoever cooks is told that he may have it, for a dish
+ * that nobody makes is worse than a question.
+ */
+export function printInterrupted(till: Till) {
+  const { db } = till
+  const left = db.prepare<Printing>('SELECT * FROM kitchen_printing ORDER BY rowid').all()
+  if (!left.length) return
+  db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing').run())
+  for (const { order_id, station, lines } of left)
+    printTicket(till, order_id, storedList<string>(lines), station, comandaLabels(db).again)
+}
+
+function printTicket(
+  till: Till,
+  orderId: string,
+  lineIds: readonly string[],
+  station: Station,
+  remark?: string,
+) {
+  const { db, log } = till
+  const labels = comandaLabels(db)
+  const { header, note } = headingOf(till, orderId, labels.table)
+  const lines = printedNames(db, linesById(db, lineIds))
+  const stationOf = stationFinder(db, lines)
+  const items = lines
+    .filter((line) => stationOf(line) === station)
+    .map((line) => ({ ...line, name: line.product_name, course: line.course ?? 1 }))
+  if (!items.length) return
+  const courseName = (course: number) => courseNameFor(db, course, labels)
+  const ticket = buildComandaLines({ station, header, items, labels, courseName })
+  const id = randomUUID()
+  const printing = { id, order_id: orderId, station, lines: JSON.stringify(items.map((line) => line.id)) }
+  db.write((tx) => insertRow<Printing>(tx, 'kitchen_printing', printing))
+  const notes = [remark, note].filter(Boolean).join('\n')
+  comandaPrinter(till, withNote(ticket, notes), station, header)
+    .then(() => db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
+    .catch((error) => log.warn('[comanda]', messageOf(error)))
 }
 
 interface Heading {
