@@ -81,7 +81,7 @@ export function createStore(database: Sqlite.Database): Store {
   return {
     prepare: query,
     write(work, { foreignKeys = true, waitForDisk = true } = {}) {
-      // Inside a transaction these switches would do nothing.
+      // Neither can be switched inside a transaction.
       if (!foreignKeys) database.pragma('foreign_keys = OFF')
       if (!waitForDisk) database.pragma('synchronous = NORMAL')
       try {

@@ -2,6 +2,7 @@ import { recheckCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/cata
 import type { IntegrityKind, LogRow } from '@zoltpos/integrity/log'
 import { integrityValue, setIntegrityValue } from '@zoltpos/integrity/values'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverTogether } from '../line/delivery'
 
@@ -62,6 +63,8 @@ const eventOf = ({ uid, kind, at, receipt_id, order_id, staff_id, details }: Log
 /** The step of the integrity loop: first 20 s after the start, then every 5 minutes, on every kind of device. */
 export async function integrityTick(till: Pick<Till, 'db' | 'cloud' | 'clock'>) {
   await refreshIntegrityCatalog(till)
+  // Writing a large list and reading it each take their time.
+  await letOthers()
   recheckCatalog(till, till.clock.now())
   await flushIntegrityEvents(till)
 }
