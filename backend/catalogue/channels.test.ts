@@ -32,6 +32,12 @@ test('products come in the order of their categories, and go with a category tha
   expect((await call['db:categories:list']()).map(({ name }) => name)).toEqual(['Drinks'])
 })
 
+test('a till that has articles shows them while the back office is silent', async () => {
+  call['db:products:create']({ name: 'Soup', price: 5 })
+  cloud.throttled = () => new Promise(() => {})
+  expect([await names(), await call['db:categories:list']()]).toEqual([['Soup'], []])
+})
+
 test('the articles are read again only when one has changed', async () => {
   const { id } = call['db:products:create']({ name: 'Shirt', price: 15 })
   run("INSERT INTO product_variants (id, product_id, name, stock_qty) VALUES ('red', ?, 'Red', 10)", id)

@@ -20,9 +20,19 @@ const SECOND = 1000
 
 type Asking = Pick<Till, 'cloud' | 'clock' | 'log'>
 
-/** Before a list is shown. Whoever asks ignores the answer: the till shows what it has. */
+/** Whoever asks ignores the answer: the till shows what it has, and hears when there is something new. */
 export const ensureMasterFresh = (till: Till): Promise<boolean> =>
-  till.cloud.throttled('master', async () => (await syncMasterOnce(till)).ok)
+  till.cloud.throttled('master', async () => {
+    const { ok, applied } = await syncMasterOnce(till)
+    if (applied > 0) till.events.emit('cloud:sync-applied')
+    return ok
+  })
+
+/** Before a list is shown. Only a till without articles waits for them: the others sell, whatever the line does. */
+export async function catalogueAtHand(till: Till) {
+  const fresh = ensureMasterFresh(till).catch(() => false)
+  if (!till.db.prepare('SELECT 1 FROM products LIMIT 1').get()) await fresh
+}
 
 /** A call while one runs gets that run's answer. */
 export const syncMasterOnce = singleFlight(syncMaster)

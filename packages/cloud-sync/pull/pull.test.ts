@@ -115,6 +115,7 @@ test('what was made before the till was connected goes up; what the back office 
 test('whoever asks for the first list, the articles of a till that is being connected go up before it', async () => {
   till.db.write((tx) => tx.prepare("INSERT INTO products (id, name, price) VALUES ('own', 'Own', 3)").run())
   expect(await ensureMasterFresh(till)).toBe(true)
+  expect(till.events.sent.map(({ name }) => name)).toContain('cloud:sync-applied')
   expect(office.shop.products.find(({ id }) => id === 'own')).toMatchObject({ price: 3 })
   expect([till.db.prepare("SELECT active FROM products WHERE id = 'own'").get(), count('products')]).toEqual([
     { active: 1 },

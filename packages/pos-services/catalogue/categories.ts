@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
-import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
+import { catalogueAtHand } from '@zoltpos/cloud-sync/pull/master'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
 
@@ -22,7 +22,7 @@ export type CategoryPatch = Partial<Omit<Category, 'id' | 'parent_id'>>
 const WRITABLE = ['name', 'color', 'icon', 'sort_order', 'printer_target', 'active']
 
 export async function listCategories(till: Till): Promise<Category[]> {
-  await ensureMasterFresh(till).catch(() => false)
+  await catalogueAtHand(till)
   return till.db.prepare<Category>('SELECT * FROM categories WHERE active = 1 ORDER BY sort_order').all()
 }
 

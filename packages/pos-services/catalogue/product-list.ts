@@ -1,4 +1,4 @@
-import { ensureMasterFresh } from '@zoltpos/cloud-sync/pull/master'
+import { catalogueAtHand } from '@zoltpos/cloud-sync/pull/master'
 import type { LongList } from '@zoltpos/runtime/long-list'
 import type { Till } from '@zoltpos/till/till'
 import { catalogueList } from './catalogue-list'
@@ -24,6 +24,6 @@ const productsForSale = catalogueList<ListedProduct>('products_for_sale', {
 })
 
 export async function listProducts(till: Till): Promise<LongList<ListedProduct>> {
-  await ensureMasterFresh(till).catch(() => false)
+  await catalogueAtHand(till)
   return productsForSale(till)
 }

@@ -37,14 +37,12 @@ export async function reloadCatalog(): Promise<void> {
 }
 
 /**
- * For a visit: what the till has shows at once. The first list asked for waits until the back office has answered, the
- * next ones don't; and twenty thousand articles are only read again when they have changed.
+ * For a visit. Twenty thousand articles are only read again when they have changed; to ask for a list also has the till
+ * look for changes in the back office, and `followCloud` hears of them.
  */
 export async function refreshCatalogue(): Promise<void> {
-  const asked = api.getCategories().catch(() => null)
-  if (!screen.getState().catalogReady) await reloadCatalog()
-  await asked
-  if ((await currentRevision()) !== revision) await reloadCatalog()
+  const known = screen.getState().catalogReady && (await currentRevision()) === revision
+  await (known ? api.getCategories() : reloadCatalog())
 }
 
 /** What else there is to sell, and how much of it. */
