@@ -70,7 +70,8 @@ export async function startTill(
   const base = `http://127.0.0.1:${await Promise.race([listening, failed])}`
   const bridge = createBridge({ base, token })
   const call: TillProcess['call'] = (name, ...args) => bridge.invoke(name, args) as never
-  await Promise.race([call('app:version'), failed])
+  // One that is about to end takes the call with it, and says why a moment later.
+  await Promise.race([call('app:version').catch(() => failed), failed])
   return {
     dataDir,
     base,
