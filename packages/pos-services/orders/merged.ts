@@ -17,7 +17,7 @@ export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
 
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
 
-/** Ends an order whose lines are on another one now. What was paid and redeemed for it, and what it reserved, goes with them. */
+/** Ends an order whose lines are on another one now. What was paid, redeemed and reserved for it goes with them. */
 export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: number) {
   for (const hold of takeOrderGiftHolds(tx, orderId)) addOrderGiftHold(tx, intoId, hold)
   const [order, into] = [orderById(tx, orderId), orderById(tx, intoId)]

@@ -23,8 +23,8 @@ export const paidThere = (till: Till, orderId: string): Promise<number> =>
   })
 
 /**
- * A card can't be asked for its money back as simply as it gave it: it isn't charged for what was paid at another till or window.
- * One that may have paid already is only asked about.
+ * A card can't be asked for its money back as simply as it gave it: it isn't charged for what was paid at another till
+ * or window. One that may have paid already is only asked about.
  */
 export async function chargeOnce<A>(
   till: Till,
