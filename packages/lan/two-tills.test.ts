@@ -1,0 +1,106 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import { r2 } from '@zoltpos/pos-core/money'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { createOrder } from '@zoltpos/pos-services/orders/create'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import type { Order } from '@zoltpos/pos-services/orders/order'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
+import { handClock } from '@zoltpos/runtime/clock'
+import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { expect, test, vi } from 'vitest'
+import { startLanPeer } from './peers/poll'
+import { meet, type ShopTill, shopTill } from './testing'
+
+const TABLES = ['table-5', 'table-6']
+
+/** Whole numbers below `most`, always the same ones for a seed. */
+function dice(seed: number) {
+  let state = seed
+  return (most: number) => {
+    state = (state * 48_271) % 2_147_483_647
+    return state % most
+  }
+}
+
+/** Two tills serve two tables, and hear of each other now and then. */
+async function evening(seed: number) {
+  const roll = dice(seed)
+  const clock = handClock()
+  const tills = [await shopTill({ clock, name: 'Bar' }), await shopTill({ clock, name: 'Terrace' })]
+  for (const { till } of tills)
+    till.db.write((tx) => {
+      tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+      for (const id of TABLES)
+        tx.prepare("INSERT INTO tables (id, room_id, name) VALUES (?, 'room', ?)").run(id, id)
+    })
+  meet(tills)
+  for (const { till, lan } of tills) startLanPeer(till, lan)
+
+  const pay = async ({ till }: ShopTill, order_id: string, parts: number) => {
+    const total = r2(stillDue(till.db, order_id, clock.now()) / parts)
+    const part = parts > 1 && { split_people: parts, split_paid_slices: 1 }
+    if (total > 0)
+      await createReceipt(till, { order_id, total, payments: [{ media: 'cash', amount: total }], ...part })
+  }
+  const add = ({ till }: ShopTill, order_id: string) =>
+    addOrderItem(till, { order_id, product_name: 'Soup', unit_price: [3, 5.5, 10][roll(3)]! })
+  const acts = [
+    add,
+    add,
+    (at: ShopTill, id: string) => pay(at, id, 1),
+    (at: ShopTill, id: string) => pay(at, id, 2),
+    ({ till }: ShopTill, id: string) => cancelOrder(till, id),
+    ({ till }: ShopTill) => transferTable(till, TABLES[roll(2)]!, TABLES[roll(2)]!),
+  ]
+  for (let step = 0; step < 25; step++) {
+    const at = tills[roll(2)]!
+    const table = TABLES[roll(2)]!
+    // Guests are seated by one of the two.
+    const id =
+      (await takeOverTable(at.till, table)) ??
+      (at === tills[0] ? createOrder(at.till, { table_id: table }).id : null)
+    if (id) await acts[roll(acts.length)]!(at, id)
+    if (roll(3) === 0) await clock.advance(100 * roll(50))
+  }
+
+  const faults = () => {
+    const receipts = tills.flatMap(({ till }, at) =>
+      till.db
+        .prepare<{ order_id: string; total: number }>('SELECT order_id, total FROM receipts')
+        .all()
+        .map((receipt) => ({ ...receipt, at })),
+    )
+    return tills.flatMap(({ till }, at) =>
+      till.db
+        .prepare<Order>("SELECT * FROM orders WHERE status IN ('closed', 'cancelled')")
+        .all()
+        .flatMap(({ id, status }) => {
+          const sold = receipts.filter(({ order_id }) => order_id === id)
+          const isOwn = sold.some((receipt) => receipt.at === at)
+          const paid = r2(sold.reduce((sum, { total }) => sum + total, 0))
+          const { total } = computeBillTotals(till.db, id, clock.now())
+          const isRight = status === 'cancelled' ? !isOwn : paid >= total && (!isOwn || paid === total)
+          return isRight ? [] : [`${seed}: on till ${at + 1} a bill of ${total} is ${status}, paid ${paid}`]
+        }),
+    )
+  }
+  await vi
+    .waitFor(
+      async () => {
+        await clock.advance(4000)
+        expect(faults()).toEqual([])
+      },
+      { timeout: 2000, interval: 20 },
+    )
+    .catch(() => {})
+  await Promise.all(tills.map(({ lan }) => lan.stopServer()))
+  return faults()
+}
+
+test('whatever two tills do with the same tables, what was ordered is paid once', async () => {
+  const faults: string[] = []
+  for (let seed = 1; seed <= 25; seed++) faults.push(...(await evening(seed)))
+  expect(faults).toEqual([])
+})
