@@ -83,7 +83,12 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
       const state = answers[at]
       if (!state) continue
       tablesOf.set(id, tableStates(state))
-      events.push(...endedOrderEvents(state.ended_orders, seenEnded, open))
+      // An order that was taken over meanwhile has its turn next time: it wasn't asked for with its lines.
+      const ended = recordsOf(state.ended_orders)?.filter(({ order_id }) => {
+        const id = textOf(order_id)
+        return !open.has(id) || served.includes(id)
+      })
+      events.push(...endedOrderEvents(ended, seenEnded, open))
     }
     for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
 
