@@ -45,12 +45,19 @@ const OLD_KEY = 'zoltpos-injected-orders'
 async function moveOldEntries() {
   const stored = localStorage.getItem(OLD_KEY)
   if (!stored) return
-  const entries = fieldsOf(fieldsOf(fieldsOf(JSON.parse(stored)).state).entries)
-  for (const [key, entry] of Object.entries(entries)) {
+  for (const [key, entry] of Object.entries(entriesOf(stored))) {
     const { newOrderId = newUuid(), ...rest } = entry as IntakeEntry
     await api.invoke('intake:put', key, { ...rest, newOrderId })
   }
   localStorage.removeItem(OLD_KEY)
+}
+
+function entriesOf(stored: string) {
+  try {
+    return fieldsOf(fieldsOf(fieldsOf(JSON.parse(stored)).state).entries)
+  } catch {
+    return {}
+  }
 }
 
 interface NewIntake extends Pick<IntakeEntry, 'source' | 'items' | 'note' | 'resolveAction'> {
