@@ -77,8 +77,10 @@ const slotsInForce = (db: Db, now: number) =>
     )
     .all(isoStamp(now - GRACE_MS), isoStamp(now))
 
-const textsOf = (db: Db, slots: Pick<SlotRow, 'slot'>[]) =>
-  sha256(slots.map(({ slot }) => readSlot(db, slot)?.payload).join('\n'))
+const readSlots = (db: Db, slots: Pick<SlotRow, 'slot'>[]) =>
+  slots.flatMap(({ slot }) => readSlot(db, slot) ?? [])
+
+const textsOf = (rows: SlotRow[]) => sha256(rows.map(({ payload }) => payload).join('\n'))
 
 export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
   const slots = slotsInForce(db, now)
@@ -87,19 +89,20 @@ export function loadVerifiedCatalog({ db }: { db: Store }, now: number): Verifie
   const memory = lastChecked({ db })
   const stamp = JSON.stringify([slots, hadTrusted, keys])
   if (memory.result && memory.stamp === stamp) return memory.result
+  const rows = readSlots(db, slots)
   const [current, previous] = (['current', 'previous'] as const).map((name) =>
-    slots.some(({ slot }) => slot === name) ? readSlot(db, name) : undefined,
+    rows.find(({ slot }) => slot === name),
   )
   memory.result = verified(current, previous, keys, hadTrusted)
   memory.stamp = stamp
-  memory.texts = textsOf(db, slots)
+  memory.texts = textsOf(rows)
   return memory.result
 }
 
 /** Compares the stored list with what was read, so that a change behind the till's back is found while nobody waits. */
 export function recheckCatalog(till: { db: Store }, now: number) {
   const memory = lastChecked(till)
-  if (memory.texts !== textsOf(till.db, slotsInForce(till.db, now))) memory.result = null
+  if (memory.texts !== textsOf(readSlots(till.db, slotsInForce(till.db, now)))) memory.result = null
   loadVerifiedCatalog(till, now)
 }
 
@@ -125,13 +128,15 @@ function verified(
 
 function withOlderPrices(catalog: Catalogue, older: Catalogue): Catalogue {
   const further: Record<string, number[]> = { ...catalog.x }
-  // Of most products the price hasn't changed.
   const accept = (productId: string, prices: number[]) => {
-    const known = catalog.p?.[productId]?.slice(0, 3)
-    const others = prices.filter((price) => !known?.includes(price))
-    if (others.length > 0 || !known) further[productId] = [...(further[productId] ?? []), ...others]
+    further[productId] = [...(further[productId] ?? []), ...prices]
   }
-  for (const [productId, entry] of Object.entries(older.p ?? {})) accept(productId, entry.slice(0, 3))
+  for (const [productId, entry] of Object.entries(older.p ?? {})) {
+    const now = catalog.p?.[productId]
+    // Most prices haven't changed.
+    if (now && [0, 1, 2].every((at) => now[at] === entry[at])) continue
+    accept(productId, entry.slice(0, 3))
+  }
   for (const [productId, price] of Object.values(older.vr ?? {})) accept(productId, [price])
   return { ...catalog, x: further }
 }
