@@ -146,8 +146,10 @@ const masterColumns = (item: Fields, kept: Kept) => ({
 
 export function variantRows(db: Db): ToRow {
   const product = db.prepare('SELECT price FROM products WHERE id = ?')
+  const inCarts = variantsInCarts(db)
   return (item) => {
     const price = r2(numberOf(item.price))
+    const stock = numberOr(item.stock_qty, null)
     return {
       id: textOf(item.id),
       product_id: textOf(item.product_id),
@@ -161,9 +163,24 @@ export function variantRows(db: Db): ToRow {
       axis1_value: trimmedOrNull(item.axis1_value),
       axis2_name: trimmedOrNull(item.axis2_name),
       axis2_value: trimmedOrNull(item.axis2_value),
-      stock_qty: numberOr(item.stock_qty, null),
+      stock_qty: stock === null ? null : stock - (inCarts.get(textOf(item.id)) ?? 0),
       sort_order: numberOr(item.sort_order, 0),
       active: 1,
     }
   }
+}
+
+/** The back office counts what receipts have sold; what open bills have taken from stock is only known here. */
+function variantsInCarts(db: Db): Map<string, number> {
+  const taken = db
+    .prepare<{ id: string; qty: number }>(
+      `SELECT id, SUM(qty) AS qty FROM (
+         SELECT i.variant_id AS id, i.variant_stock_taken AS qty
+         FROM orders o CROSS JOIN order_items i ON i.order_id = o.id
+         WHERE o.status IN ('open', 'in-progress', 'ready') AND i.variant_id IS NOT NULL
+         UNION ALL SELECT variant_id, qty FROM variant_stock_holds
+       ) GROUP BY id`,
+    )
+    .all()
+  return new Map(taken.map(({ id, qty }) => [id, qty]))
 }

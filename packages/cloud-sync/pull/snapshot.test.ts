@@ -53,6 +53,21 @@ test('a size costs its own price, and one that is no longer sent is not sold', a
   expect(row('product_variants', 's')).toMatchObject({ price: 8.5, price_modifier: -1.5, active: 0 })
 })
 
+test('what open bills and carts have taken of a size stays off its stock when the back office counts', async () => {
+  const large = { id: 'l', product_id: 'p', label: 'Large', price: 12, stock_qty: 5 }
+  await apply({ products: [pizza], variants: [large] })
+  till.db.write((tx) => {
+    const line = `INSERT INTO order_items (id, order_id, product_name, unit_price, qty, variant_id, variant_stock_taken)`
+    for (const status of ['open', 'closed']) {
+      tx.prepare('INSERT INTO orders (id, status) VALUES (?, ?)').run(status, status)
+      tx.prepare(`${line} VALUES (?, ?, 'Pizza', 12, 2, 'l', 2)`).run(`of ${status}`, status)
+    }
+    tx.prepare("INSERT INTO variant_stock_holds (variant_id, qty) VALUES ('l', 1)").run()
+  })
+  await apply({ variants: [large] })
+  expect(row('product_variants', 'l')?.stock_qty).toBe(2)
+})
+
 test('a promotion that ended is off, one of an unknown kind is left out', async () => {
   const promotion = {
     id: 'a',
