@@ -27,12 +27,8 @@ export async function ask(
   return { status, json: isRecord(json) ? json : null }
 }
 
-export const post = (
-  till: Pick<Till, 'cloud'>,
-  path: string,
-  body: object,
-  headers?: CloudRequest['headers'],
-) => ask(till, { method: 'POST', path, body, headers })
+export const post = (till: Pick<Till, 'cloud'>, path: string, body: object) =>
+  ask(till, { method: 'POST', path, body })
 
 export const byStatus = ({ status }: Told): TenderRefusal => ({ ok: false, reason: `http_${status}` })
 export const byReason = (told: Told): TenderRefusal =>

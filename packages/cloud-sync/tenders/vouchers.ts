@@ -11,7 +11,7 @@ import {
 import { textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { type Answer, byStatus, cleanCode, isUnclear, post, type TenderRefusal, type Told } from './ask'
+import { type Answer, ask, byStatus, cleanCode, isUnclear, type TenderRefusal, type Told } from './ask'
 
 // Credit notes that the back office issues and deposit vouchers that it pays out, once each: asked again, also after a
 // restart, such an act goes there under the key that it had.
@@ -31,6 +31,9 @@ interface Act<A> {
   isBookedLater: boolean
 }
 
+/** The customer stands there meanwhile. Nothing is lost: asked again, it is the same act. */
+const PATIENCE_MS = 8_000
+
 /** A first try may still be at work there. */
 const LATER = [408, 409, 425, 429]
 
@@ -42,11 +45,12 @@ type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud'>
 async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>): Answer<A> {
   const { kind, subject, asked, path, body, read, isBookedLater } = act
   if (isTraining(till.db)) return { ok: false, reason: 'training' }
-  const ask = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
+  const askOnce = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
     if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' } as const
     const key = textOf(trail) || randomUUID()
     till.db.write((tx) => noteTrail(tx, id, key))
-    const told = await post(till, path, body, { 'Idempotency-Key': key })
+    const headers = { 'Idempotency-Key': key }
+    const told = await ask(till, { method: 'POST', path, body, headers, timeoutMs: PATIENCE_MS })
     const answer = 'ok' in told ? told : read(told)
     till.db.write((tx) => {
       if (answer.ok) answerErrand(tx, id, answer)
@@ -55,7 +59,7 @@ async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>
     return answer
   }
   const asking = { kind, subject, asked, turn: `${kind} ${subject}` }
-  const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, asking, ask)
+  const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, asking, askOnce)
   if (answer.ok && !isBookedLater) till.db.write((tx) => closeErrand(tx, errand.id))
   return answer
 }
