@@ -1,6 +1,7 @@
 import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { noFiscalDevices, type RtReference } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
+import { openCounter, written } from '../receipts/testing'
 import { openShop } from './testing'
 
 type Printed = Awaited<ReturnType<typeof noFiscalDevices.italian.voidReceipt>>
@@ -146,4 +147,14 @@ test('a bill whose table has other guests by now is taken up at the counter', as
     table_id: null,
   })
   expect(orders['db:orders:open-for-table']('t4')).toMatchObject({ id: others.id })
+})
+
+test('a card that paid at the terminal has paid for the bill that is taken up again', async () => {
+  const shop = openCounter()
+  shop.order('o1')
+  const visa = { id: 'o1:1', media: 'card', amount: 10, automatic: true } as const
+  written(await shop.pay('o1', 10, { payments: [visa] }))
+  expect(await shop.orders['db:orders:reopen']('o1')).toEqual({ ok: true })
+  expect(shop.orders['db:orders:money-taken']('o1')).toMatchObject({ payments: [visa], onCards: 10 })
+  written(await shop.pay('o1', 10, { payments: [visa] }))
 })

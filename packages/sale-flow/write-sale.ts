@@ -17,7 +17,7 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
@@ -205,10 +205,13 @@ function takenOf(order: Order, { request }: CheckedSale, debits: Map<string, str
   const { payments = [] } = request
   const paid = holdIdsOf(payments)
   const waiting = waitingAmong(order, payments)
-  // A gift card may also pay at the moment of the sale.
+  // A gift card, or a card at the terminal, may also pay at the moment of the sale.
   const others = payments
-    .filter((line) => (line.hold_id || line.redeem_id) && !waiting.some((one) => isSamePayment(one, line)))
-    .map((line): PaymentLine => ({ ...line, id: randomUUID(), media: 'gift_card' }))
+    .filter((line) => !waiting.some((one) => isSamePayment(one, line)))
+    .flatMap((line): PaymentLine[] => {
+      if (line.hold_id || line.redeem_id) return [{ ...line, id: randomUUID(), media: 'gift_card' }]
+      return line.automatic && line.id ? [{ ...line, media: normalizeMedia(line.media) }] : []
+    })
   return {
     payments: [...waiting, ...others].flatMap(({ hold_id, ...line }) => {
       const redeem_id = hold_id ? debits.get(hold_id) : line.redeem_id
