@@ -7,7 +7,7 @@ import { quantityText, shownName, useShown } from './display-state'
 
 export function PaymentView() {
   const { t } = useTranslation()
-  const { total = 0, change_due, qr_data_uri, qr_url } = useShown()
+  const { total = 0, change_due, qr_data_uri, qr_url, receipt_number } = useShown()
   const hasQr = !!(qr_data_uri || qr_url)
   return (
     <div className="flex min-h-0 flex-1 items-center justify-center gap-12 overflow-hidden p-8 portrait:flex-col-reverse">
@@ -39,7 +39,7 @@ export function PaymentView() {
               <b className="font-semibold text-foreground">{t('customerDisplay.payment.scan_hint_strong')}</b>
             </>
           ) : (
-            t('customerDisplay.payment.proceed')
+            !receipt_number && t('customerDisplay.payment.proceed')
           )}
         </p>
       </div>

@@ -106,7 +106,7 @@ function displayState(): CustomerDisplayState {
 
   const { byId } = catalogueIndex(products)
   const sold = items.flatMap(({ product_id }) => (product_id && byId.get(product_id)) || [])
-  const cart = translateLineNames(underTheirDish(items, rowId), sold, customer?.language).map((line) => ({
+  const cart = translateLineNames(underTheirDish(items, rowId), sold, common.lang).map((line) => ({
     product_name: line.product_name,
     qty: line.qty,
     unit_price: line.unit_price,
