@@ -236,6 +236,20 @@ test('a till that takes the rest of a bill knows what was paid and redeemed else
   expect(stillDue(there.till.db, id, 0)).toBe(9)
 })
 
+test('who pays the rest of a bill is charged for each line what no till has charged yet', async () => {
+  const [here, there] = [openCounter(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const { id: pizza } = await here.add({ order_id: id, product_name: 'Pizza', unit_price: 20, vat_rate: 12 })
+  const split_lines = [{ order_item_id: pizza, qty: 1, unit_price: 10, vat_rate: 12 }]
+  written(await here.pay(id, 10, { split_people: 2, split_paid_slices: 1, split_mode: 'equal', split_lines }))
+  await here.add({ order_id: id, product_name: 'Wine', unit_price: 30, vat_rate: 21 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  expect(there.orders['db:orders:split-state'](id)).toMatchObject({
+    paid_amount: 10,
+    charged: { [pizza]: 10 },
+  })
+})
+
 test('lines that another till merged into this order leave the one they stood in', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'merged', items: [pizza] })

@@ -21,6 +21,7 @@ export function ensureTables(tx: Tx) {
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
+  addMissingColumns(tx, 'peer_receipts', ["charged TEXT NOT NULL DEFAULT '{}'"])
   carryOverSigned(tx)
 }
 

@@ -86,38 +86,60 @@ interface Charging extends SplittableLine {
   created_at: string
 }
 
-/** What receipts have charged for each line, in euros. Of other tills only what was paid by items is known. */
-function chargedByLine(db: Db, orderId: string, total: number, peerQty: LineQty): LineQty {
-  const lines = db
+export const chargedLines = (db: Db, orderId: string) =>
+  db
     .prepare<Charging>(
       `SELECT id, product_name, qty, unit_price, vat_rate, discount_type, discount_value, created_at
        FROM order_items WHERE order_id = ?`,
     )
     .all(orderId)
-  const ratio = splitRatioOf(lines, total)
-  const charged = new Map(
-    lines.map((line) => [line.id, numberOf(peerQty[line.id]) * effectiveUnitPrice(line, ratio)]),
+
+interface Charge {
+  total: number
+  split_lines: string | null
+  created_at: string
+}
+
+/** What a receipt has charged for each line, in euros. */
+export function chargesOf({ total, split_lines, created_at }: Charge, lines: readonly Charging[]): LineQty {
+  const own = storedList<SplitLine>(split_lines)
+  // The whole bill was paid, and something was added to it since.
+  const before = own.length ? [] : lines.filter((line) => line.created_at <= created_at)
+  const sold = own.length ? own : splitByAmount(before, total)
+  return sold.reduce<LineQty>(
+    (charges, { order_item_id: id, qty, unit_price }) =>
+      id ? addQty(charges, { [id]: r2(numberOf(qty) * numberOf(unit_price)) }) : charges,
+    {},
   )
+}
+
+/** What receipts have charged for each line, in euros. Older tills tell only what was paid by items. */
+function chargedByLine(db: Db, orderId: string, total: number, peerQty: LineQty): LineQty {
+  const lines = chargedLines(db, orderId)
+  const ratio = splitRatioOf(lines, total)
+  const elsewhere = db
+    .prepare<{ charged: string; paid_qty: string }>(
+      `SELECT charged, paid_qty FROM peer_receipts WHERE order_id = ? AND voided = 0 AND charged != '{}'`,
+    )
+    .all(orderId)
+  const told = elsewhere.reduce<LineQty>((sum, part) => addQty(sum, storedPeerQty(part.paid_qty)), {})
   const receipts = db
-    .prepare<{ total: number; split_lines: string | null; created_at: string }>(
+    .prepare<Charge>(
       `SELECT total, split_lines, created_at FROM receipts WHERE order_id = ? AND ${VALID_SALE}`,
     )
     .all(orderId)
-  const sold = receipts.flatMap(({ total, split_lines, created_at }) => {
-    const own = storedList<SplitLine>(split_lines)
-    // The whole bill was paid, and something was added to it since.
-    return own.length
-      ? own
-      : splitByAmount(
-          lines.filter((line) => line.created_at <= created_at),
-          total,
-        )
-  })
-  for (const { order_item_id: id, qty, unit_price } of sold) {
-    const before = charged.get(id ?? '')
-    if (id && before !== undefined) charged.set(id, r2(before + r2(numberOf(qty) * numberOf(unit_price))))
-  }
-  return Object.fromEntries([...charged].filter(([, euros]) => euros))
+  const charges = [
+    ...elsewhere.map(({ charged }) => storedPeerQty(charged)),
+    ...receipts.map((receipt) => chargesOf(receipt, lines)),
+  ].reduce(addQty, {})
+  return Object.fromEntries(
+    lines
+      .map((line): [string, number] => {
+        const untold = numberOf(peerQty[line.id]) - numberOf(told[line.id])
+        return [line.id, r2(untold * effectiveUnitPrice(line, ratio) + numberOf(charges[line.id]))]
+      })
+      .filter(([, euros]) => euros),
+  )
 }
 
 export function splitState(db: Db, orderId: string): SplitState {

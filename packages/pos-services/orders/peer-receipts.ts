@@ -1,9 +1,8 @@
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, isRecord, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
-import { addQty, type LineQty, paidQtyOf } from './paid'
+import { addQty, chargedLines, chargesOf, type LineQty, paidQtyOf, storedPeerQty } from './paid'
 
 /**
  * What was taken for an order, receipt by receipt: two tills may take their halves at the same moment, and sums alone
@@ -14,33 +13,55 @@ export interface PaidPart {
   id: string
   total: number
   paid_qty: LineQty
+  /** Order-line id → euros. */
+  charged: LineQty
   voided: 0 | 1
 }
 
-interface StoredPart extends Omit<PaidPart, 'paid_qty'> {
+interface StoredPart extends Omit<PaidPart, 'paid_qty' | 'charged'> {
   paid_qty: string
+  charged: string
 }
 
 const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
   db
-    .prepare<StoredPart>('SELECT id, total, paid_qty, voided FROM peer_receipts WHERE order_id = ?')
+    .prepare<StoredPart>('SELECT id, total, paid_qty, charged, voided FROM peer_receipts WHERE order_id = ?')
     .all(orderId)
-    .map((part) => ({ ...part, paid_qty: (storedRecord(part.paid_qty) ?? {}) as LineQty }))
+    .map((part) => ({
+      ...part,
+      paid_qty: storedPeerQty(part.paid_qty),
+      charged: storedPeerQty(part.charged),
+    }))
+
+interface OwnReceipt {
+  id: string
+  total: number
+  voided: 0 | 1
+  split_mode: string | null
+  split_lines: string | null
+  created_at: string
+}
 
 /** On every till, as far as this one has heard. */
-export const paidParts = (db: Db, orderId: string): PaidPart[] => [
-  ...db
-    .prepare<Omit<PaidPart, 'paid_qty'> & { split_mode: string | null; split_lines: string | null }>(
-      `SELECT id, total, COALESCE(voided, 0) AS voided, split_mode, split_lines FROM receipts
+export function paidParts(db: Db, orderId: string): PaidPart[] {
+  const own = db
+    .prepare<OwnReceipt>(
+      `SELECT id, total, COALESCE(voided, 0) AS voided, split_mode, split_lines, created_at FROM receipts
        WHERE order_id = ? AND refund_of IS NULL`,
     )
     .all(orderId)
-    .map(({ split_mode, split_lines, ...part }) => ({
-      ...part,
-      paid_qty: split_mode === 'items' ? paidQtyOf([{ split_lines }]) : {},
+  const lines = own.length ? chargedLines(db, orderId) : []
+  return [
+    ...own.map((receipt) => ({
+      id: receipt.id,
+      total: receipt.total,
+      paid_qty: receipt.split_mode === 'items' ? paidQtyOf([receipt]) : {},
+      charged: chargesOf(receipt, lines),
+      voided: receipt.voided,
     })),
-  ...partsElsewhere(db, orderId),
-]
+    ...partsElsewhere(db, orderId),
+  ]
+}
 
 /** Notes what another till knows of the payments. Answers whether that was news. */
 export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): boolean {
@@ -53,6 +74,7 @@ export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[
       ...part,
       order_id: orderId,
       paid_qty: JSON.stringify(part.paid_qty),
+      charged: JSON.stringify(part.charged),
     })
   }
   if (news.length) sumPaidElsewhere(tx, orderId)
@@ -76,11 +98,14 @@ export function sumPaidElsewhere(tx: Tx, orderId: string) {
   )
 }
 
+const lineQtyOf = (told: unknown) => (isRecord(told) ? fieldsOf(told) : {}) as LineQty
+
 /** Null from an older till, which tells sums alone. */
 export const paidPartsOf = (told: unknown): PaidPart[] | null =>
   recordsOf(told)?.map((part) => ({
     id: textOf(part.id),
     total: numberOr(part.total, 0),
-    paid_qty: (isRecord(part.paid_qty) ? fieldsOf(part.paid_qty) : {}) as LineQty,
+    paid_qty: lineQtyOf(part.paid_qty),
+    charged: lineQtyOf(part.charged),
     voided: part.voided ? 1 : 0,
   })) ?? null
