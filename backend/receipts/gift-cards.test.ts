@@ -90,6 +90,24 @@ test('a voided receipt gives its gift card the money back', async () => {
   expect((await balances())[0]).toBe(50)
 })
 
+test('what a gift card was debited for a receipt is not corrected to other money', async () => {
+  const { call, balances, reserve, pay } = await open()
+  const card = { media: 'gift_card', ...(await reserve('REGALO50', 10)) }
+  const { id: receiptId } = await pay(30, [card, { media: 'cash', amount: 20 }])
+  const correct = (gift_card: number, paid: number) =>
+    call['db:receipts:correct-payment']({
+      receiptId,
+      payments: [
+        { media: 'gift_card', amount: gift_card },
+        { media: 'card', amount: paid },
+      ],
+    })
+  for (const left of [0, 9.99])
+    expect(await correct(left, 30 - left)).toEqual({ ok: false, reason: 'gift_card_debited' })
+  expect(await correct(10, 20)).toMatchObject({ ok: true })
+  expect((await balances())[0]).toBe(40)
+})
+
 test('a sold gift card is refunded with what is still on it, and is worth nothing afterwards', async () => {
   const { office, call, id: order, add, balances, reserve, pay } = await open()
   await add(25, { product_name: 'Gift card', vat_rate: 0, gift_card_code: '29316766139177' })

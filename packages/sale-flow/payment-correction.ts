@@ -17,6 +17,7 @@ import {
   type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
+import { debitedFor } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
@@ -32,6 +33,8 @@ export interface PaymentCorrection {
 type PaymentCorrected =
   | { ok: true; correction_id: string }
   | { ok: false; reason: 'not_found' | 'voided' | 'refund' | 'amount_mismatch' | 'no_change' }
+  /** Its money is off the card, and goes back only with the goods or the whole ticket. */
+  | { ok: false; reason: 'gift_card_debited' }
   | FiscalFailure
 
 type StoredPayment = { media: PaymentLine['media']; label: string | null; amount: number; is_change: number }
@@ -74,6 +77,10 @@ async function correct(
     return { ok: false, reason: 'amount_mismatch' }
   }
   if (keyOf(before) === keyOf(after)) return { ok: false, reason: 'no_change' }
+  const byGiftCard = sumPayments(after.filter(({ media }) => media === 'gift_card'))
+  if (toCents(byGiftCard) < toCents(debitedFor(db, receiptId))) {
+    return { ok: false, reason: 'gift_card_debited' }
+  }
 
   const asked = { receiptId, before, after, staffId }
   const correction = { receiptId, before: before.map(named), after: after.map(named), staffId }

@@ -4,7 +4,7 @@ import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
-import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { orderById } from './order'
 import { paymentsOn, writePayments } from './waiting-payments'
 
@@ -31,6 +31,10 @@ function takenBy(db: Db, receiptId: string): TakenByReceipt {
     .get(receiptId)
   return { payments: storedList<PaymentLine>(row?.payments), debits: storedList<string>(row?.debits) }
 }
+
+/** What gift cards were debited for a receipt. */
+export const debitedFor = (db: Db, receiptId: string): number =>
+  sumPayments(takenBy(db, receiptId).payments.filter(({ redeem_id }) => redeem_id))
 
 /** The order of a voided receipt goes on: it is paid with the same money again, or gives it back when it is cancelled. */
 export function putTakenBack(tx: Tx, orderId: string, receiptId: string) {

@@ -218,10 +218,7 @@ export async function reopen(evening: Evening) {
 
 export function correctPayment({ call, all, pick }: Evening) {
   const sale = pick(
-    ...all<{ id: string; total: number }>(
-      `SELECT id, total FROM receipts r WHERE total > 0 AND voided = 0
-       AND NOT EXISTS (SELECT 1 FROM receipt_payments WHERE receipt_id = r.id AND media = 'gift_card')`,
-    ),
+    ...all<{ id: string; total: number }>('SELECT id, total FROM receipts WHERE total > 0 AND voided = 0'),
   )
   const media = pick('cash', 'card', 'check')
   return (

@@ -116,6 +116,7 @@ function refusalText(refusal: Extract<Answer<'db:receipts:correct-payment'>, { o
   if ('fiscal_error' in refusal) return formatFiscalError(refusal.code, refusal.message)
   if (refusal.reason === 'amount_mismatch') return t('pos.special.payment_fix_err_amount')
   if (refusal.reason === 'no_change') return t('pos.special.payment_fix_err_no_change')
+  if (refusal.reason === 'gift_card_debited') return t('pos.special.payment_fix_err_gift_card')
   if (refusal.reason === 'voided') return t('pos.special.old_ticket_voided')
   return loadRefusalText(refusal.reason)
 }
