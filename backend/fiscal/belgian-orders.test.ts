@@ -2,7 +2,10 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { exportFdmData } from '@zoltpos/fdm/journal/export'
+import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import { linesKnownOf } from '@zoltpos/pos-services/orders/ordered-since'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import { allSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { renderTicket } from '@zoltpos/receipt/template'
 import { onPaper } from '@zoltpos/receipt/testing'
@@ -115,6 +118,33 @@ test('two tills at one table sign each dish once, and what one of them takes off
   await fire(ada)
   written(await ada.pay('o1', 12, by))
   expect(ada.signed()).toEqual(['1 ORDER 14', '2 SALE 12'])
+})
+
+test.each([
+  ['', 0],
+  [', though the answer got lost', 1],
+])('what was ordered while another till took the money is signed once%s', async (_, lost) => {
+  const { till, order, orders, pay, row, run, signed, fdm } = await openBelgianShop()
+  const add = (product_id: string, product_name: string, qty: number, unit_price: number, vat_rate: number) =>
+    orders['db:order-items:add']({ order_id: 'o1', product_id, product_name, qty, unit_price, vat_rate })
+  const fire = (id: string) => orders['db:orders:fire-all'](id, CASHIER.id)
+  order('o1', [{}], { table_id: 't4' })
+  await fire('o1')
+  const lines = linesKnownOf(till.db, 'o1')
+  await add('pizza', 'Pizza', 1, 10, 12)
+  await add('beer', 'Beer', 2, 4, 21)
+  if (lost) fdm.fault({ reply: 'hang up', times: lost })
+  await fire('o1')
+  await add('bag', 'Bag', 1, 1, 21)
+  closePeerEndedOrders(till, [{ order_id: 'o1', status: 'closed', lines }])
+
+  const { id } = row<{ id: string }>("SELECT id FROM orders WHERE status = 'in-progress'")!
+  await fire(id)
+  run("UPDATE order_items SET qty = 1 WHERE product_id = 'beer'")
+  written(await pay(id, 15, by))
+  expect(signed()).toEqual(['1 ORDER 10', '2 ORDER 18', '3 ORDER 1', '4 ORDER -4', '5 SALE 15'])
+  // Should the first bill be taken up again, it doesn't miss what left it.
+  expect(allSigned(till.db, 'o1')).toMatchObject([{ name: 'Pizza', qty: 1 }])
 })
 
 test('a bill before payment and a copy say that they are no receipts', async () => {

@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
-import type { SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
+import { MENU, type SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/totals'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
@@ -11,7 +11,6 @@ import { asMenu, orderDiscount, orderItems, type SaleContext, wholeOrderLines } 
 import type { Change, SaleLine } from './transaction'
 import { isBeVatRate } from './vat-label'
 
-const MENU = 'combo:'
 const LEAST = 1e-9
 const round3 = (qty: number) => Math.round(qty * 1000) / 1000 + 0
 const round6 = (amount: number) => Math.round(amount * 1e6) / 1e6

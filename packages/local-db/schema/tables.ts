@@ -116,6 +116,8 @@ const TABLES = [
     lines TEXT NOT NULL,
     PRIMARY KEY (order_id, till)
   )`,
+  // What was ordered after another till had ended an order is a bill of its own
+  'CREATE TABLE IF NOT EXISTS kept_orders (ended_id TEXT PRIMARY KEY, order_id TEXT NOT NULL)',
   // Its ticket number is used, and nobody knows whether the Belgian module has signed it
   `CREATE TABLE IF NOT EXISTS fdm_events_set_aside (
     pos_ticket_no INTEGER NOT NULL,

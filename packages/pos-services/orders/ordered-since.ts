@@ -5,6 +5,7 @@ import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { deletedItemIds } from './deletions'
 import { mergedInto } from './merged'
 import { type Order, type OrderLine, orderById } from './order'
+import { carrySigned } from './signed-lines'
 import { recalcOrderTotal } from './totals'
 import { paymentsOn, writePayments } from './waiting-payments'
 
@@ -39,6 +40,8 @@ export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[])
     status: 'in-progress',
   })
   for (const line of lines) tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(id, line.id)
+  tx.prepare('INSERT OR REPLACE INTO kept_orders (ended_id, order_id) VALUES (?, ?)').run(order.id, id)
+  carrySigned(tx, order.id, id)
   writePayments(tx, id, paymentsOn(order))
   writePayments(tx, order.id, [])
   moveCharges(tx, order.id, id)

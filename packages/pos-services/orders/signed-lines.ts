@@ -27,6 +27,9 @@ export interface SignedLine {
 /** Of each till, by its journal's name: what it had signed, negative where it took back what another one had. */
 export type SignedShares = Record<string, { revision: number; lines: SignedLine[] }>
 
+/** Begins the `product_id` of a menu. */
+export const MENU = 'combo:'
+
 const JOURNAL = 'fdm.journal_uid'
 const journalName = (db: Db) => readSetting(db, JOURNAL)
 
@@ -83,7 +86,48 @@ export function writeOwnSigned(tx: Tx, orderId: string, lines: readonly SignedLi
   for (const line of lines) {
     if (Math.abs(line.qty) >= LEAST) insertRow(tx, 'fdm_order_lines', { order_id: orderId, ...line })
   }
+  // The module may have answered after the order had ended.
+  const kept = tx
+    .prepare<{ order_id: string }>(
+      `SELECT k.order_id FROM kept_orders k JOIN orders o ON o.id = k.ended_id
+       WHERE o.id = ? AND o.status IN ('closed', 'cancelled')`,
+    )
+    .get(orderId)
+  if (kept) carrySigned(tx, orderId, kept.order_id)
 }
+
+/** Dishes that went on another bill without an event: the module knows them, and would be told once more. */
+export function carrySigned(tx: Tx, from: string, into: string) {
+  const [signed, known] = [allSigned(tx, from), allSigned(tx, into)]
+  const moved: SignedLine[] = []
+  for (const line of signed) {
+    const signedIn = (lines: readonly SignedLine[]) =>
+      lines.reduce((sum, other) => sum + (isSameArticle(line, other) ? other.qty : 0), 0)
+    const left = signedIn(signed) - signedIn(moved) - orderedQty(tx, from, line)
+    const missing = orderedQty(tx, into, line) - signedIn(known) - signedIn(moved)
+    const qty = round3(Math.min(line.qty, left, missing))
+    if (qty > 0) moved.push({ ...line, qty })
+  }
+  if (!moved.length) return
+  writeOwnSigned(tx, into, joinSigned(ownSigned(tx, into), moved))
+  const gone = moved.map((line) => ({ ...line, qty: -line.qty }))
+  writeOwnSigned(tx, from, joinSigned(ownSigned(tx, from), gone))
+}
+
+const articleOf = ({ product_id, name }: SignedLine) => product_id ?? name
+
+/** At whatever discount. */
+const isSameArticle = (a: SignedLine, b: SignedLine) =>
+  articleOf(a) === articleOf(b) && a.unit_price === b.unit_price && a.vat_rate === b.vat_rate
+
+const orderedQty = (db: Db, orderId: string, line: SignedLine): number =>
+  db
+    .prepare<{ qty: number }>(
+      `SELECT COALESCE(SUM(qty), 0) AS qty FROM order_items
+       WHERE order_id = ? AND COALESCE(product_id, ? || combo_id, product_name) = ? AND unit_price = ?
+         AND vat_rate = ?`,
+    )
+    .get(orderId, MENU, articleOf(line), line.unit_price, line.vat_rate)!.qty
 
 /** The module has the whole sale now; before, it would have been told of the order's lines once more. */
 export function forgetSigned(tx: Tx, orderId: string) {
