@@ -88,3 +88,19 @@ test('a refusal of the training mode that nobody changed is none', async () => {
   await card.getByText(/^Refused: an event is still waiting/).waitFor()
   expect(await card.getByRole('switch', { name: 'Training mode' }).getAttribute('aria-checked')).toBe('false')
 })
+
+test('an address that was only tried, in vain, leaves the till its printer', async () => {
+  const config = { type: 'escpos', escpos: { interface: 'tcp', address: 'tcp://10.0.0.9:9100' } }
+  const { dialog, open } = await openSettings({
+    staff: { name: 'Ada', role: 'manager' },
+    answers: {
+      'printer:get-config': () => config,
+      'printer:test': () => ({ ok: false, reason: 'print_failed', message: 'bad_tcp_address' }),
+    },
+  })
+  await open('Printer')
+  await dialog.getByRole('textbox', { name: 'Address', exact: true }).fill('')
+  await dialog.getByRole('button', { name: 'Test print' }).first().click()
+  await dialog.getByText("The printer's address is missing or not valid.").waitFor()
+  expect(screen.called('printer:save-config').at(-1)).toEqual([config])
+})

@@ -105,6 +105,8 @@ export function usePrinters() {
         const answer = isMain
           ? await api.invoke('printer:test')
           : await api.invoke('printer:station:test', form.editor as PrinterConfig, station?.name)
+        // A typing error that was only tried must not take the till's printer away.
+        if (isMain && !answer?.ok) await saveMain(form.main)
         return printed(answer, 'printer.test_ok', 'printer.test_fail')
       }),
     openDrawer: () =>
