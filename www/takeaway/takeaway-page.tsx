@@ -1,3 +1,4 @@
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import type { ListedOrder } from '@zoltpos/pos-services/orders/answers'
 import { Check, Clock, Pencil, Phone, Plus } from 'lucide-react'
 import { useCallback, useEffect } from 'react'
@@ -5,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { formatMoney } from '../format/money'
 import { formatElapsed, formatTime, pickupParts } from '../format/time'
+import { parsePrepaidLines } from '../register/cart/bill'
 import { useLineName } from '../register/cart/line-name'
 import type { TextKey } from '../shell/i18n/keys'
 import { Badge, type BadgeProps } from '../ui/badge'
@@ -157,6 +159,7 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
   const { next } = statusOf(order)
   useSingleTaps(status)
   const lineName = useLineName()
+  const paid = Math.min(total, (order.paid_amount ?? 0) + sumPayments(parsePrepaidLines(order.prepaid_lines)))
   return (
     <section className="panel flex min-h-0 flex-col rounded-2xl border shadow-sm">
       <header className="flex items-start justify-between gap-3 border-b px-5 py-4">
@@ -188,6 +191,12 @@ function TakeawayOrderDetail({ order, go }: { order: TakeawayOrder; go: Go }) {
           {t('common.total')}
           <span className="text-3xl tabular-nums">{formatMoney(total)}</span>
         </p>
+        {paid > 0 && (
+          <p className="-mt-3 mb-4 flex items-baseline justify-between font-medium text-success-ink">
+            {t('pos.split_already_paid')}
+            <span className="tabular-nums">{formatMoney(paid)}</span>
+          </p>
+        )}
         <div className="flex gap-3 *:h-14 *:flex-1 *:text-base">
           <Button variant="outline" onClick={() => openInRegister(go, order.id)}>
             <Pencil className="size-4" />
