@@ -1,4 +1,5 @@
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { releaseLostHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { expect, test } from 'vitest'
 import { startConnected } from '../../tools/back-office/testing'
@@ -106,6 +107,28 @@ test('what a gift card was debited for a receipt is not corrected to other money
     expect(await correct(left, 30 - left)).toEqual({ ok: false, reason: 'gift_card_debited' })
   expect(await correct(10, 20)).toMatchObject({ ok: true })
   expect((await balances())[0]).toBe(40)
+})
+
+test('a till that stopped before an order had its hold lets go of it at the next start, and of no other', async () => {
+  const { office, till, call, id, balances, reserve, pay, waiting } = await open()
+  const [gift, note] = office.shop.giftCards.slice(-2)
+  const held = () => [gift, note].map((card) => Object.values(card!.held))
+  const card = { id: 'gift', media: 'gift_card' as const, ...(await reserve('REGALO50', 10)) }
+  await call['db:orders:add-payment'](id, card)
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 5))
+  await reserve('REGALO50', 7)
+  await reserve('29000001', 2)
+  // On its way to the fiscal device when the till stopped: the receipt may still come.
+  const signing = await reserve('REGALO50', 3)
+  const asked = JSON.stringify({ payments: [signing] })
+  till.db.write((tx) =>
+    tx.prepare("INSERT INTO errands (kind, subject, asked, at) VALUES ('sale', 'o2', ?, 0)").run(asked),
+  )
+  releaseLostHolds(till)
+  await balances()
+  expect(held()).toEqual([[10, 3], [5]])
+  await pay(30, [...waiting(), { media: 'cash', amount: 20 }])
+  expect(await balances()).toEqual([40, 15])
 })
 
 test('a sold gift card is refunded with what is still on it, and is worth nothing afterwards', async () => {

@@ -14,6 +14,7 @@ import { zoltbookPullTimeclock } from '@zoltpos/cloud-sync/shop/booking'
 import { syncDesigns } from '@zoltpos/cloud-sync/shop/designs'
 import { ensureIdleVideoCached } from '@zoltpos/cloud-sync/shop/idle-video'
 import { syncPosSettings } from '@zoltpos/cloud-sync/shop/shared-settings'
+import { releaseLostHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { VOUCHERS } from '@zoltpos/cloud-sync/tenders/vouchers'
 import { autoClaimPosProfile } from '@zoltpos/fdm/device/profile-claim'
 import { fdmTerminalTick } from '@zoltpos/fdm/reports/terminal-days'
@@ -98,6 +99,7 @@ export const steps: Step[] = [
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),
   { name: 'errands given up', run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
+  { name: 'gift cards reserved for nobody', run: releaseLostHolds },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   { name: 'first answers', run: answerWhoWaits },

@@ -60,6 +60,29 @@ export function orderGiftHolds(db: Db, orderId: string): GiftHold[] {
   return cleanHolds(storedList(order?.gift_holds))
 }
 
+/** Before the back office reserves anything: a till that stops before an order has the hold must still let go of it. */
+export const noteAskedHold = (tx: Tx, holdId: string) =>
+  tx.prepare('INSERT OR IGNORE INTO gift_holds_asked (hold_id) VALUES (?)').run(holdId)
+
+/** An order or the outbox has it now, or the back office refused it. */
+export const forgetAskedHold = (tx: Tx, holdId: string) =>
+  tx.prepare('DELETE FROM gift_holds_asked WHERE hold_id = ?').run(holdId)
+
+/** For the start of the till, before anything sells. A sale that a fiscal device may have signed still needs its holds. */
+export const releaseLostHolds = ({ db }: Pick<Till, 'db'>) =>
+  db.write((tx) => {
+    const lost = tx
+      .prepare<{ hold_id: string }>(
+        `SELECT hold_id FROM gift_holds_asked
+         WHERE NOT EXISTS (SELECT 1 FROM errands WHERE INSTR(asked, hold_id) > 0)`,
+      )
+      .all()
+    return queueGiftHoldReleases(
+      tx,
+      lost.map(({ hold_id }) => hold_id),
+    )
+  })
+
 const isActive = (db: Db, orderId: string): boolean =>
   db
     .prepare("SELECT 1 FROM orders WHERE id = ? AND status IN ('open', 'in-progress', 'ready')")
@@ -70,6 +93,7 @@ export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boole
   const hold = cleanHold(value)
   // Nobody would ever take it off the card, nor let go of it, for an order that is over.
   if (!hold || !isActive(tx, orderId)) return false
+  forgetAskedHold(tx, hold.hold_id)
   const others = orderGiftHolds(tx, orderId).filter((other) => other.hold_id !== hold.hold_id)
   return setOrderGiftHolds(tx, orderId, [...others, hold])
 }
@@ -114,6 +138,7 @@ function queueCommits(tx: Tx, holds: GiftHold[], debitOf: (hold: GiftHold) => st
       `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id, code, amount)
        VALUES (?, 'commit', ?, ?, ?)`,
     ).run(debit, hold_id, code, amount)
+    forgetAskedHold(tx, hold_id)
     debits.set(hold_id, debit)
   }
   return debits
@@ -127,6 +152,7 @@ export function queueGiftHoldReleases(tx: Tx, holdIds: unknown[]): number {
     tx.prepare(
       `INSERT OR IGNORE INTO giftcard_hold_outbox (request_id, op, hold_id) VALUES (?, 'release', ?)`,
     ).run(`rel-${id}`.slice(0, 64), id)
+    forgetAskedHold(tx, id)
   }
   return ids.length
 }

@@ -13,7 +13,7 @@ import {
   post,
   type TenderRefusal,
 } from './ask'
-import { queueGiftHoldReleases } from './gift-holds'
+import { forgetAskedHold, noteAskedHold, queueGiftHoldReleases } from './gift-holds'
 import { queueRefunds } from './gift-refunds'
 
 // Gift cards, credit notes, coupons and deposits are worth what the back office says, at the moment of the
@@ -78,11 +78,14 @@ export async function giftCardHoldCloud(
   holdId: string = randomUUID(),
 ): Answer<{ ok: true; hold_id: string; available: number } | (TenderRefusal & { available?: number })> {
   const body = { code: cardCode(code), amount: numberOf(amount), hold_id: holdId }
+  till.db.write((tx) => noteAskedHold(tx, holdId))
   const told = await post(till, '/api/pos/gift-cards/hold', body)
   // The cashier is told that it failed, and tries again: the first try must be undone.
   if (isUnclear(told)) {
     till.db.write((tx) => queueGiftHoldReleases(tx, [holdId]))
     till.cloud.flush('giftHolds')
+  } else if ('ok' in told || told.json?.ok !== true) {
+    till.db.write((tx) => forgetAskedHold(tx, holdId))
   }
   if ('ok' in told) return told
   const { status, json } = told

@@ -50,6 +50,8 @@ const TABLES = [
     order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE
   )`,
   'CREATE INDEX IF NOT EXISTS idx_returned_payments_order ON returned_payments (order_id)',
+  // Reserved on gift cards, and on no order yet
+  'CREATE TABLE IF NOT EXISTS gift_holds_asked (hold_id TEXT PRIMARY KEY)',
   `CREATE TABLE IF NOT EXISTS peer_closed_orders (
     order_id TEXT PRIMARY KEY,
     status TEXT NOT NULL,

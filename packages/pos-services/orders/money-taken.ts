@@ -1,6 +1,7 @@
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   flushGiftHoldOutbox,
+  forgetAskedHold,
   type GiftHold,
   holdIdsOf,
   orderGiftHolds,
@@ -96,6 +97,7 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
         return { ok: false, reason: 'order_ended', on_receipt }
       }
       settleCharges(tx, orderId, [line])
+      if (line.hold_id) forgetAskedHold(tx, line.hold_id)
       const known = paymentsOn(order)
       if (line.id && (known.some(({ id }) => id === line.id) || isSettled(tx, line.id))) {
         return { ok: true, payments: known }
