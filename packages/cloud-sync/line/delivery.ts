@@ -33,11 +33,13 @@ export async function deliver(
     ...request,
     background: true,
   })
+  // Some device that has got the back office's address may answer everything with a record of its own.
+  const isVague = answer.ok && answer.json.ok !== true
   const isLost = !answer.ok && answer.reason === 'network_error'
-  if (!isLost) return answer
-  if (await till.cloud.reachable()) return { ...answer, reason: 'no_answer' }
+  if (!isVague && !isLost) return answer
+  if (await till.cloud.reachable()) return answer.ok ? answer : { ...answer, reason: 'no_answer' }
   lineOf(till).isCut = true
-  return answer
+  return { ok: false, status: 0, reason: 'network_error' }
 }
 
 /** Where so many rows in a row fail, it isn't theirs; the next pass begins with the others. */

@@ -24,8 +24,10 @@ export interface TestCloud extends CloudDoor {
 
 /** A back office that answers as the test says. */
 export function testCloud(reply: TestCloud['reply'] = () => accepted()): TestCloud {
+  let isThere = false
   const cloud: TestCloud = {
     ...noCloud,
+    reachable: async () => isThere,
     token: () => 'till-token',
     online: () => true,
     base: () => 'https://cloud.test',
@@ -33,7 +35,9 @@ export function testCloud(reply: TestCloud['reply'] = () => accepted()): TestClo
     reply,
     async request(ask) {
       cloud.asked.push(ask)
-      return cloud.reply(ask)
+      const answer = await cloud.reply(ask)
+      isThere = answer.ok
+      return answer
     },
   }
   return cloud

@@ -76,6 +76,17 @@ test('a back office too slow for its health check still gets everything, and onc
   expect(posted('/api/pos/receipts/upload')).toHaveLength(1)
 })
 
+test('a device that has got the address, and has a record for every question, takes nothing', async () => {
+  const back = office.fault({ status: 200, json: { status: 'idle' } })
+  act(1)
+  move({ id: 'm1', type: 'in', amount: 50 })
+  await flushOutbound(till, true)
+  expect(getOutboundPending(till.db)).toMatchObject({ activity: 1, cancellations: 1 })
+  back()
+  await flushOutbound(till, true)
+  expect(getOutboundPending(till.db).total).toBe(0)
+})
+
 test('a long offline day goes out in batches within one pass', async () => {
   act(250)
   await flushOutbound(till, false)

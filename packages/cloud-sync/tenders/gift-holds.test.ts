@@ -44,7 +44,7 @@ function till(answers: Record<string, CloudAnswer['status']> = {}) {
     request: async (ask: CloudRequest): Promise<CloudAnswer> => {
       sent.push(ask)
       const status = answers[(ask.body as { hold_id: string }).hold_id] ?? 200
-      return status === 200 ? accepted() : refused(status)
+      return status === 200 ? accepted({ ok: true }) : refused(status)
     },
   }
   return { ...testTill(db, { cloud }), sent }
