@@ -163,6 +163,14 @@ test('a pull that brings the same again is no change that the tills would hand o
   expect(till.db.prepare(changed).all(past)).toEqual([])
 })
 
+test('screens hear of a new idle screen at once, and nothing when a pull brings it again', async () => {
+  const told = () => till.events.sent.filter(({ name }) => name === 'settings:changed')
+  await apply({ idle_config: { enabled: true, timeout_minutes: 5 } })
+  expect(told()).toMatchObject([{ args: [expect.arrayContaining(['pos.inactivity_timeout_minutes'])] }])
+  await apply({ idle_config: { enabled: true, timeout_minutes: 5 } })
+  expect(told()).toHaveLength(1)
+})
+
 test('a film that lies here already keeps its place', async () => {
   const film = { media_type: 'video', media_src: 'https://shop.test/a.mp4', media_version: 'v1' }
   const media = () => till.settings.get('pos.idle_media_base64')

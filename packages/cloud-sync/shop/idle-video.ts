@@ -21,10 +21,10 @@ export function videoFileName(url: string, version: string): string {
 
 const hasContent = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > 0
 
-type VideoTill = Pick<Till, 'db' | 'settings'> & { folder: string }
+type VideoTill = Pick<Till, 'db' | 'settings' | 'events'> & { folder: string }
 
 /** Keeps the idle screen's film on this machine: it plays without a line, and costs none each time. */
-export const ensureIdleVideoCached = singleFlight(async ({ settings, folder }: VideoTill) => {
+export const ensureIdleVideoCached = singleFlight(async ({ settings, events, folder }: VideoTill) => {
   const url = settings.text('pos.idle_video_url')
   const version = settings.text('pos.idle_video_version')
   if (settings.get('pos.idle_media_type') !== 'video' || !/^https?:\/\//i.test(url)) return
@@ -41,7 +41,9 @@ export const ensureIdleVideoCached = singleFlight(async ({ settings, folder }: V
   if (settings.text('pos.idle_video_url') !== url || settings.text('pos.idle_video_version') !== version)
     return
   const address = pathToFileURL(path).href
-  if (settings.get('pos.idle_media_base64') !== address) settings.set('pos.idle_media_base64', address)
+  if (settings.get('pos.idle_media_base64') === address) return
+  settings.set('pos.idle_media_base64', address)
+  events.emit('settings:changed', ['pos.idle_media_base64'])
 })
 
 /** Under its own name a film is always whole. */

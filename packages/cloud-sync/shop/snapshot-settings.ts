@@ -35,13 +35,24 @@ function keepSetting(tx: Tx, key: string, value: string) {
   ).run(key, value)
 }
 
-/** A pull that brings what is here is no change: the tills would hand it on to each other as one. */
-function changeSetting(tx: Tx, key: string, value: string | number | boolean | object) {
-  if (readSetting(tx, key) !== asText(value)) writeSetting(tx, key, value)
+type Value = string | number | boolean | object
+
+/**
+ * A pull that brings what is here is no change: the tills would hand it on to each other as one. Answers whether it was
+ * one.
+ */
+function changeSetting(tx: Tx, key: string, value: Value): boolean {
+  if (readSetting(tx, key) === asText(value)) return false
+  writeSetting(tx, key, value)
+  return true
 }
 
 /** What the back office configures on this register: ticket, logo, colour and idle screen. */
-export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields) {
+export function applyRegister({ log, vault, events }: Till, tx: Tx, snapshot: Fields) {
+  const changed: string[] = []
+  const change = (key: string, value: Value) => {
+    if (changeSetting(tx, key, value)) changed.push(key)
+  }
   const guarded = (name: string, step: () => void) => {
     const done = tx.attempt(step)
     if (!done.ok) log.error(`[sync] ${name}:`, done.error)
@@ -53,15 +64,16 @@ export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields) {
   guarded('ticket template', () => applyTicketTemplate(tx, snapshot.ticket_template))
   guarded('environment', () => applyEnvironment(tx, snapshot))
   const logo = textOf(snapshot.logo_base64)
-  if (logo.trim()) changeSetting(tx, 'restaurant_logo_base64', logo)
+  if (logo.trim()) change('restaurant_logo_base64', logo)
   const { pos_theme_from_logo, pos_theme_color } = fieldsOf(snapshot.settings)
   const color = textOf(pos_theme_color).trim()
   if (textOf(pos_theme_from_logo) === '1' && /^#[0-9a-f]{6}$/i.test(color)) {
-    changeSetting(tx, 'appearance.primaryColor', color)
+    change('appearance.primaryColor', color)
   }
-  if (isRecord(snapshot.idle_config)) applyIdleScreen(tx, snapshot.idle_config)
+  if (isRecord(snapshot.idle_config)) applyIdleScreen(tx, snapshot.idle_config, change)
   const critical = textOf(snapshot.critical_version)
-  if (critical) changeSetting(tx, 'update.critical_version', critical)
+  if (critical) change('update.critical_version', critical)
+  if (changed.length > 0) events.emit('settings:changed', changed)
 }
 
 /** An empty template brings the standard one back; a snapshot without any changes nothing. */
@@ -83,24 +95,24 @@ function applyEnvironment(tx: Tx, { app_env, fdm_sdk_servers }: Fields) {
   )
 }
 
-function applyIdleScreen(tx: Tx, idle: Fields) {
+function applyIdleScreen(tx: Tx, idle: Fields, change: (key: string, value: Value) => void) {
   const media = oneOf(idle.media_type, [...IDLE_MEDIA, ''], '')
   const source = textOf(idle.media_src)
   const version = textOf(idle.media_version)
   const interval = Number(idle.gallery_interval)
   const timeout = Number(idle.timeout_minutes)
-  changeSetting(tx, 'pos.idle_enabled', idle.enabled !== false)
-  if (media) changeSetting(tx, 'pos.idle_media_type', media)
+  change('pos.idle_enabled', idle.enabled !== false)
+  if (media) change('pos.idle_media_type', media)
   // The same film, which lies here already.
   const isHere =
     readSetting(tx, 'pos.idle_video_url') === source && readSetting(tx, 'pos.idle_video_version') === version
-  if (media !== 'video' || !isHere) changeSetting(tx, 'pos.idle_media_base64', source)
-  changeSetting(tx, 'pos.idle_gallery', Array.isArray(idle.gallery) ? idle.gallery : [])
-  if (interval > 0) changeSetting(tx, 'pos.idle_gallery_interval', interval)
-  changeSetting(tx, 'pos.idle_video_url', media === 'video' ? source : '')
-  changeSetting(tx, 'pos.idle_video_version', version)
-  if (timeout > 0) changeSetting(tx, 'pos.inactivity_timeout_minutes', timeout)
-  changeSetting(tx, 'pos.inactivity_logout', !!idle.logout)
+  if (media !== 'video' || !isHere) change('pos.idle_media_base64', source)
+  change('pos.idle_gallery', Array.isArray(idle.gallery) ? idle.gallery : [])
+  if (interval > 0) change('pos.idle_gallery_interval', interval)
+  change('pos.idle_video_url', media === 'video' ? source : '')
+  change('pos.idle_video_version', version)
+  if (timeout > 0) change('pos.inactivity_timeout_minutes', timeout)
+  change('pos.inactivity_logout', !!idle.logout)
 }
 
 /** Exactly the listed modules are on afterwards. Answers whether that changed anything. */
