@@ -80,8 +80,11 @@ async function evening(seed: number) {
           const sold = receipts.filter(({ order_id }) => order_id === id)
           const isOwn = sold.some((receipt) => receipt.at === at)
           const paid = r2(sold.reduce((sum, { total }) => sum + total, 0))
-          const { total } = computeBillTotals(till.db, id, clock.now())
-          const isRight = status === 'cancelled' ? !isOwn : paid >= total && (!isOwn || paid === total)
+          const totals = tills.map((each) => computeBillTotals(each.till.db, id, clock.now()).total)
+          const total = totals[at]!
+          // Whoever took a part may not have heard of the last dish before the rest was paid.
+          const isPaid = paid >= total && (!isOwn || paid === Math.max(...totals))
+          const isRight = status === 'cancelled' ? !isOwn : isPaid
           return isRight ? [] : [`${seed}: on till ${at + 1} a bill of ${total} is ${status}, paid ${paid}`]
         }),
     )
