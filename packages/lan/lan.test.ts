@@ -10,6 +10,7 @@ import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
+import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -244,6 +245,23 @@ test('a bill that another till has changed is looked at again before it is paid'
   expect(await pay(terrace, 10)).toEqual({ ok: false, reason: 'order_changed' })
   expect(await pay(terrace, 40)).toMatchObject({ receipt_number: 1 })
   expect(await pay(bar, 40)).toEqual({ ok: false, reason: 'paid_elsewhere' })
+})
+
+test('nobody pays for a bill that another till has cancelled, unless more was ordered since', async () => {
+  const { bar, terrace } = await shareTable()
+  expect(await cancelOrder(terrace.till, 'order-1')).toEqual({ ok: true })
+  const emit = vi.spyOn(bar.till.events, 'emit')
+  const charge = vi.fn()
+  expect(await chargeOnce(bar.till, 'order-1', 1000, charge)).toMatchObject({ code: 'LESS_DUE' })
+  expect(charge).not.toHaveBeenCalled()
+  // A screen that shows it leaves it.
+  expect(emit).toHaveBeenCalledWith('peer:events', { events: [], states: [], cancelled: ['order-1'] })
+  expect(await pay(bar, 10)).toEqual({ ok: false, reason: 'order_ended' })
+
+  const { bar: inside, terrace: outside } = await shareTable()
+  expect(await cancelOrder(outside.till, 'order-1')).toEqual({ ok: true })
+  await addOrderItem(inside.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: 2 })
+  expect(await pay(inside, 12)).toMatchObject({ receipt_number: 1 })
 })
 
 test('two guests pay their halves at two tills at once, and nobody pays a third', async () => {

@@ -1,6 +1,7 @@
 import { orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
@@ -39,6 +40,8 @@ interface ClaimAnswer {
   busy?: boolean
   /** This till's copy. */
   order?: object
+  /** The revision of one that was cancelled here. */
+  cancelled?: number
 }
 
 interface OwnClaim {
@@ -86,7 +89,9 @@ export function createOrderClaims(
         return { ok: false, reason: refused.some((answer) => !answer?.busy) ? 'paid_elsewhere' : 'busy' }
       }
       claim.granted = true
-      return { ok: true, copies: answers.flatMap((answer) => answer?.order ?? []), end }
+      const copies = answers.flatMap((answer) => answer?.order ?? [])
+      const cancelled = answers.flatMap((answer) => numberOr(answer?.cancelled, null) ?? [])
+      return { ok: true, copies, ...(cancelled.length && { cancelled: Math.max(...cancelled) }), end }
     },
 
     answer(orderId, tillId) {
@@ -95,6 +100,8 @@ export function createOrderClaims(
       if (own) own.lost = true
       if (isPaidHere(db, orderId, clock.now()) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
         return { taken: true }
+      const order = orderById(db, orderId)
+      if (order?.status === 'cancelled') return { taken: false, cancelled: order.revision }
       return { taken: false, order: copyOf(db, orderId) }
     },
   }

@@ -40,6 +40,9 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
   try {
     const amount = waitingThere(claim.copies)
     if (amount > 0) return { ok: false, reason: 'has_payments', amount } as const
+    // Another till has had its lines taken back already.
+    const isDone = claim.cancelled !== undefined && orderById(till.db, orderId)?.status === 'cancelled'
+    if (isDone && !hold) return { ok: true } as const
     return await cancelClaimed(till, orderId, staffId, hold)
   } finally {
     claim.end()

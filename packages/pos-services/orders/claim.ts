@@ -3,6 +3,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Claim, claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import type { PeerOrder } from './answers'
+import { closePeerEndedOrders } from './ended-elsewhere'
 import { orderById } from './order'
 import { mergePeerOrder } from './peer-adoption'
 
@@ -12,8 +13,16 @@ import { mergePeerOrder } from './peer-adoption'
  */
 export async function claimOrder(till: Till, orderId: string): Promise<Claim> {
   const claim = await claimWhenFree(till, orderId)
-  if (claim.ok) for (const copy of claim.copies) learn(till, { ...copy, order_id: orderId })
+  if (!claim.ok) return claim
+  for (const copy of claim.copies) learn(till, { ...copy, order_id: orderId })
+  if (claim.cancelled !== undefined) endCancelled(till, orderId, claim.cancelled)
   return claim
+}
+
+/** This till hasn't heard of it yet: guests would pay for what was taken back. */
+function endCancelled(till: Till, order_id: string, revision: number) {
+  const ended = closePeerEndedOrders(till, [{ order_id, status: 'cancelled', revision }])
+  if (ended.length) till.events.emit('peer:events', { events: [], states: [], cancelled: [order_id] })
 }
 
 function learn(till: Till, copy: PeerOrder) {

@@ -6,6 +6,7 @@ import type { Till } from '@zoltpos/till/till'
 import { claimOrder } from './claim'
 import { stillDue } from './due'
 import { moneyTaken } from './money-taken'
+import { orderById } from './order'
 import { inTurnOfOrders } from './turn'
 
 /** What guests have paid at other tills, where it waits for its receipt; `copies` are the order as those have it. */
@@ -37,8 +38,10 @@ export async function chargeOnce<A>(
     const claim = await claimOrder(till, orderId)
     if (!claim.ok) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
     try {
+      const isCancelled = orderById(till.db, orderId)?.status === 'cancelled'
       // Whatever promotions may take off besides.
-      const due = stillDue(till.db, orderId, till.clock.now(), { cash_rounding: 0, promo_total: 0 })
+      const sale = { cash_rounding: 0, promo_total: 0 }
+      const due = isCancelled ? 0 : stillDue(till.db, orderId, till.clock.now(), sale)
       const left = r2(due - sumPayments(moneyTaken(till.db, orderId)?.payments ?? []) - cents / 100)
       if (left < 0) return { answer: { ok: false, code: 'LESS_DUE' } as const }
       if (waitingThere(claim.copies) > left) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
