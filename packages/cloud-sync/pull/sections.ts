@@ -82,9 +82,10 @@ export const SECTIONS = {
   /** All of a snapshot that is never long. */
   rest(till, tx, [snapshot = {}]) {
     let applied = applyStaff(till, tx, itemsOf(snapshot.pos_employees) ?? [])
-    applySettings(tx, snapshot)
+    const changed = applySettings(tx, snapshot)
     applied += applyPromotions(tx, itemsOf(snapshot.promotions))
-    applyRegister(till, tx, snapshot)
+    changed.push(...applyRegister(till, tx, snapshot))
+    if (changed.length > 0) till.events.emit('settings:changed', changed)
     if (applyModules(tx, snapshot.modules)) till.events.emit('flags:changed')
     applied += applyNotices(tx, itemsOf(snapshot.employee_notifications) ?? [])
     applied += applyShifts(tx, itemsOf(snapshot.employee_shifts) ?? [])

@@ -163,11 +163,13 @@ test('a pull that brings the same again is no change that the tills would hand o
   expect(till.db.prepare(changed).all(past)).toEqual([])
 })
 
-test('screens hear of a new idle screen at once, and nothing when a pull brings it again', async () => {
+test('screens hear of new settings at once, and nothing when a pull brings them again', async () => {
   const told = () => till.events.sent.filter(({ name }) => name === 'settings:changed')
-  await apply({ idle_config: { enabled: true, timeout_minutes: 5 } })
-  expect(told()).toMatchObject([{ args: [expect.arrayContaining(['pos.inactivity_timeout_minutes'])] }])
-  await apply({ idle_config: { enabled: true, timeout_minutes: 5 } })
+  const pull = { settings: { 'report.ask_card_type': '1' }, idle_config: { timeout_minutes: 5 } }
+  await apply(pull)
+  const changed = expect.arrayContaining(['report.ask_card_type', 'pos.inactivity_timeout_minutes'])
+  expect(told()).toMatchObject([{ args: [changed] }])
+  await apply(pull)
   expect(told()).toHaveLength(1)
 })
 

@@ -13,16 +13,18 @@ const SHARED = ['suite.courses', 'report.ask_card_type']
 const OWN =
   /^(company_(id|name)|last_sync_at|master_(rev|synced_at)|force_full_pull|catalog_full_pushed|cluster_route|profile_claim_(done|at)|peer_last_event_id|app_env|fdm_sdk_servers|zolttydle\..*)$/
 
-/** Stored under "cloud.", so that the till's own settings are never overwritten. */
-export function applySettings(tx: Tx, { settings }: Fields) {
-  if (!isRecord(settings)) return
+/** Stored under "cloud.", so that the till's own settings are never overwritten. Answers which shared ones changed. */
+export function applySettings(tx: Tx, { settings }: Fields): string[] {
+  if (!isRecord(settings)) return []
   for (const [name, value] of Object.entries(settings)) {
     if (!OWN.test(name)) keepSetting(tx, `cloud.${name}`, plainText(value))
   }
-  for (const name of SHARED) {
+  return SHARED.filter((name) => {
     const value = plainText(settings[name])
-    if (value) keepSetting(tx, name, value)
-  }
+    if (!value || readSetting(tx, name) === value) return false
+    keepSetting(tx, name, value)
+    return true
+  })
 }
 
 const plainText = (value: unknown): string =>
@@ -47,8 +49,8 @@ function changeSetting(tx: Tx, key: string, value: Value): boolean {
   return true
 }
 
-/** What the back office configures on this register: ticket, logo, colour and idle screen. */
-export function applyRegister({ log, vault, events }: Till, tx: Tx, snapshot: Fields) {
+/** What the back office configures on this register: ticket, logo, colour, idle screen. Answers which settings changed. */
+export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields): string[] {
   const changed: string[] = []
   const change = (key: string, value: Value) => {
     if (changeSetting(tx, key, value)) changed.push(key)
@@ -73,7 +75,7 @@ export function applyRegister({ log, vault, events }: Till, tx: Tx, snapshot: Fi
   if (isRecord(snapshot.idle_config)) applyIdleScreen(tx, snapshot.idle_config, change)
   const critical = textOf(snapshot.critical_version)
   if (critical) change('update.critical_version', critical)
-  if (changed.length > 0) events.emit('settings:changed', changed)
+  return changed
 }
 
 /** An empty template brings the standard one back; a snapshot without any changes nothing. */
