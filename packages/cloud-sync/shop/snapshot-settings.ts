@@ -49,7 +49,7 @@ function changeSetting(tx: Tx, key: string, value: Value): boolean {
   return true
 }
 
-/** What the back office configures on this register: ticket, logo, colour, idle screen. Answers which settings changed. */
+/** What the back office configures on this register: ticket, logo, colour, idle screen. Answers what changed. */
 export function applyRegister({ log, vault }: Till, tx: Tx, snapshot: Fields): string[] {
   const changed: string[] = []
   const change = (key: string, value: Value) => {
