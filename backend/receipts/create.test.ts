@@ -186,6 +186,15 @@ test('one window takes a part of the bill while another takes all of it: nothing
   written(await pay('o1', 20))
 })
 
+test('a dish taken off at another window, after this one had read the bill, isn’t paid', async () => {
+  const { order, pay, run, row } = openCounter()
+  order('o1', [{}, {}])
+  const { revision: order_revision } = row<{ revision: number }>('SELECT revision FROM orders')!
+  run("DELETE FROM order_items WHERE id = 'o1-2'")
+  expect(await pay('o1', 20, { order_revision })).toEqual({ ok: false, reason: 'order_changed' })
+  written(await pay('o1', 10, { order_revision }))
+})
+
 test('a bill that a credit note covers wasn’t paid in cash', async () => {
   const { order, pay, row } = openCounter()
   order('o1', [{}, { product_id: null, product_name: 'BON À AVOIR 123456', unit_price: -10, vat_rate: 0 }])

@@ -134,12 +134,16 @@ function changedRefusal({ db, clock }: Till, { order_id, total, request, payment
   const paid = request.payments ?? payments
   if (countsOnGone(db, order, paid))
     return { ok: false, reason: 'invalid_payments', message: 'returned' } as const
-  if (!order.prepaid_lines && !order.paid_amount) return null
+  // Taken off at another window after this one had read the bill.
+  const isOutdated = request.order_revision !== undefined && request.order_revision !== order.revision
+  if (!order.prepaid_lines && !order.paid_amount && !isOutdated) return null
   const due = stillDue(db, order_id, clock.now(), request)
-  const beyond = order.paid_amount > 0 ? Math.max(0, r2(total - due)) : 0
+  const beyond = order.paid_amount > 0 || isOutdated ? Math.max(0, r2(total - due)) : 0
   // Coins may come to a cent or two more.
   if (roundToCashStep(beyond, numberOf(readSetting(db, 'cash_rounding'))) > 0)
-    return { ok: false, reason: 'paid_in_part', asked: total, due } as const
+    return order.paid_amount > 0
+      ? ({ ok: false, reason: 'paid_in_part', asked: total, due } as const)
+      : ({ ok: false, reason: 'order_changed' } as const)
   const twice = paidTwice(db, order, paid, Math.max(0, r2(due - total)))
   return twice > 0
     ? ({ ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) } as const)

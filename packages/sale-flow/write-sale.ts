@@ -60,7 +60,7 @@ export const askedSale = (db: Db, sale: CheckedSale, verdict: GateVerdict | null
 function keyOf({ sale: { total, split_lines, request }, printed }: AskedSale) {
   return printed
     ? [total, split_lines, request.split_paid_slices, printed]
-    : { ...request, integrity_grant: undefined }
+    : { ...request, integrity_grant: undefined, order_revision: undefined }
 }
 
 interface WrittenSale {

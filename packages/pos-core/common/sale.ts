@@ -8,6 +8,8 @@ export type SplitLine = Omit<ChargedLine, 'variant_id'>
 /** What the payment dialog asks the till to record. */
 export interface SaleRequest {
   order_id: string
+  /** Of the order, as the bill was read. */
+  order_revision?: number
   /** What this receipt charges, tax included. */
   total?: number
   payments?: RawPaymentLine[]

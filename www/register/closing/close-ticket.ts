@@ -94,6 +94,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   try {
     answer = await createReceiptWithIntegrity({
       ...priced.sale,
+      order_revision: order.revision,
       clock_staff_id: staffId,
       coupon_code: orderMeta.coupon_code,
     })
