@@ -8,9 +8,11 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money-taken'
-import { orderById } from '@zoltpos/pos-services/orders/order'
+import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/order'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
 import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
+import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -245,6 +247,34 @@ test('a bill that another till has changed is looked at again before it is paid'
   expect(await pay(terrace, 10)).toEqual({ ok: false, reason: 'order_changed' })
   expect(await pay(terrace, 40)).toMatchObject({ receipt_number: 1 })
   expect(await pay(bar, 40)).toEqual({ ok: false, reason: 'paid_elsewhere' })
+})
+
+test('what two tills know beyond a paid bill is one bill for both', async () => {
+  const { bar, terrace, clock } = await shareTable()
+  const kitchen = await start({ clock, name: 'Kitchen' })
+  seat(kitchen, 'order-1')
+  const others = [terrace, kitchen]
+  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: 2 })
+  for (const { till } of others)
+    await adoptPeerOrder(till, { order_id: 'order-1', ...peerOrderSnapshot(terrace.till.db, 'order-1') })
+  // It reaches neither of them.
+  meet([bar])
+  meet(others)
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  for (const { till, lan } of [bar, ...others]) startLanPeer(till, lan)
+  meet([bar, ...others])
+  const open = () => others.map(({ till }) => activeOrderOf(till.db, 'table-5'))
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(open()).toMatchObject([{ total: 2 }, { total: 2 }])
+  })
+  const id = open()[0]!.id
+  expect(await pay(terrace, 2, { order_id: id })).toMatchObject({ receipt_number: 1 })
+  expect(await pay(kitchen, 2, { order_id: id })).toMatchObject({ ok: false })
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(open()).toEqual([undefined, undefined])
+  })
 })
 
 test('nobody pays for a bill that another till has cancelled, unless more was ordered since', async () => {

@@ -1,6 +1,7 @@
-import { randomUUID } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { deletedItemIds } from './deletions'
 import { mergedInto } from './merged'
@@ -33,21 +34,31 @@ export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[])
     .all(order.id)
     .filter((line) => !known.includes(line.id))
   if (!lines.length) return null
-  const id = randomUUID()
+  const id = idSince(tx, order.id)
   const { type, table_id, staff_id, guests, price_list, training } = order
-  insertRow<Partial<Order>>(tx, 'orders', {
-    ...{ id, type, table_id, staff_id, guests, price_list, training },
-    status: 'in-progress',
-  })
+  const shared = orderById(tx, id)
+  if (!shared)
+    insertRow<Partial<Order>>(tx, 'orders', {
+      ...{ id, type, table_id, staff_id, guests, price_list, training },
+      status: 'in-progress',
+    })
   for (const line of lines) tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(id, line.id)
   tx.prepare('INSERT OR REPLACE INTO kept_orders (ended_id, order_id) VALUES (?, ?)').run(order.id, id)
   carrySigned(tx, order.id, id)
-  writePayments(tx, id, paymentsOn(order))
+  writePayments(tx, id, [...(shared ? paymentsOn(shared) : []), ...paymentsOn(order)])
   writePayments(tx, order.id, [])
   moveCharges(tx, order.id, id)
   recalcOrderTotal(tx, id)
   recalcOrderTotal(tx, order.id)
   return { id, lines }
+}
+
+/** The same on each till that has the lines: they serve one bill, not one each. */
+function idSince(db: Db, orderId: string): string {
+  const hash = createHash('sha256').update(`since ${orderId}`).digest('hex')
+  const id = hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5')
+  const order = orderById(db, id)
+  return order && hasEnded(order.status) ? idSince(db, id) : id
 }
 
 export interface KeptOrder {

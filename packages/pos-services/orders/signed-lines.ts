@@ -96,11 +96,14 @@ export function writeOwnSigned(tx: Tx, orderId: string, lines: readonly SignedLi
   if (kept) carrySigned(tx, orderId, kept.order_id)
 }
 
-/** Dishes that went on another bill without an event: the module knows them, and would be told once more. */
+/**
+ * Dishes that went on another bill without an event: the module knows them, and would be told once more. Only this till's
+ * own: another one that has the same bill carries its share.
+ */
 export function carrySigned(tx: Tx, from: string, into: string) {
   const [signed, known] = [allSigned(tx, from), allSigned(tx, into)]
   const moved: SignedLine[] = []
-  for (const line of signed) {
+  for (const line of ownSigned(tx, from)) {
     const signedIn = (lines: readonly SignedLine[]) =>
       lines.reduce((sum, other) => sum + (isSameArticle(line, other) ? other.qty : 0), 0)
     const left = signedIn(signed) - signedIn(moved) - orderedQty(tx, from, line)
