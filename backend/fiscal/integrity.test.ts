@@ -182,6 +182,13 @@ test('an event that the back office always refuses holds up none behind it, and 
   expect([await flushIntegrityEvents(till), await flushIntegrityEvents(till)]).toEqual([2, 0])
   integrityLog(till, 'pin_rehashed', { staff_id: 'cem' })
   expect([await flushIntegrityEvents(till), taken]).toEqual([1, ['ada', 'bob', 'cem']])
+
+  for (let at = 0; at < 120; at++) integrityLog(till, 'pin_rehashed', { staff_id: 'bad' })
+  integrityLog(till, 'pin_rehashed', { staff_id: 'dan' })
+  for (let at = 0; at < 8 && !taken.includes('dan'); at++) await flushIntegrityEvents(till)
+  expect(taken).toEqual(['ada', 'bob', 'cem', 'dan'])
   cloud.reply = () => accepted({})
-  expect([await flushIntegrityEvents(till), await flushIntegrityEvents(till)]).toEqual([1, 0])
+  let sent = 0
+  for (let at = 0; at < 5; at++) sent += await flushIntegrityEvents(till)
+  expect(sent).toBe(121)
 })

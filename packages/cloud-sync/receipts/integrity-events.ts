@@ -1,10 +1,11 @@
 import { recheckCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import type { IntegrityKind, LogRow } from '@zoltpos/integrity/log'
 import { integrityValue, setIntegrityValue } from '@zoltpos/integrity/values'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverTogether } from '../line/delivery'
+import { isPermanentRejection } from '../line/refusals'
 
 const REPORTED = new Set<IntegrityKind>([
   'sale_blocked',
@@ -16,6 +17,9 @@ const REPORTED = new Set<IntegrityKind>([
   'pin_rehashed',
 ])
 
+/** So many refused ones are tried again each time. */
+const MOST_AGAIN = 50
+
 /**
  * Sends what the back office must know of the integrity log; answers how many events it took. What it refuses is kept and
  * tried again with the next ones, and holds none of them up.
@@ -24,28 +28,32 @@ export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud'>): Pr
   const { db, cloud } = till
   if (!cloud.token()) return 0
   const sentId = Number(integrityValue(db, 'log_sent_id') ?? 0)
-  const rows = db
-    .prepare<LogRow>(
-      `SELECT * FROM integrity_log WHERE id > ? OR uid IN (SELECT value FROM json_each(?)) ORDER BY id LIMIT 100`,
-    )
-    .all(sentId, integrityValue(db, 'log_left') ?? '[]')
-  const last = rows.at(-1)
-  if (!last) return 0
+  const left = storedList<string>(integrityValue(db, 'log_left'))
+  const news = db
+    .prepare<LogRow>('SELECT * FROM integrity_log WHERE id > ? ORDER BY id LIMIT 100')
+    .all(sentId)
+  const again = db
+    .prepare<LogRow>('SELECT * FROM integrity_log WHERE uid IN (SELECT value FROM json_each(?)) ORDER BY id')
+    .all(JSON.stringify(left.slice(0, MOST_AGAIN)))
 
-  const events = rows.filter(({ kind }) => REPORTED.has(kind)).map(eventOf)
+  const events = [...again, ...news].filter(({ kind }) => REPORTED.has(kind)).map(eventOf)
   const taken = new Set<string>()
+  let isHeard = events.length === 0
   if (events.length > 0) {
     await deliverTogether(till, events, async (some) => {
       const answer = await deliver(till, { path: '/api/pos/integrity/events', body: { events: some } })
       if (answer.ok) for (const { id } of some) taken.add(id)
+      isHeard ||= answer.ok || answer.reason === 'no_answer' || isPermanentRejection(answer)
       return answer
     })
-    if (taken.size === 0) return 0
   }
-  const left = events.flatMap(({ id }) => (taken.has(id) ? [] : [id]))
+  const last = news.at(-1)
+  if (!isHeard || (!last && events.length === 0)) return 0
+  // Those that weren't tried this time come first the next time.
+  const refused = events.flatMap(({ id }) => (taken.has(id) ? [] : [id]))
   db.write((tx) => {
-    setIntegrityValue(tx, 'log_left', JSON.stringify(left))
-    setIntegrityValue(tx, 'log_sent_id', String(Math.max(sentId, last.id)))
+    setIntegrityValue(tx, 'log_left', JSON.stringify([...left.slice(MOST_AGAIN), ...refused]))
+    if (last) setIntegrityValue(tx, 'log_sent_id', String(last.id))
   })
   return taken.size
 }
