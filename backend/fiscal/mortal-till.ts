@@ -38,6 +38,7 @@ export function startMortalTill(device: Device, file: string, step = () => {}) {
   const pay = (order_id: string) =>
     receipts['db:receipts:create']({
       order_id,
+      payment_id: order_id,
       total: 10,
       staff_id: 'ada',
       payments: [{ media: 'cash', amount: 10 }],

@@ -244,10 +244,8 @@ test('who pays the rest of a bill is charged for each line what no till has char
   written(await here.pay(id, 10, { split_people: 2, split_paid_slices: 1, split_mode: 'equal', split_lines }))
   await here.add({ order_id: id, product_name: 'Wine', unit_price: 30, vat_rate: 21 })
   await adopt(there, { ...announced(here), table_id: 't4' })
-  expect(there.orders['db:orders:split-state'](id)).toMatchObject({
-    paid_amount: 10,
-    charged: { [pizza]: 10 },
-  })
+  const { paid_amount, settled } = there.row('SELECT paid_amount, settled FROM orders')!
+  expect([paid_amount, JSON.parse(String(settled)).qty]).toEqual([10, { [pizza]: 0.5 }])
 })
 
 test('lines that another till merged into this order leave the one they stood in', async () => {

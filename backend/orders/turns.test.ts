@@ -223,7 +223,7 @@ test('an order that has ended keeps what it was sold as', async () => {
 test('a bill below the smallest coin is paid with nothing, once', async () => {
   const { pay, order, status, till } = open()
   till.settings.set('cash_rounding', '0.05')
-  const nothing = { payments: [], payment_method: 'cash' }
+  const nothing = { payments: [], payment_method: 'cash', payment_id: 'dialog-1' }
   const first = written(await pay(order('o1', [{ unit_price: 0.02 }]), 0, nothing))
   expect([status('o1'), written(await pay('o1', 0, nothing)).id]).toEqual(['closed', first.id])
 })

@@ -1,4 +1,5 @@
-import { type BillFigures, computeBillTotals } from '@zoltpos/bill/totals'
+import { type BillFigures, billOf } from '@zoltpos/bill/totals'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
@@ -53,17 +54,17 @@ function plainPreconto(
   template: string,
   context: TicketContext,
 ): TicketLine[] {
-  const bill = computeBillTotals(db, orderId, clock.now())
-  const promos = promoLabels(db, bill.lines, orderId, clock.now())
+  const bill = billOf(db, orderId, clock.now())
+  const promos = promoLabels(bill)
   const lines = renderTicket(template, {
     ...context,
     cashier_code: cashierForOrder(db, orderId),
-    basket: printedNames(db, bill.lines).map(({ product_name, qty, unit_price }, line) => ({
+    basket: printedNames(db, underTheirDish(bill.lines)).map(({ id, product_name, qty, unit_price }) => ({
       name: product_name,
       qty,
       unit_price,
       line_total: qty * unit_price,
-      promo: promos[line],
+      promo: promos[id],
     })),
     basket_total: bill.total,
     vat_details: vatDetailsOf(bill.lines, bill.total),

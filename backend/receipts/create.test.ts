@@ -132,10 +132,11 @@ test('money that misses the total by a few cents was taken, and is recorded as i
 test('an answer that got lost is given again, not a second receipt', async () => {
   const { order, pay, row } = openCounter()
   order('o1', [{ qty: 2 }])
-  const [first, second] = await Promise.all([pay('o1', 20), pay('o1', 20)])
+  const again = { payment_id: 'dialog-1' }
+  const [first, second] = await Promise.all([pay('o1', 20, again), pay('o1', 20, again)])
   expect(second).toEqual(first)
-  expect(await pay('o1', 20)).toEqual(first)
-  expect(await pay('o1', 20, { payments: [{ media: 'card', amount: 20 }] })).toEqual({
+  expect(await pay('o1', 20, again)).toEqual(first)
+  expect(await pay('o1', 20, { payment_id: 'dialog-2' })).toEqual({
     ok: false,
     reason: 'already_paid',
     message: 'déjà encaissé, ticket 1',
@@ -159,6 +160,7 @@ test('equal parts of a bill are told apart, the same part asked twice is not', a
   order('o1', [{ qty: 3 }])
   const part = (slice: number) =>
     pay('o1', 10, {
+      payment_id: `dialog-${slice}`,
       split_mode: 'equal',
       split_people: 3,
       split_paid_slices: slice,

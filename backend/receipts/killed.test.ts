@@ -23,7 +23,7 @@ beforeAll(() => {
   const sold = openCounter()
   storeSale(sold.till.db, {
     at: sold.till.clock.now(),
-    order: { id: 'o1', inventory_applied: 1, inventory_applied_lines: '{"pizza":2}' },
+    order: { id: 'o1', status: 'closed', inventory_applied: 1, inventory_applied_lines: '{"pizza":2}' },
     lines: [{ id: 'sold-1', product_id: 'pizza', product_name: 'Pizza', qty: 2, unit_price: 10 }],
     receipt: { id: 'r1', total: 20, amount_cash: 20, cloud_status: 'uploaded' },
     payments: [{ media: 'cash', amount: 20 }],

@@ -14,6 +14,7 @@ const ACTS = {
     counter['db:receipts:create']({
       order_id: 'o1',
       total: 10,
+      payment_id: 'dialog-1',
       payments: [{ media: 'gift_card', amount: 10, hold_id: 'hold-0001', code: 'GC1' }],
     }),
   refund: (counter: Counter) =>

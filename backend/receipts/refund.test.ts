@@ -187,14 +187,16 @@ test('a dish taken off after one guest had paid is back in stock when the bill e
   expect([stock(), row('SELECT status FROM orders')?.status]).toEqual([48, 'closed'])
 })
 
-test('what a refund put back doesn’t come back again when it is taken off the bill', async () => {
+test('what was refunded while the bill goes on is back in stock, once, when it is taken off', async () => {
   const { order, pay, refund, orders, stock } = open()
   order('o1', [{ qty: 2 }, { product_id: 'beer', product_name: 'Beer' }])
   await pay('o1', 20, { split_paid_slices: 1 })
   written(await refund([['o1-1', 2]]))
-  expect(stock()).toBe(50)
+  expect(stock()).toBe(48)
   await orders['db:order-items:remove']('o1-1')
-  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+  // Two thirds of the beer are paid.
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toMatchObject({ due: 3.34 })
+  written(await pay('o1', 3.34))
   expect(stock()).toBe(50)
 })
 

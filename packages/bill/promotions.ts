@@ -1,12 +1,13 @@
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import {
-  computePromoBreakdown,
   type PromoContext,
   type PromotableLine,
   type Promotion,
-  promoLinesOf,
+  type PromotionsOn,
+  promotionsOn,
 } from '@zoltpos/pos-core/promotions'
+import type { Settled } from '@zoltpos/pos-core/settled'
 import type { Instant } from '@zoltpos/pos-core/time'
 
 /** The promotions that apply by themselves, in the order in which they were first stored. */
@@ -53,23 +54,24 @@ export function promoContextOf(db: Db, orderId: string | null | undefined): Prom
 }
 
 /** What automatic promotions take off an order at a given time. A failure costs the discount, never the bill. */
-export function promoTotalFor(
+export function promotionsOnOrder(
   db: Db,
-  lines: readonly PromotableLine[],
+  lines: readonly (PromotableLine & { id: string })[],
+  settled: Settled,
   orderId: string,
   at: Instant,
-): number {
-  const total = attempt(() => {
+): PromotionsOn {
+  const found = attempt(() => {
     const promotions = loadAutoPromos(db)
-    if (promotions.length === 0) return 0
+    if (promotions.length === 0 && !settled.promos) return null
     const categories = categoriesOf(db, lines)
-    const promoLines = promoLinesOf(lines, (productId) => categories.get(productId)).lines
-    return computePromoBreakdown(promoLines, promotions, at, promoContextOf(db, orderId)).total
+    const categoryOf = (productId: string) => categories.get(productId)
+    return promotionsOn(lines, settled, promotions, categoryOf, at, promoContextOf(db, orderId))
   })
-  return total ?? 0
+  return found ?? { total: 0, promos: {}, perLine: [], index: [] }
 }
 
-export function categoriesOf(db: Db, lines: readonly PromotableLine[]): Map<string, string | null> {
+function categoriesOf(db: Db, lines: readonly PromotableLine[]): Map<string, string | null> {
   const ids = lines.flatMap((line) => (line.product_id ? [line.product_id] : []))
   const rows = db
     .prepare<{ id: string; category_id: string | null }>(

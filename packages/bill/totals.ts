@@ -2,10 +2,12 @@ import type { Db } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
-import type { PromotableLine } from '@zoltpos/pos-core/promotions'
+import type { PromotableLine, PromotionsOn } from '@zoltpos/pos-core/promotions'
+import { KEPT, type Settled } from '@zoltpos/pos-core/settled'
 import type { Instant } from '@zoltpos/pos-core/time'
 import { type TaxedLine, vatWithin } from '@zoltpos/pos-core/vat'
-import { promoTotalFor } from './promotions'
+import { promotionsOnOrder } from './promotions'
+import { settledOf } from './settled'
 
 export interface BillFigures {
   gross: number
@@ -52,16 +54,17 @@ function computeBillMath(
   }
 }
 
-/**
- * The bill of a stored order with the promotions valid at a given time, or with what they took off already; zeros when
- * there is no such order.
- */
-export function computeBillTotals(
-  db: Db,
-  orderId: string,
-  at: Instant,
-  promotion?: number,
-): BillFigures & { lines: (BillLine & { line_total: number })[] } {
+/** The bill of a stored order, with how it came about. */
+export interface OrderBill extends BillFigures {
+  /** In the order of the bill, add-ons not yet under their dish. */
+  lines: (BillLine & { line_total: number })[]
+  /** By receipts. */
+  settled: Settled
+  promotions: PromotionsOn
+}
+
+/** With the promotions valid at a given time, or with what the register took off for them; zeros for an unknown order. */
+export function billOf(db: Db, orderId: string, at: Instant, promotion?: number): OrderBill {
   const lines = db
     .prepare<BillLine>(
       `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate,
@@ -70,15 +73,26 @@ export function computeBillTotals(
     )
     .all(orderId)
   const order = db
-    .prepare<OrderAmounts>(
-      'SELECT discount_type, discount_value, prepaid_total, paid_amount FROM orders WHERE id = ?',
+    .prepare<OrderAmounts & { settled: string | null; total: number }>(
+      'SELECT discount_type, discount_value, prepaid_total, paid_amount, settled, total FROM orders WHERE id = ?',
     )
     .get(orderId)
-  const { lineTotals, ...figures } = computeBillMath(
-    lines,
-    order ?? {},
-    promotion ?? promoTotalFor(db, lines, orderId, at),
-  )
+  const settled = settledOf(order, lines)
+  const promotions = asTold(promotionsOnOrder(db, lines, settled, orderId, at), promotion)
+  const { lineTotals, ...figures } = computeBillMath(lines, order ?? {}, promotions.total)
   const priced = lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! }))
-  return { ...figures, lines: underTheirDish(priced) }
+  return { ...figures, lines: priced, settled, promotions }
+}
+
+/** What the register says, when it is something else, isn't worked out again. */
+function asTold(promotions: PromotionsOn, told?: number): PromotionsOn {
+  if (told === undefined || Math.abs(told - promotions.total) < 0.005) return promotions
+  return { ...promotions, total: told, promos: { [KEPT]: told }, ...(told > 0 ? {} : { perLine: [] }) }
+}
+
+export function computeBillTotals(
+  ...asked: Parameters<typeof billOf>
+): BillFigures & Pick<OrderBill, 'lines'> {
+  const { settled, promotions, ...bill } = billOf(...asked)
+  return { ...bill, lines: underTheirDish(bill.lines) }
 }

@@ -16,9 +16,12 @@ export interface SoldLine {
   discount_type?: string | null
 }
 
-/** What a sale is made of: the lines of its part of a split bill, else those of its order. */
-export const soldLines = (db: Db, orderId: string, split: readonly Partial<SplitLine>[]): SoldLine[] =>
-  printedNames(db, split.length > 0 ? linesOfPart(split) : linesOfOrder(db, orderId))
+/** What a sale is made of: the lines of its part of a split bill, else all of them. */
+export const soldLines = (
+  db: Db,
+  split: readonly Partial<SplitLine>[],
+  whole: readonly SoldLine[],
+): SoldLine[] => printedNames(db, split.length > 0 ? linesOfPart(split) : whole)
 
 const linesOfPart = (split: readonly Partial<SplitLine>[]): SoldLine[] =>
   split.map((line) => ({
@@ -28,14 +31,6 @@ const linesOfPart = (split: readonly Partial<SplitLine>[]): SoldLine[] =>
     unit_price: numberOf(line.unit_price),
     vat_rate: numberOf(line.vat_rate),
   }))
-
-const linesOfOrder = (db: Db, orderId: string): SoldLine[] =>
-  db
-    .prepare<SoldLine>(
-      `SELECT product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_value, discount_type
-       FROM order_items WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
 
 /** The lines with what the whole bill takes off them, so that the document adds up to what was charged. */
 export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) {

@@ -1,11 +1,12 @@
 import { cashStep } from '@zoltpos/bill/rounding'
-import { computeBillTotals } from '@zoltpos/bill/totals'
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import type { Errand } from '@zoltpos/local-db/errands'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { billShown } from '@zoltpos/pos-services/orders/due'
+import { orderLines as linesOfOrder } from '@zoltpos/receipt/sale-pricing'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtOutcome } from '@zoltpos/till/fiscal'
 import type { RtPayment, RtSignResult } from './client'
@@ -27,14 +28,14 @@ export async function rtSignSaleIfEnabled(
     return seen
   }
   const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
-  const lines = soldLines(till.db, sale.order_id, split)
+  const lines = soldLines(till.db, split, linesOfOrder(till.db, sale.order_id))
   const total = numberOf(sale.total)
   const chargedCents = toCents(total)
   const lineSumCents = lines.reduce((sum, line) => sum + toCents(lineGross(line)), 0)
   const check = checkSaleConsistency({
     lineSumCents,
     chargedCents,
-    explainedCents: split.length > 0 ? 0 : explainedCents(till, sale.order_id),
+    explainedCents: split.length > 0 ? 0 : explainedCents(till, sale),
     roundingStepCents: toCents(cashStep(till.db, sale.cash_rounding)),
   })
   if (!check.ok) throw inconsistent(saleGuardMessage(check))
@@ -59,9 +60,10 @@ function documentSeen({ rt_seen: seen }: SaleRequest): RtOutcome | null {
 }
 
 /** What the bill itself takes off its lines. */
-function explainedCents({ db, clock, log }: RtTill, orderId: string): number {
+function explainedCents({ db, clock, log }: RtTill, sale: SaleRequest): number {
   try {
-    const { lineDiscount, orderDiscount, promoTotal, prepaid } = computeBillTotals(db, orderId, clock.now())
+    const bill = billShown(db, sale.order_id, clock.now(), sale)
+    const { lineDiscount, orderDiscount, promoTotal, prepaid } = bill
     return toCents(lineDiscount + orderDiscount + promoTotal + prepaid)
   } catch (error) {
     log.error('[rt] bill not computed:', error)

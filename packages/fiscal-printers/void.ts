@@ -5,6 +5,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
 import type { RtRefundRef, RtSale } from './client'
 import { paymentsOfReceipt } from './payments'
@@ -51,7 +52,8 @@ function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSal
   const { id, order_id, total, payment_method, split_lines } = receipt
   const payments = paymentsOfReceipt(db, id)
   return {
-    items: rtLinesWithDiscounts(soldLines(db, order_id, storedList(split_lines)), total).items,
+    items: rtLinesWithDiscounts(soldLines(db, storedList(split_lines), linesSold(db, id, order_id)), total)
+      .items,
     payments: payments.length > 0 ? payments : [{ type: payment_method || 'cash', amount: total }],
     refundRef,
   }

@@ -1,3 +1,4 @@
+import { billOf } from '@zoltpos/bill/totals'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
@@ -96,7 +97,7 @@ test('a reprint names the promotions of the sale, not those of today', () => {
       receipt: { total: 2 },
     })
   const [kept, older] = [sale(), sale()]
-  till.db.write((tx) => keepSalePricing(tx, kept.receiptId, kept.orderId, evening))
+  till.db.write((tx) => keepSalePricing(tx, kept.receiptId, billOf(tx, kept.orderId, evening), {}, null))
   const labels = () =>
     [kept, older].map(({ receiptId }) => buildReceiptTicketContext(till, receiptId)?.basket?.[0]?.promo)
 

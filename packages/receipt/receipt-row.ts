@@ -43,6 +43,10 @@ export interface ReceiptRow {
   void_applied: number
   training: number
   closed_z_id: string | null
+  /** What it settled of its order, as JSON of `Settled`. */
+  settled: string | null
+  /** The payment dialog that asked for it. */
+  payment_id: string | null
 }
 
 export const receiptById = (db: Db, receiptId: string) =>

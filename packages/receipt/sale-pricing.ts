@@ -1,8 +1,10 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { chosenQty } from '@zoltpos/bill/settled'
+import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { PromotableLine } from '@zoltpos/pos-core/promotions'
+import { inQty } from '@zoltpos/pos-core/settled'
 import type { Instant } from '@zoltpos/pos-core/time'
 import type { Deductions } from './basket'
 import { promoLabels } from './promo-labels'
@@ -20,30 +22,26 @@ interface SalePricing {
   labels: Record<string, string>
   deductions: Omit<Deductions, 'gross' | 'total'>
   told?: PricedAs
-  /** Of a voided receipt whose order went on. */
+  /** Of a receipt whose order goes on, or that sold a part of it. */
   lines?: object[]
 }
 
-/**
- * Kept with the sale: promotions come and go, but a reprint has to say what the first print said. An order from a
- * delivery platform was sold without any.
- */
+/** Kept with the sale: promotions come and go, but a reprint has to say what the first print said. */
 export function keepSalePricing(
   tx: Tx,
   receiptId: string,
-  orderId: string,
-  at: Instant,
-  { promo_total, discount_total, coupon_code }: PricedAs = {},
+  bill: OrderBill,
+  { promo_total, discount_total, coupon_code }: PricedAs,
+  lines: object[] | null,
 ) {
-  const pricing = pricingAt(tx, orderId, at)
-  pricing.told = {
-    promo_total: numberOf(promo_total),
-    discount_total: numberOf(discount_total),
-    coupon_code: coupon_code ?? null,
-  }
-  if (promo_total === 0) {
-    pricing.labels = {}
-    delete pricing.deductions.promo
+  const pricing: SalePricing = {
+    ...pricingOf(bill),
+    told: {
+      promo_total: numberOf(promo_total),
+      discount_total: numberOf(discount_total),
+      coupon_code: coupon_code ?? null,
+    },
+    ...(lines && { lines }),
   }
   tx.prepare('INSERT INTO receipt_pricing (receipt_id, pricing) VALUES (?, ?) ON CONFLICT DO NOTHING').run(
     receiptId,
@@ -53,7 +51,7 @@ export function keepSalePricing(
 
 /** What was kept, else the pricing as today's promotions would have made it then. */
 export const salePricing = (db: Db, receiptId: string, orderId: string, at: Instant): SalePricing =>
-  keptPricing(db, receiptId) ?? pricingAt(db, orderId, at)
+  keptPricing(db, receiptId) ?? pricingOf(billOf(db, orderId, at))
 
 /** What the register said when the receipt was written; nothing for a credit receipt. */
 export const saleAsTold = (db: Db, receiptId: string): PricedAs => keptPricing(db, receiptId)?.told ?? {}
@@ -62,15 +60,54 @@ export const saleAsTold = (db: Db, receiptId: string): PricedAs => keptPricing(d
 export function keepSoldLines(tx: Tx, receiptId: string, orderId: string) {
   tx.prepare(
     "UPDATE receipt_pricing SET pricing = json_set(pricing, '$.lines', json(?)) WHERE receipt_id = ?",
-  ).run(JSON.stringify(orderLines(tx, orderId)), receiptId)
+  ).run(JSON.stringify(linesSold(tx, receiptId, orderId)), receiptId)
 }
 
-/** The lines of its order as a receipt sold them, in the order in which they were rung up. */
-export const linesSold = <Line extends object>(db: Db, receiptId: string, orderId: string) =>
-  (keptPricing(db, receiptId)?.lines ?? orderLines(db, orderId)) as Line[]
+interface Sale {
+  id: string
+  split_mode: string | null
+  split_lines: string | null
+}
 
-const orderLines = (db: Db, orderId: string) =>
-  db.prepare<object>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid').all(orderId)
+/** The lines of its order that a receipt sold, or took back, in the order in which they were rung up. */
+export function linesSold<Line extends object>(db: Db, receiptId: string, orderId: string): Line[] {
+  const sale = db
+    .prepare<Sale>(
+      `SELECT s.id, s.split_mode, s.split_lines FROM receipts r JOIN receipts s ON s.id = COALESCE(r.refund_of, r.id)
+       WHERE r.id = ?`,
+    )
+    .get(receiptId)
+  const kept = sale && keptPricing(db, sale.id)?.lines
+  return (kept ?? soldOf(orderLines(db, orderId), sale)) as Line[]
+}
+
+export interface OrderedLine extends PricedLine {
+  id: string
+  product_id: string | null
+  combo_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  gift_card_code: string | null
+}
+
+/** Receipts of earlier releases didn't keep their lines; those that ended their order have all of it. */
+function soldOf(lines: OrderedLine[], sale: Sale | undefined) {
+  const chosen = chosenQty(storedList(sale?.split_lines))
+  if (sale?.split_mode === 'items') return inChosen(lines, chosen)
+  // What was free is on no list.
+  const isPart = Object.keys(chosen).length > 0
+  return isPart ? lines.filter((line) => lineNet(line) === 0 || line.id in chosen) : lines
+}
+
+export const inChosen = <Line extends OrderedLine>(
+  lines: readonly Line[],
+  qty: Record<string, number>,
+): Line[] => lines.filter(({ id }) => qty[id]).map((line) => inQty(line, qty[line.id]!))
+
+export const orderLines = (db: Db, orderId: string): OrderedLine[] =>
+  db.prepare<OrderedLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid').all(orderId)
 
 function keptPricing(db: Db, receiptId: string): SalePricing | null {
   const row = db
@@ -79,25 +116,11 @@ function keptPricing(db: Db, receiptId: string): SalePricing | null {
   return storedRecord(row?.pricing) as SalePricing | null
 }
 
-function pricingAt(db: Db, orderId: string, at: Instant): SalePricing {
-  const lines = db
-    .prepare<PromotableLine & { id: string }>(
-      `SELECT id, product_id, qty, unit_price, discount_value, discount_type, combo_id, gift_card_code
-       FROM order_items WHERE order_id = ?`,
-    )
-    .all(orderId)
-  const labels = promoLabels(db, lines, orderId, at)
-  return {
-    labels: Object.fromEntries(lines.flatMap(({ id }, line) => (labels[line] ? [[id, labels[line]]] : []))),
-    deductions: deductionsOf(db, orderId, at),
-  }
-}
-
-function deductionsOf(db: Db, orderId: string, at: Instant): SalePricing['deductions'] {
-  try {
-    const { lineDiscount, orderDiscount, promoTotal, prepaid } = computeBillTotals(db, orderId, at)
-    return { manual: r2(lineDiscount + orderDiscount), promo: promoTotal, prepaid }
-  } catch {
-    return {}
-  }
-}
+const pricingOf = (bill: OrderBill): SalePricing => ({
+  labels: promoLabels(bill),
+  deductions: {
+    manual: r2(bill.lineDiscount + bill.orderDiscount),
+    promo: bill.promoTotal,
+    prepaid: bill.prepaid,
+  },
+})

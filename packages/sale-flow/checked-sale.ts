@@ -1,4 +1,5 @@
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
+import { numberOr } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { legacyTotalsFromLines, type PaymentLine, validatePaymentLines } from '@zoltpos/pos-core/payments'
 import type { SaleRefusal, SaleRequest, SplitLine } from '@zoltpos/pos-core/sale'
@@ -9,6 +10,8 @@ export interface CheckedSale {
   total: number
   payments: PaymentLine[]
   split_lines: SplitLine[] | null
+  /** Of the order, when its bill was read. */
+  revision?: number
   /** What the fiscal devices get. */
   request: SaleRequest & ReturnType<typeof legacyTotalsFromLines> & { total: number }
 }
@@ -28,7 +31,12 @@ export function checkSale(request: SaleRequest): ({ ok: true } & CheckedSale) | 
     total,
     payments,
     split_lines: normalSplitLines(request.split_lines),
-    request: { ...request, order_id, total, ...legacyTotalsFromLines(payments) },
+    revision: numberOr(request.order_revision, undefined),
+    request: {
+      ...request,
+      ...{ order_id, total, priced_at: numberOr(request.priced_at, undefined) },
+      ...legacyTotalsFromLines(payments),
+    },
   }
 }
 

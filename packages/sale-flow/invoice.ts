@@ -20,6 +20,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { hasRefunds } from './void-receipt'
 
@@ -66,7 +67,7 @@ export function createInvoice(till: Till, request: InvoiceRequest): InvoiceAnswe
   const made = db.prepare<{ id: string }>('SELECT id FROM invoices WHERE receipt_id = ?').get(receipt.id)
   if (made) return refuse('invoice already exists', { id: made.id })
 
-  const lines = invoiceLinesFromReceipt(receipt, orderedLines(db, receipt.order_id))
+  const lines = invoiceLinesFromReceipt(receipt, linesSold(db, receipt.id, receipt.order_id))
   if (lines.length === 0) return refuse('no_items')
   const issuer = loadFatturaPAEmittente(db, till.settings)
   const unnamed = validateEmittente(issuer)
@@ -77,15 +78,6 @@ export function createInvoice(till: Till, request: InvoiceRequest): InvoiceAnswe
 
   return write(till, { ...request, customer }, receipt, lines, issuer)
 }
-
-const orderedLines = (db: Db, orderId: string) =>
-  db
-    .prepare<InvoiceLine & { discount_value: number; discount_type: string | null }>(
-      `SELECT product_name, qty, unit_price, vat_rate, notes, COALESCE(discount_value, 0) AS discount_value,
-         discount_type
-       FROM order_items WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
 
 function write(
   till: Till,

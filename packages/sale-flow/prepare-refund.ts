@@ -1,12 +1,9 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
-import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { buildRefund, type RefundLine, toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import type { SplitLine } from '@zoltpos/pos-core/sale'
-import { type LineQty, paidQtyOf } from '@zoltpos/pos-services/orders/paid'
+import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { linesSold, type OrderedLine, orderLines } from '@zoltpos/receipt/sale-pricing'
 import { refundedQtyByItem } from './refund-stock'
 
 export interface RefundRequest {
@@ -62,14 +59,23 @@ export const findSale = (db: Db, { number, year }: { number: number; year?: numb
     )
     .get(numberOf(number), numberOf(number), numberOf(year) || new Date(now).getFullYear())
 
-const soldItems = (db: Db, orderId: string) =>
-  db
-    .prepare<SoldItem>(
-      `SELECT id, product_id, product_name, qty, unit_price, vat_rate, COALESCE(discount_value, 0) AS discount_value,
-         discount_type, gift_card_code
-       FROM order_items WHERE order_id = ? ORDER BY rowid`,
-    )
-    .all(orderId)
+/** Only what this receipt sold can come back: neither what another guest had paid nor what was ordered later. */
+export const itemsOfSale = (db: Db, source: ReceiptRow): SoldItem[] =>
+  linesSold<OrderedLine>(db, source.id, source.order_id)
+    .filter(({ qty }) => qty !== 0)
+    .map(soldItem)
+
+const soldItem = (line: OrderedLine): SoldItem => ({
+  id: line.id,
+  product_id: line.product_id,
+  product_name: line.product_name,
+  qty: line.qty,
+  unit_price: line.unit_price,
+  vat_rate: line.vat_rate,
+  discount_value: line.discount_value ?? 0,
+  discount_type: line.discount_type ?? null,
+  gift_card_code: line.gift_card_code,
+})
 
 /** What refunds of a receipt already gave back, in euros. */
 export const refundedTotal = (db: Db, receiptId: string): number =>
@@ -83,15 +89,22 @@ export const refundedTotal = (db: Db, receiptId: string): number =>
     ),
   )
 
+/** Of them, this receipt has nothing to give back. */
+const soldByOthers = (db: Db, orderId: string, sold: readonly SoldItem[]) =>
+  orderLines(db, orderId)
+    .filter(({ id }) => !sold.some((item) => item.id === id))
+    .map(soldItem)
+
 export function prepareRefund(db: Db, request: RefundRequest, now: number): PreparedRefund | RefundRefusal {
   const source = findSale(db, request, now)
   if (!source) return { ok: false, reason: 'not_found' }
   const already = refundedTotal(db, source.id)
+  const sold = itemsOfSale(db, source)
   const refund = buildRefund(
-    soldItems(db, source.order_id),
+    [...sold, ...soldByOthers(db, source.order_id, sold)],
     request.items ?? [],
     source.total,
-    soldByPart(db, source),
+    Object.fromEntries(sold.map(({ id, qty }) => [id, qty])),
     refundedQtyByItem(db, source.id),
     already,
   )
@@ -100,40 +113,4 @@ export function prepareRefund(db: Db, request: RefundRequest, now: number): Prep
     return { ok: false, reason: 'exceeds_original', message: `già reso ${r2(already).toFixed(2)}` }
   }
   return { ok: true, source, lines: refund.lines, total: refund.total }
-}
-
-/** The order's lines, in the quantities that this receipt has a part in. */
-export function itemsOfSale(db: Db, source: ReceiptRow): SoldItem[] {
-  const sold = soldByPart(db, source)
-  return soldItems(db, source.order_id)
-    .map((item) => (sold ? { ...item, qty: toThousandths(sold[item.id] ?? 0) } : item))
-    .filter(({ qty }) => qty !== 0)
-}
-
-/**
- * A part of a bill can only give back what that part sold: neither what another guest had paid by items nor what was
- * ordered later.
- */
-function soldByPart(db: Db, source: ReceiptRow): LineQty | null {
-  if (source.split_mode === 'items') return paidQtyOf([source])
-  const earlier = db
-    .prepare<{ split_lines: string | null }>(
-      `SELECT split_lines FROM receipts WHERE order_id = ? AND split_mode = 'items' AND voided = 0
-         AND rowid < (SELECT rowid FROM receipts WHERE id = ?)`,
-    )
-    .all(source.order_id, source.id)
-  const listed = new Set(
-    storedList<SplitLine>(source.split_lines).flatMap(({ order_item_id }) => order_item_id ?? []),
-  )
-  if (!earlier.length && !listed.size) return null
-  const paid = paidQtyOf(earlier)
-  const isPartOf = (item: SoldItem) =>
-    // What was free is on no list.
-    !listed.size || lineNet(item) === 0 || listed.has(item.id)
-  return Object.fromEntries(
-    soldItems(db, source.order_id).map((item) => [
-      item.id,
-      isPartOf(item) ? Math.max(0, item.qty - (paid[item.id] ?? 0)) : 0,
-    ]),
-  )
 }

@@ -9,6 +9,7 @@ import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
 type PdfTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
@@ -77,10 +78,6 @@ export function shopOf(settings: Till['settings']) {
 export function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
   const split = storedList<PdfLine>(receipt.split_lines)
   if (split.length) return split
-  return db
-    .prepare<PdfLine>(
-      `SELECT product_name, qty, unit_price, vat_rate, discount_type, discount_value FROM order_items
-       WHERE order_id = ? ORDER BY course, created_at, rowid`,
-    )
-    .all(receipt.order_id)
+  const sold = linesSold<PdfLine & { course: number }>(db, receipt.id, receipt.order_id)
+  return sold.sort((a, b) => a.course - b.course)
 }

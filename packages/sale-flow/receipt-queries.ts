@@ -67,7 +67,7 @@ const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.r
      r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
      CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
        ELSE COALESCE(
-         (SELECT json_array_length(pricing, '$.lines') FROM receipt_pricing WHERE receipt_id = r.id AND r.voided),
+         (SELECT json_array_length(pricing, '$.lines') FROM receipt_pricing WHERE receipt_id = r.id),
          (SELECT COUNT(*) FROM order_items i WHERE i.order_id = r.order_id)) END AS item_count
    FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
    WHERE r.created_at >= ? AND r.created_at < ?`

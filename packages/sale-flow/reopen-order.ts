@@ -182,9 +182,9 @@ const putBackIntoService = (till: Till, orderId: string) =>
     // What another till took for it is still paid there.
     sumPaidElsewhere(tx, orderId)
     tx.prepare(
-      `UPDATE orders SET status = 'in-progress', closed_at = NULL, paid_amount = peer_paid_amount,
-         split_people = NULL, split_paid_slices = 0, inventory_applied = 0,
-         inventory_applied_lines = NULL, updated_at = ?, version = version + 1
+      `UPDATE orders SET status = 'in-progress', closed_at = NULL, split_people = NULL, split_paid_slices = 0,
+         inventory_applied = 0, inventory_applied_lines = NULL, updated_at = ?, version = version + 1
        WHERE id = ?`,
     ).run(isoStamp(till.clock.now()), orderId)
+    recomputePaidAmount(tx, orderId)
   })

@@ -7,6 +7,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
+import type { Settled } from '@zoltpos/pos-core/settled'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -33,6 +34,9 @@ export interface NewReceipt extends Stored {
   fiscal_footer: string[]
   split_lines: SplitLine[] | null
   split_mode: string | null
+  /** Null of a refund whose order has ended: nobody pays for that any more. */
+  settled: Settled | null
+  payment_id?: string | null
   /** Takes no number and stays out of the chain. */
   training: boolean
 }
@@ -73,6 +77,8 @@ export function writeReceipt(
     refund_of: receipt.refund_of,
     split_lines: split_lines && JSON.stringify(split_lines),
     split_mode: receipt.split_mode,
+    settled: receipt.settled && JSON.stringify(receipt.settled),
+    payment_id: receipt.payment_id,
     training: receipt.training ? 1 : 0,
     cloud_status: receipt.cloud_status,
     created_at: utcStamp(now),

@@ -3,9 +3,14 @@ import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
-import { r2 } from '@zoltpos/pos-core/money'
+import { storedJson } from '@zoltpos/local-db/stored-json'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { orderById } from '@zoltpos/pos-services/orders/order'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -41,6 +46,7 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
 function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund, { fdm }: FiscalAnswer) {
   const { source, total } = refund
   const { method, reason, staffId } = request
+  const goesOn = !hasEnded(orderById(tx, source.order_id)!.status)
   const written = writeReceipt(
     tx,
     {
@@ -56,8 +62,12 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       rt_ref: null,
       lottery_code: null,
       refund_of: source.id,
-      split_lines: putBack(tx, source.order_id, storedLines(refund)),
+      // On a bill that goes on they stay sold until somebody takes them off.
+      split_lines: goesOn
+        ? storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
+        : putBack(tx, source.order_id, storedLines(refund)),
       split_mode: 'refund',
+      settled: goesOn ? takenBack(refund) : null,
       training: false,
       cloud_status: 'pending',
     },
@@ -65,6 +75,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     { now: till.clock.now(), log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
+  if (goesOn) recomputePaidAmount(tx, source.order_id)
   takeLoyaltyBack(tx, till, source, written.id, total)
   if (cards) {
     const debits = [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()]
@@ -84,6 +95,13 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     },
   })
   return written
+}
+
+/** While its order goes on, what came back is owed again. */
+function takenBack({ source, lines, total }: PreparedRefund): Settled {
+  const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
+  const qty = lines.map(({ src, qty }) => [src.id, (-qty * numberOf(settled.qty[src.id])) / src.qty])
+  return { ...shareOf(settled, -total / source.total), qty: Object.fromEntries(qty) }
 }
 
 const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>

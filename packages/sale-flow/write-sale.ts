@@ -1,4 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { cashStep } from '@zoltpos/bill/rounding'
+import { chosenQty, settledBy } from '@zoltpos/bill/settled'
+import type { OrderBill } from '@zoltpos/bill/totals'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
@@ -17,20 +20,23 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { numberOf } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { inQty, openLines } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
-import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/due'
+import { billShown, closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/due'
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
-import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
+import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/paid'
 import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/stock'
 import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
-import { keepSalePricing } from '@zoltpos/receipt/sale-pricing'
+import { inChosen, keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -56,11 +62,17 @@ export const askedSale = (db: Db, sale: CheckedSale, verdict: GateVerdict | null
     : null,
 })
 
+/** They say who asks, and when. */
+const NOT_ASKED = {
+  integrity_grant: undefined,
+  order_revision: undefined,
+  payment_id: undefined,
+  priced_at: undefined,
+}
+
 /** Guests may change how they pay what is on paper already; the module signs that too. */
 function keyOf({ sale: { total, split_lines, request }, printed }: AskedSale) {
-  return printed
-    ? [total, split_lines, request.split_paid_slices, printed]
-    : { ...request, integrity_grant: undefined, order_revision: undefined }
+  return printed ? [total, split_lines, request.split_paid_slices, printed] : { ...request, ...NOT_ASKED }
 }
 
 interface WrittenSale {
@@ -104,7 +116,7 @@ function receiptOf(
   till: Till,
   { order_id, total, payments, split_lines, request }: CheckedSale,
   signed: SaleSignature,
-): NewReceipt {
+): Omit<NewReceipt, 'settled'> {
   const training = signed.fdm?.training === true
   return {
     order_id,
@@ -121,6 +133,7 @@ function receiptOf(
     refund_of: null,
     split_lines,
     split_mode: (split_lines && request.split_mode) || null,
+    payment_id: request.payment_id,
     training,
     cloud_status: training || !hasBackOffice(till) ? 'disabled' : 'pending',
   }
@@ -136,9 +149,20 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   const now = till.clock.now()
   const receipt = receiptOf(till, sale, signed)
   const { order_id, total, payment_method, training } = receipt
-  const { id, receipt_number } = writeReceipt(tx, receipt, sale.payments, { now, log: till.log, verdict })
+  // Before the receipt: what it settles is what the earlier ones have left.
+  const bill = billShown(tx, order_id, now, sale.request)
+  const sold = linesToSell(tx, bill, sale)
+  const settled = settledBy(bill, {
+    total,
+    chosen: chosenIn(sale),
+    coin: cashStep(tx, sale.request.cash_rounding),
+  })
+  const { id, receipt_number } = writeReceipt(tx, { ...receipt, settled }, sale.payments, {
+    now,
+    log: till.log,
+    verdict,
+  })
   recomputePaidAmount(tx, order_id)
-  tx.attempt(() => keepSalePricing(tx, id, order_id, now, sale.request))
   noteSplitProgress(tx, sale)
   const gift = settleGiftHolds(tx, sale, training)
   const document = recordFiscalDocument(tx, till, id, signed)
@@ -149,7 +173,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
     )
     applyOrderInventory(tx, order_id)
   }
-  returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request.promo_total)
+  returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request)
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift.debits))
@@ -158,6 +182,9 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const paid = closeWhenPaid(tx, order, now, sale.request)
   if (paid) forgetSigned(tx, order_id)
+  // An order that ends with its only receipt goes on saying what that sold.
+  const isWhole = paid && !chosenIn(sale) && !Object.keys(bill.settled.qty).length
+  keepSalePricing(tx, id, bill, sale.request, isWhole ? null : sold)
   // A variant's stock is taken as soon as it is in the cart.
   if (paid && training) releaseOrderVariants(tx, order_id)
   logActivity(till, {
@@ -175,6 +202,22 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
     earnedPoints,
     paid: paid ? order : null,
   }
+}
+
+/** Of a guest who pays for chosen dishes. */
+const chosenIn = ({ split_lines, request }: CheckedSale) =>
+  split_lines && request.split_mode === 'items' ? chosenQty(split_lines) : null
+
+/** Whoever pays a share has a part in whole dishes: in all that wasn't paid dish by dish. */
+function linesToSell(db: Db, { lines, settled }: OrderBill, sale: CheckedSale): object[] {
+  const ordered = orderLines(db, sale.order_id)
+  const chosen = chosenIn(sale)
+  if (chosen) return inChosen(ordered, chosen)
+  const paid = unitsPaid(db, sale.order_id)
+  const open = new Set(openLines(lines, settled).map(({ id }) => id))
+  return ordered
+    .filter(({ id }) => open.has(id))
+    .map((line) => inQty(line, toThousandths(line.qty - numberOf(paid[line.id])) || line.qty))
 }
 
 function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {

@@ -27,6 +27,8 @@ export interface PayableBill {
 
 /** How the customer paid, for whoever writes the receipt. */
 export interface CloseRecord {
+  /** The same as long as the same dialog asks. */
+  paymentId?: string
   method: 'cash' | 'card' | 'mixed'
   /** Cash handed over, change included. */
   cash: number

@@ -14,6 +14,7 @@ import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiConfirm, uiError, uiPrompt } from '../state/dialogs'
 import { requireSupervisorAlways } from '../state/supervisor'
+import { newUuid } from '../state/uuid'
 import { type Amounts, allowsPartialCard, amountsOf, type Entered } from './amounts'
 import { forgetCardAuth, getCardAuth, matchCardAuth } from './card-auths'
 import { type CardCharge, cardPayment } from './card-payment'
@@ -64,6 +65,7 @@ const LABEL_LENGTH = 40
 export const createPayment = (payable: Payable) =>
   createStore<Payment>((set, get, store) => {
     const { orderId } = payable
+    const paymentId = newUuid()
     const { t } = translator
     const amounts = (): Amounts => amountsOf(get(), payable.bill(), allowsPartialCard(payable))
     let presetTaken = false
@@ -170,6 +172,7 @@ export const createPayment = (payable: Payable) =>
       const isMeal = auth?.media === 'meal_voucher'
       return {
         ...amounts().close,
+        paymentId,
         cardMedia: isMeal || payable.bill().askCardType ? (auth?.media ?? cardMedia()) : 'card',
         cardLabel: auth?.label,
         cardId: auth ? chargeId(auth) : undefined,

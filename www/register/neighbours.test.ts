@@ -8,8 +8,7 @@ import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
 import { thankCustomer } from './customer-display'
-import { dialogData, openDialog } from './dialogs/open'
-import { openSplit } from './order'
+import { openDialog } from './dialogs/open'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
@@ -141,25 +140,4 @@ test('payments taken before checkout are read with care', () => {
     { media: 'gift_card', amount: 10, hold_id: 'h' },
   ])
   expect([parsePrepaidLines('{'), parsePrepaidLines('{}'), parsePrepaidLines(null)]).toEqual([[], [], []])
-})
-
-test('what a split bill already paid is known line by line', async () => {
-  const order = shop.openTable('t4')
-  await addProduct(shop.product('pizza'))
-  await persistAllNewItems()
-  const [line] = cart().items
-  shell.answers['db:orders:split-state'] = () => ({
-    ok: true,
-    paid_amount: 5,
-    split_people: 2,
-    split_paid_slices: 1,
-    paid_qty: { [line!.db_id!]: 0.5 },
-  })
-  await openSplit()
-  const { orderMeta } = usePosScreenStore.getState()
-  expect([order, dialogData('split')?.paid_qty, orderMeta.paid_amount]).toEqual([
-    cart().orderId,
-    { [line!.db_id!]: 0.5 },
-    5,
-  ])
 })

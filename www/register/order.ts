@@ -187,12 +187,9 @@ export async function openSplit(): Promise<void> {
   await persistAllNewItems()
   const { orderId } = cart()
   if (!orderId) return
-  const answer = await api.invoke('db:orders:split-state', orderId)
-  if (cart().orderId !== orderId) return
-  if (!answer.ok) return tell('err', translator.t('pos.cart_reload_failed'), 5000)
-  const { paid_amount, ...split } = answer
-  screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, paid_amount } }))
-  openDialog('split', split)
+  if (!(await reloadCart('divisione'))) return
+  const { split_people, split_paid_slices } = screen.getState().orderMeta
+  openDialog('split', { split_people, split_paid_slices })
 }
 
 export const forgetOrderMeta = () =>

@@ -1,6 +1,7 @@
 import type { SortMode } from '@zoltpos/pos-core/catalog'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Promotion } from '@zoltpos/pos-core/promotions'
+import { NOTHING_SETTLED, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
 import { create } from 'zustand'
 import type { Answer } from '../shell/api'
 import { type CourseDef, getCourseDefs } from './courses'
@@ -20,6 +21,7 @@ export interface OrderMeta {
   prepaid_total: number
   /** What earlier receipts of the order took in. */
   paid_amount: number
+  settled: Settled
   split_people: number | null
   split_paid_slices: number
   notes: string
@@ -39,16 +41,6 @@ export interface PaidReceipt {
   rtPrinted: boolean
 }
 
-/** How far an order is split; `orderMeta` has what was paid. */
-export interface SplitState {
-  split_people: number | null
-  split_paid_slices: number
-  /** Order line id → quantity already paid. */
-  paid_qty: Record<string, number>
-  /** Order line id → euros that receipts have charged for it. */
-  charged: Record<string, number>
-}
-
 /** A course that the kitchen already has. */
 export interface FiredCourse {
   course: number
@@ -63,12 +55,21 @@ export const emptyOrderMeta: OrderMeta = {
   paid_amount: 0,
   split_people: null,
   split_paid_slices: 0,
+  settled: NOTHING_SETTLED,
   notes: '',
   customer: null,
   coupon_code: null,
 }
 
 type MetaOfOrder = Omit<OrderMeta, 'notes' | 'customer' | 'coupon_code'>
+
+function settledIn(text: unknown): Settled {
+  try {
+    return settledFrom(JSON.parse(String(text))) ?? NOTHING_SETTLED
+  } catch {
+    return NOTHING_SETTLED
+  }
+}
 
 /** Without notes, customer and coupon: whoever merges it over the present record keeps those. */
 export const orderMetaFromOrder = (order: { [Field in keyof MetaOfOrder]?: unknown }): MetaOfOrder => ({
@@ -78,6 +79,7 @@ export const orderMetaFromOrder = (order: { [Field in keyof MetaOfOrder]?: unkno
   paid_amount: Number(order.paid_amount ?? 0),
   split_people: (order.split_people as number | null) ?? null,
   split_paid_slices: Number(order.split_paid_slices ?? 0),
+  settled: settledIn(order.settled),
 })
 
 /** The catalogue as it was last read. It outlives a visit, so that the next one has its articles at once. */
@@ -98,6 +100,8 @@ interface OpenDialog {
   id: number
   name: string
   data: object
+  /** When it was opened, in ms. */
+  since: number
 }
 
 const newVisit = () => ({

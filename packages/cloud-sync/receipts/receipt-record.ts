@@ -60,7 +60,7 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
     customer_id: receipt.customer_id,
     cashier_name: receipt.refund_of ? refundCashierName(db, receiptId) : receipt.cashier_name,
     vat_breakdown: storedRecord(receipt.vat_breakdown) ?? {},
-    items: splitLinesOf(db, receipt.split_lines) ?? orderLinesOf(db, receipt.id, receipt.order_id),
+    items: splitLinesOf(db, receipt) ?? orderLinesOf(db, receipt.id, receipt.order_id),
     voided: receipt.voided === 1,
     is_refund: receipt.refund_of !== null,
     ticket_snapshot: (ticket && snapshotOf(ticket)) ?? undefined,
@@ -109,12 +109,14 @@ export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
     }),
   )
 
-function splitLinesOf(db: Db, text: string | null): UploadedLine[] | null {
+function splitLinesOf(
+  db: Db,
+  { id, order_id, split_lines }: { id: string; order_id: string; split_lines: string | null },
+): UploadedLine[] | null {
+  const parts = storedList<Partial<SplitLine>>(split_lines)
   // A gift card that was sold is worth something once the back office knows its code, however the bill was paid.
-  const codes = db.prepare<{ gift_card_code: string | null }>(
-    'SELECT gift_card_code FROM order_items WHERE id = ?',
-  )
-  const lines = storedList<Partial<SplitLine>>(text).map((line) => ({
+  const sold = parts.length ? linesSold<UploadedLine & { id: string }>(db, id, order_id) : []
+  const lines = parts.map((line) => ({
     product_id: line.product_id ?? null,
     product_name: String(line.product_name ?? ''),
     qty: numberOf(line.qty),
@@ -122,7 +124,7 @@ function splitLinesOf(db: Db, text: string | null): UploadedLine[] | null {
     vat_rate: numberOf(line.vat_rate),
     notes: null,
     variant_id: null,
-    gift_card_code: codes.get(line.order_item_id ?? null)?.gift_card_code ?? undefined,
+    gift_card_code: sold.find(({ id }) => id === line.order_item_id)?.gift_card_code ?? undefined,
   }))
   return lines.length > 0 ? lines : null
 }

@@ -23,7 +23,9 @@ export function fdmSignSale(till: FdmTill, sale: SaleRequest, { id: errand }: Er
     const staffId = sale.staff_id || sale.clock_staff_id || order?.staff_id || null
     const draft = () => {
       const costCenter = orderCostCenter(db, orderId)
-      const transaction = buildTransaction(fdmSaleLines(saleContext(turn, orderId), sale))
+      const context = saleContext(turn, orderId)
+      const lines = fdmSaleLines({ ...context, now: sale.priced_at ?? context.now }, sale)
+      const transaction = buildTransaction(lines)
       const financials = salePayments(sale, turn.config).map(financialLine)
       return {
         operation: 'SALE' as const,

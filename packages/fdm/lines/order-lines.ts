@@ -1,10 +1,10 @@
-import { categoriesOf, loadAutoPromos, promoContextOf } from '@zoltpos/bill/promotions'
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { spreadCents } from '@zoltpos/pos-core/apportion'
 import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
-import { numberOf, toCents } from '@zoltpos/pos-core/money'
-import { computeTicketPromoBreakdown, promoLinesOf } from '@zoltpos/pos-core/promotions'
+import { splitByAmount } from '@zoltpos/pos-core/bill-split'
+import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { openLines } from '@zoltpos/pos-core/settled'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/totals'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
@@ -15,15 +15,15 @@ import type { Change, SaleLine } from './transaction'
 
 interface OrderItem {
   id: string
-  product_id: string | null
-  combo_id: string | null
+  product_id?: string | null
+  combo_id?: string | null
   product_name: string
   qty: number
   unit_price: number
   vat_rate: number
-  discount_type: string | null
-  discount_value: number | null
-  gift_card_code: string | null
+  discount_type?: string | null
+  discount_value?: number | null
+  gift_card_code?: string | null
 }
 
 /** In the order in which bills list them. */
@@ -116,18 +116,8 @@ export interface SaleContext {
 
 /** The whole order with every reduction on the line that it lowers, so that the lines add up to the bill's total. */
 export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
-  const items = orderItems(db, orderId)
-  const bill = computeBillTotals(db, orderId, now)
+  const bill = billOf(db, orderId, now)
   const context = { language, takeaway: orderIsTakeaway(db, orderId) }
-  const priced = () =>
-    items.map((item) => {
-      const line = baseLine(db, item)
-      const own = ownDiscount(item, language)
-      return {
-        ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
-        changes: own ? [own] : [],
-      }
-    })
   const discount = orderDiscount(db, orderId)
   const percent = discount?.discount_type === 'percent' ? discount.discount_value : null
   const takeDiscount = (lines: ReducedLine[]) => {
@@ -136,22 +126,50 @@ export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
   }
   const takePromotions = (lines: ReducedLine[]) => {
     if (bill.promoTotal <= 0) return
-    const given = addPromotions({ db, orderId, language, now }, items, lines)
+    const given = addPromotions(bill, lines)
     const change = { id: 'promo-adjust', name: changeLabel('bill', language) }
     addEventChange(lines, change, toCents(bill.promoTotal) - given)
   }
-  let lines = priced()
+  let lines = pricedLines(db, bill.lines, context)
   takeDiscount(lines)
   takePromotions(lines)
   if (lines.some((line) => line.unitPrice > 0 && line.qty > 0 && lineValueCents(line) < 0)) {
     // A free article has no part in the bill's discount, or it would be worth less than nothing.
-    lines = priced()
+    lines = pricedLines(db, bill.lines, context)
     takePromotions(lines)
     takeDiscount(lines)
   }
   addEventChange(lines, { id: 'coupon', name: changeLabel('coupon', language) }, toCents(bill.prepaid))
-  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items, context }
+  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items: bill.lines, context }
 }
+
+/**
+ * What receipts have left of the order, as a bill of its own: the lines as they were ordered, and how much of each is
+ * open. Null before the first receipt.
+ */
+export function restOfOrder({ db, orderId, language, now }: SaleContext) {
+  const bill = billOf(db, orderId, now)
+  if (!Object.keys(bill.settled.qty).length) return null
+  const context = { language, takeaway: orderIsTakeaway(db, orderId) }
+  const open = openLines(bill.lines, bill.settled)
+  return {
+    lines: pricedLines(db, bill.lines, context),
+    items: bill.lines,
+    open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
+    due: r2(bill.total - bill.paidAmount),
+    splitLines: (due: number) => splitByAmount(open, due, due),
+  }
+}
+
+const pricedLines = (db: Db, items: readonly OrderItem[], context: LineContext): ReducedLine[] =>
+  items.map((item) => {
+    const line = baseLine(db, item)
+    const own = ownDiscount(item, context.language)
+    return {
+      ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
+      changes: own ? [own] : [],
+    }
+  })
 
 /** The bill rounds once, the module each line: the dearest line takes the odd cents. What is more than that stays wrong. */
 function toTheCent(lines: SaleLine[], due: number): SaleLine[] {
@@ -194,23 +212,15 @@ function addEventChange(lines: ReducedLine[], change: Pick<Change, 'id' | 'name'
 }
 
 /** Answers how many cents the promotions took off. */
-function addPromotions({ db, orderId, now }: SaleContext, items: OrderItem[], lines: ReducedLine[]): number {
-  const categories = categoriesOf(db, items)
-  const promotable = promoLinesOf(items, (productId) => categories.get(productId))
-  const { perLine } = computeTicketPromoBreakdown(
-    promotable.lines,
-    loadAutoPromos(db),
-    now,
-    promoContextOf(db, orderId),
-  )
+function addPromotions({ promotions }: OrderBill, lines: ReducedLine[]): number {
   let given = 0
-  perLine.forEach((promotions, at) => {
-    for (const { name, amount } of promotions) {
+  promotions.perLine.forEach((taken, at) => {
+    for (const { name, amount } of taken) {
       const cents = toCents(numberOf(amount))
       if (cents <= 0) continue
       given += cents
       const id = `promo:${fdmText(name, 'promo').slice(0, 60)}`
-      lines[promotable.index[at]!]!.changes.push({ id, name, scope: 'LINE', amount: cents / 100 })
+      lines[promotions.index[at]!]!.changes.push({ id, name, scope: 'LINE', amount: cents / 100 })
     }
   })
   return given

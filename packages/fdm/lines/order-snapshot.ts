@@ -54,7 +54,7 @@ export function currentOrderSnapshot(sale: SaleContext): SignedLine[] {
       unit_price,
       vat_rate,
       unit_discount: off > 1e-6 ? round6(off / qty) : 0,
-      discount_pct: off > 1e-6 && item.discount_type === 'percent' ? item.discount_value : null,
+      discount_pct: off > 1e-6 && item.discount_type === 'percent' ? (item.discount_value ?? null) : null,
       order_unit_discount: share > 0 ? round6(share / qty) : 0,
       order_discount_pct: share > 0 && discount?.discount_type === 'percent' ? discount.discount_value : null,
     }

@@ -1,14 +1,16 @@
-import type { Db } from '@zoltpos/local-db/store'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { round4, sumOf } from '../amounts'
+import type { Language } from '../event'
+import { changeLabel } from './change-labels'
 import {
   addCents,
   asMenu,
   baseLine,
   type LineContext,
   lineValueCents,
+  restOfOrder,
   type SaleContext,
   wholeOrderLines,
 } from './order-lines'
@@ -23,10 +25,12 @@ const isShare = ({ split_lines, split_reason }: Part): boolean =>
 
 /** Lines that add up to what is charged. Nothing is signed when they don't. */
 export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
-  const whole = wholeOrderLines(sale)
-  const { lines, due } = isShare(part)
-    ? shareLines(sale.db, whole, part)
-    : { lines: withCorrections(sale, whole.lines, whole.context), due: whole.due }
+  const rest = restOfOrder(sale)
+  const whole = rest ?? wholeOrderLines(sale)
+  const split = isShare(part) ? part : rest && { split_lines: rest.splitLines(rest.due) }
+  const { lines, due } = split
+    ? shareLines(sale, whole, split)
+    : { lines: withCorrections(sale, whole.lines, wholeOrderLines(sale).context), due: whole.due }
   const sum = sumOf(lines, lineValueCents) / 100
   if (Math.abs(sum - due) > 0.005) {
     throw new FdmError(
@@ -37,7 +41,19 @@ export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
   return lines
 }
 
-function shareLines(db: Db, whole: ReturnType<typeof wholeOrderLines>, { split_lines, split_mode }: Part) {
+interface Shared {
+  lines: SaleLine[]
+  items: { id: string; qty: number }[]
+  /** Of each line, the part that no receipt has yet. */
+  open?: number[]
+  due: number
+}
+
+function shareLines(
+  { db, language }: SaleContext,
+  { lines: whole, items, open, due: owed }: Shared,
+  { split_lines, split_mode }: Part,
+) {
   const parts = (split_lines ?? []).map((part) => ({
     order_item_id: part.order_item_id,
     product_id: part.product_id ?? null,
@@ -47,19 +63,26 @@ function shareLines(db: Db, whole: ReturnType<typeof wholeOrderLines>, { split_l
     vat_rate: numberOf(part.vat_rate),
   }))
   const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))
+  const due = sumOf(charged, (cents) => cents)
+  const share = owed > 0 ? Math.min(1, due / toCents(owed)) : 1
   const lines = parts.map((part, at): SaleLine => {
-    const index = whole.items.findIndex(({ id }) => id === part.order_item_id)
-    const line = whole.lines[index]
+    const index = items.findIndex(({ id }) => id === part.order_item_id)
+    const line = whole[index]
     if (!line || line.unitPrice <= 0 || line.qty <= 0) return baseLine(db, part)
-    if (split_mode === 'items') return partOf(line, part.qty / whole.items[index]!.qty, charged[at]!)
-    const value = lineValueCents(line)
+    if (split_mode === 'items') return partOf(line, part.qty / items[index]!.qty, charged[at]!, language)
+    const ratio = share * (open?.[index] ?? 1)
     // Nothing that is charged can be a part of what was free.
-    return value > 0 ? partOf(line, charged[at]! / value, charged[at]!) : baseLine(db, part)
+    return lineValueCents(line) > 0 && ratio > 0
+      ? partOf(line, ratio, charged[at]!, language)
+      : baseLine(db, part)
   })
-  return { lines, due: sumOf(charged, (cents) => cents) / 100 }
+  return { lines, due: due / 100 }
 }
 
-function partOf(line: SaleLine, ratio: number, cents: number): SaleLine {
+/** More than odd cents are a discount. */
+const ODD_CENTS = 2
+
+function partOf(line: SaleLine, ratio: number, cents: number, language: Language): SaleLine {
   const price = toCents(line.price ?? line.qty * line.unitPrice)
   const part: SaleLine = {
     ...line,
@@ -69,6 +92,11 @@ function partOf(line: SaleLine, ratio: number, cents: number): SaleLine {
       ...change,
       amount: Math.round(toCents(change.amount) * ratio) / 100,
     })),
+  }
+  const off = lineValueCents(part) - cents
+  if (off > ODD_CENTS) {
+    const change = { id: 'order-discount', name: changeLabel('bill', language), scope: 'EVENT' } as const
+    part.changes = [...(part.changes ?? []), { ...change, amount: off / 100 }]
   }
   return withMenuPrices(addCents(part, cents - lineValueCents(part)), line)
 }

@@ -16,12 +16,13 @@ export function ensureTables(tx: Tx) {
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables of older tills lack them.
-  addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])
+  addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0', 'settled TEXT'])
+  addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT'])
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
-  addMissingColumns(tx, 'peer_receipts', ["charged TEXT NOT NULL DEFAULT '{}'"])
+  addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
   carryOverSigned(tx)
 }
 

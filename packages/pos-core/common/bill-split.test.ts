@@ -9,6 +9,7 @@ import {
   splitRatioOf,
   takePayments,
 } from './bill-split'
+import { openLines } from './settled'
 
 const line = (id: string, qty: number, unit_price: number): SplittableLine => ({
   id,
@@ -48,12 +49,12 @@ test.each<[string, SplittableLine[], number, number | undefined, string[]]>([
 })
 
 test.each<[string, Record<string, number>, number, string[]]>([
-  ['a line', { wine: 6 }, 6, ['bread 1×6']],
-  ['a part of one', { bread: 2 }, 10, ['bread 1×4', 'wine 1×6']],
-  ['more than it costs now', { bread: 9 }, 3, ['wine 1×3']],
-  ['everything, and then a price went up', { bread: 6, wine: 6 }, 2, ['bread 1×1', 'wine 1×1']],
-])('what was charged before is on no later receipt: %s', (_, charged, amount, parts) => {
-  expect(told(splitByAmount([line('bread', 3, 2), line('wine', 1, 6)], amount, 12, charged))).toEqual(parts)
+  ['a line', { wine: 1 }, 6, ['bread 1×6']],
+  ['a part of one', { bread: 1 }, 10, ['bread 1×4', 'wine 1×6']],
+  ['everything, and then a price went up', { bread: 3, wine: 1 }, 2, ['bread 1×1', 'wine 1×1']],
+])('what was settled before is on no later receipt: %s', (_, qty, amount, parts) => {
+  const lines = [line('bread', 3, 2), line('wine', 1, 6)].map((each) => ({ ...each, id: each.product_name }))
+  expect(told(splitByAmount(openLines(lines, { qty }), amount, amount))).toEqual(parts)
 })
 
 test.each<[string, SplittableLine, number, number, number | undefined, string[]]>([

@@ -66,15 +66,11 @@ export function perPersonShare(amount: number, persons: number, paid: number, pa
 
 const lineId = ({ id, db_id }: SplittableLine) => id ?? db_id ?? ''
 
-/** Order line id → euros that receipts have charged for it. */
-export type Charged = Readonly<Record<string, number>>
-
-/** Every line at its share of an amount, as one unit each. What a line was charged for before is nobody's any more. */
+/** Every line at its share of an amount, as one unit each. */
 export function splitByAmount(
   lines: readonly SplittableLine[],
   amount: number,
   billTotal?: number | null,
-  charged: Charged = {},
 ): SplitLine[] {
   const target = toCents(amount)
   const first = lines[0]
@@ -83,15 +79,8 @@ export function splitByAmount(
   const base = typeof billTotal === 'number' ? toCents(billTotal) : cents.reduce((sum, one) => sum + one, 0)
   const weights = base > 0 ? effectiveWeights(cents, base) : null
   if (!weights) return [splitLine(first, 1, target / 100)]
-  const open = weights.map((weight, at) => {
-    const left = weight - toCents(numberOf(charged[lineId(lines[at]!)]))
-    return weight > 0 ? Math.max(0, left) : Math.min(0, left)
-  })
-  const worth = open.reduce((sum, one) => sum + one, 0)
-  // A price that went up after everything was paid is owed on all of it.
-  const [shared, of] = worth >= 0.5 ? [open, worth] : [weights, base]
   const shares = allocateCents(
-    shared.map((weight) => (weight * target) / of),
+    weights.map((weight) => (weight * target) / base),
     target,
   )
   return lines.flatMap((line, at) => (shares[at] ? [splitLine(line, 1, shares[at]! / 100)] : []))

@@ -1,5 +1,6 @@
 import { lineNet, type PricedLine } from './bill'
 import { numberOf, r2 } from './money'
+import { KEPT, openPartOf, type Settled, sumOfAmounts } from './settled'
 import { type Instant, readStamp } from './time'
 import { translatedName } from './translations'
 
@@ -136,29 +137,86 @@ export function computePromoBreakdown(
 ): PromoBreakdown {
   const perLine: PromoBreakdown['perLine'] = lines.map(() => [])
   let total = 0
-  for (const promotion of promotions) {
-    if (promotion.requires_coupon) continue
-    if (promotion.requires_loyalty && !context.loyaltyCustomer) continue
-    if (!inWindow(promotion.starts_at, promotion.ends_at, at)) continue
+  for (const promotion of promotions)
+    if (isOn(promotion, at, context)) total += takeOff(promotion, lines, perLine, context)
+  return { total: capped(total, lines), perLine }
+}
 
-    const matched = lines.flatMap((line, position) => (lineMatches(promotion, line) ? [position] : []))
-    const amount = matched.reduce((sum, position) => sum + worthOf(lines[position]!), 0)
-    const qty = matched.reduce((sum, position) => sum + lines[position]!.qty, 0)
-    const discount = amount > 0 && qty > 0 ? discountOf(promotion, amount, qty) : 0
-    if (discount <= 0) continue
+const isOn = (
+  { requires_coupon, requires_loyalty, starts_at, ends_at }: Promotion,
+  at: Instant,
+  context: PromoContext,
+) =>
+  !requires_coupon &&
+  (!requires_loyalty || context.loyaltyCustomer === true) &&
+  inWindow(starts_at, ends_at, at)
 
-    total += discount
-    const name = translatedName(promotion.name, promotion.name_translations, context.lang)
-    let taken = 0
-    for (const position of matched) {
-      const isLast = position === matched.at(-1)
-      const part = r2(isLast ? discount - taken : (discount * worthOf(lines[position]!)) / amount)
-      taken = r2(taken + part)
-      if (part > 0) perLine[position]!.push({ name, amount: part })
-    }
+/** Notes on each line what the promotion takes off it; answers the sum. */
+function takeOff(
+  promotion: Promotion,
+  lines: readonly PromoLine[],
+  perLine: PromoBreakdown['perLine'],
+  { lang }: PromoContext,
+): number {
+  const matched = lines.flatMap((line, position) => (lineMatches(promotion, line) ? [position] : []))
+  const amount = matched.reduce((sum, position) => sum + worthOf(lines[position]!), 0)
+  const qty = matched.reduce((sum, position) => sum + lines[position]!.qty, 0)
+  const discount = amount > 0 && qty > 0 ? discountOf(promotion, amount, qty) : 0
+  if (discount <= 0) return 0
+
+  const name = translatedName(promotion.name, promotion.name_translations, lang)
+  let taken = 0
+  for (const position of matched) {
+    const isLast = position === matched.at(-1)
+    const part = r2(isLast ? discount - taken : (discount * worthOf(lines[position]!)) / amount)
+    taken = r2(taken + part)
+    if (part > 0) perLine[position]!.push({ name, amount: part })
   }
-  const value = lines.reduce((sum, line) => sum + worthOf(line), 0)
-  return { total: r2(Math.min(total, value)), perLine }
+  return discount
+}
+
+const capped = (total: number, lines: readonly PromoLine[]) =>
+  r2(
+    Math.min(
+      total,
+      lines.reduce((sum, line) => sum + worthOf(line), 0),
+    ),
+  )
+
+export interface PromotionsOn extends PromoBreakdown {
+  /** Of each promotion that is on, what it takes off the whole bill, be it nothing; and what others have taken off. */
+  promos: Record<string, number>
+  /** Where each entry of `perLine` stands among the lines. */
+  index: number[]
+}
+
+/**
+ * What promotions take off a bill of which a part may be settled. One that was on when somebody paid, and still is,
+ * counts as if one guest paid for everything; one that began since leaves out what was paid; one that is over keeps what
+ * it took off.
+ */
+export function promotionsOn(
+  orderLines: readonly (PromotableLine & { id: string })[],
+  settled: Settled,
+  promotions: readonly Promotion[],
+  categoryOf: (productId: string) => string | null | undefined,
+  at: Instant,
+  context: PromoContext = {},
+): PromotionsOn {
+  const { lines, index } = promoLinesOf(orderLines, categoryOf)
+  const perLine: PromoBreakdown['perLine'] = lines.map(() => [])
+  const { promos: known = null } = settled
+  const open = known && promoLinesOf(openPartOf(orderLines, settled), categoryOf).lines
+  const promos: Record<string, number> = {}
+  let kept = sumOfAmounts(known ?? {})
+  for (const promotion of promotions) {
+    if (!isOn(promotion, at, context)) continue
+    const before = known?.[promotion.id]
+    promos[promotion.id] = takeOff(promotion, open && before === undefined ? open : lines, perLine, context)
+    kept -= before ?? 0
+  }
+  if (known) promos[KEPT] = kept
+  return { total: capped(sumOfAmounts(promos), lines), promos, perLine, index }
 }
 
 const worthOf = (line: PromoLine) => line.price * line.qty
@@ -167,11 +225,9 @@ const worthOf = (line: PromoLine) => line.price * line.qty
 export const computeTicketPromoBreakdown = computePromoBreakdown
 
 /** What a ticket prints below each line: "Happy hour -0,33 EUR", or null. */
-export function ticketPromoLabels(...input: Parameters<typeof computePromoBreakdown>): (string | null)[] {
-  return computeTicketPromoBreakdown(...input).perLine.map(
-    (promotions) =>
-      promotions
-        .map(({ name, amount }) => `${name} -${amount.toFixed(2).replace('.', ',')} EUR`)
-        .join(', ') || null,
-  )
-}
+export const ticketPromoLabels = (...input: Parameters<typeof computePromoBreakdown>): (string | null)[] =>
+  computeTicketPromoBreakdown(...input).perLine.map(ticketPromoLabel)
+
+export const ticketPromoLabel = (promotions: PromoBreakdown['perLine'][number]): string | null =>
+  promotions.map(({ name, amount }) => `${name} -${amount.toFixed(2).replace('.', ',')} EUR`).join(', ') ||
+  null

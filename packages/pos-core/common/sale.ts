@@ -10,6 +10,8 @@ export interface SaleRequest {
   order_id: string
   /** Of the order, as the bill was read. */
   order_revision?: number
+  /** Of the payment dialog: only what the same one asks again is a repeated call. */
+  payment_id?: string
   /** What this receipt charges, tax included. */
   total?: number
   payments?: RawPaymentLine[]
@@ -38,6 +40,8 @@ export interface SaleRequest {
   discount_total?: number
   /** The smallest coin, as the cashier was shown the bill. */
   cash_rounding?: number
+  /** When the bill was shown, in ms: what promotions took off then is what the guest was asked for. */
+  priced_at?: number
   coupon_code?: string | null
   tip?: number
   tip_media?: string

@@ -3,7 +3,7 @@ import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { CancelRefusal } from './cancel'
 import type { LineStatus, Order, OrderLine, OrderType, PrinterTarget } from './order'
-import type { PaidPart } from './peer-receipts'
+import type { PaidPart } from './paid'
 
 // What the order channels take and answer.
 
@@ -100,8 +100,6 @@ export type SplitState =
       split_paid_slices: number
       /** Order-line id → quantity already paid, on any till. */
       paid_qty: Record<string, number>
-      /** Order-line id → euros that receipts have charged for it. */
-      charged: Record<string, number>
     }
   | { ok: false; reason: 'not_found' }
 

@@ -1,30 +1,31 @@
 import { cashStep } from '@zoltpos/bill/rounding'
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import { salePricing } from '@zoltpos/receipt/sale-pricing'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { givePointsBack, takeSparePoints } from './credits'
 import { reportGivenBack, settleHeld } from './money-taken'
 import type { Order } from './order'
-import { hasValidReceipt, lastValidReceipt } from './paid'
+import { hasValidReceipt } from './paid'
 import { settleOrderInventory } from './stock'
 
 /** The sale in hand, as the cashier was shown it. */
-type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding'>
+export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding' | 'priced_at'>
+
+/** The order's bill, as a sale shows it: what a guest was asked for holds until that payment is over. */
+export const billShown = (db: Db, orderId: string, now: number, { priced_at, promo_total }: SaleShown = {}) =>
+  billOf(db, orderId, priced_at ?? now, promo_total)
 
 /** What an order still owes, by the rule of the payment screen. */
-export function stillDue(db: Db, orderId: string, now: number, sale: SaleShown = {}): number {
-  const { total, paidAmount } = computeBillTotals(
-    db,
-    orderId,
-    ...promotionsOf(db, orderId, now, sale.promo_total),
-  )
+export const stillDue = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
+  dueOn(db, orderId, billShown(db, orderId, now, sale), sale)
+
+export function dueOn(db: Db, orderId: string, { total, paidAmount }: OrderBill, sale: SaleShown): number {
   const due = Math.max(0, r2(total - paidAmount))
   // A receipt of nothing, for a bill below the smallest coin, pays it too.
   const paid = paidAmount || Number(hasValidReceipt(db, orderId))
@@ -32,23 +33,12 @@ export function stillDue(db: Db, orderId: string, now: number, sale: SaleShown =
 }
 
 /** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
-export function owedInCash(db: Db, orderId: string, now: number, sale: SaleShown = {}): number {
-  const { lines, gross, discountTotal } = computeBillTotals(
-    db,
-    orderId,
-    ...promotionsOf(db, orderId, now, sale.promo_total),
-  )
+export const owedInCash = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
+  owedOn(db, billShown(db, orderId, now, sale), sale)
+
+export function owedOn(db: Db, { lines, gross, discountTotal }: OrderBill, sale: SaleShown): number {
   const owed = owedForBottles(lines, r2(gross - discountTotal))
   return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
-}
-
-/** A happy hour that is over since doesn't make a paid bill dearer; a delivery was sold without any promotion. */
-function promotionsOf(db: Db, orderId: string, now: number, promotion?: number): [number, number?] {
-  const receipt = promotion === undefined && lastValidReceipt(db, orderId)
-  if (!receipt) return [now, promotion]
-  const soldAt = readStamp(receipt.created_at) ?? now
-  const { promo } = salePricing(db, receipt.id, orderId, soldAt).deductions
-  return [soldAt, promo === undefined ? 0 : undefined]
 }
 
 /**
@@ -79,13 +69,9 @@ export function closeWhenPaid(tx: Tx, order: Order, now: number, sale?: SaleShow
 }
 
 /** Before an order ends: points that take nothing off its bill any more are their owner's again. */
-export function returnSparePoints(till: Till, tx: Tx, order: Order, promotion?: number) {
+export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleShown) {
   if (!(order.loyalty_redeemed > 0)) return
-  const { prepaid } = computeBillTotals(
-    tx,
-    order.id,
-    ...promotionsOf(tx, order.id, till.clock.now(), promotion),
-  )
+  const { prepaid } = billShown(tx, order.id, till.clock.now(), sale)
   const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - prepaid))
   givePointsBack(tx, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })

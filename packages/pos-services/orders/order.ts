@@ -40,6 +40,8 @@ export interface Order {
   prepaid_lines: string | null
   loyalty_redeemed: number
   paid_amount: number
+  /** What was paid for it, as JSON of `Settled`. */
+  settled: string | null
   split_people: number | null
   split_paid_slices: number
   inventory_applied: 0 | 1

@@ -1,13 +1,8 @@
+import { chosenQty, settledOf } from '@zoltpos/bill/settled'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
-import {
-  effectiveUnitPrice,
-  type SplitLine,
-  type SplittableLine,
-  splitByAmount,
-  splitRatioOf,
-} from '@zoltpos/pos-core/bill-split'
+import { storedJson, storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { addSettled, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
 import type { SplitState } from './answers'
 
 /** Order-line id → quantity. */
@@ -15,12 +10,13 @@ export type LineQty = Record<string, number>
 
 const VALID_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
-/** What this till's receipts of the order took in; voided ones and refunds don't count. */
+/** What this till's receipts of the order took in, less what went back while it was open. */
 export const ownPaidAmount = (db: Db, orderId: string): number =>
   numberOf(
     db
       .prepare<{ paid: number | null }>(
-        `SELECT SUM(total) AS paid FROM receipts WHERE order_id = ? AND ${VALID_SALE}`,
+        `SELECT SUM(total) AS paid FROM receipts
+         WHERE order_id = ? AND COALESCE(voided, 0) = 0 AND (refund_of IS NULL OR settled IS NOT NULL)`,
       )
       .get(orderId)?.paid,
   )
@@ -28,49 +24,98 @@ export const ownPaidAmount = (db: Db, orderId: string): number =>
 export const hasValidReceipt = (db: Db, orderId: string): boolean =>
   db.prepare(`SELECT 1 FROM receipts WHERE order_id = ? AND ${VALID_SALE} LIMIT 1`).get(orderId) !== undefined
 
-export const lastValidReceipt = (db: Db, orderId: string) =>
+export const lastValidReceipt = (db: Db, orderId: string): string | undefined =>
   db
-    .prepare<{ id: string; created_at: string }>(
-      `SELECT id, created_at FROM receipts WHERE order_id = ? AND ${VALID_SALE}
-       ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    .prepare<{ id: string }>(
+      `SELECT id FROM receipts WHERE order_id = ? AND ${VALID_SALE} ORDER BY rowid DESC LIMIT 1`,
     )
-    .get(orderId)
+    .get(orderId)?.id
 
-/** The only writer of `paid_amount` besides a reopening. */
+/** What was taken for an order by one receipt; by one that gives money back, it is negative. */
+export interface PaidPart {
+  /** Of the receipt, which no other till has. */
+  id: string
+  total: number
+  paid_qty: LineQty
+  /** Null of an older till, and of receipts that one wrote. */
+  settled: Settled | null
+  voided: 0 | 1
+}
+
+interface OwnReceipt extends Omit<PaidPart, 'paid_qty' | 'settled'> {
+  split_mode: string | null
+  split_lines: string | null
+  settled: string | null
+}
+
+const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[] =>
+  db
+    .prepare<OwnReceipt>(
+      `SELECT id, total, COALESCE(voided, 0) AS voided, split_mode, split_lines, settled FROM receipts
+       WHERE order_id = ? AND (refund_of IS NULL OR settled IS NOT NULL)`,
+    )
+    .all(orderId)
+    .map(({ split_mode, split_lines, settled, ...part }) => ({
+      ...part,
+      paid_qty: split_mode === 'items' ? chosenQty(storedList(split_lines)) : {},
+      is_share: split_mode === 'equal',
+      settled: settledFrom(storedJson(settled)),
+    }))
+
+export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
+  db
+    .prepare<Omit<PaidPart, 'paid_qty' | 'settled'> & { paid_qty: string; settled: string | null }>(
+      'SELECT id, total, paid_qty, settled, voided FROM peer_receipts WHERE order_id = ?',
+    )
+    .all(orderId)
+    .map(({ paid_qty, settled, ...part }) => ({
+      ...part,
+      paid_qty: storedPeerQty(paid_qty),
+      settled: settledFrom(storedJson(settled)),
+    }))
+
+/** On every till, as far as this one has heard. */
+export const paidParts = (db: Db, orderId: string): PaidPart[] => [
+  ...ownParts(db, orderId).map(({ is_share, ...part }) => part),
+  ...partsElsewhere(db, orderId),
+]
+
+/** The only writer of what was paid and settled. What went back to a guest is owed again. */
 export function recomputePaidAmount(tx: Tx, orderId: string) {
   const order = tx
-    .prepare<{ peer: number | null }>('SELECT peer_paid_amount AS peer FROM orders WHERE id = ?')
+    .prepare<{ total: number; peer: number | null }>(
+      'SELECT total, peer_paid_amount AS peer FROM orders WHERE id = ?',
+    )
     .get(orderId)
   if (!order) return
-  tx.prepare(`UPDATE orders SET paid_amount = ?, updated_at = datetime('now') WHERE id = ?`).run(
-    r2(ownPaidAmount(tx, orderId) + numberOf(order.peer)),
+  const paid_amount = r2(ownPaidAmount(tx, orderId) + numberOf(order.peer))
+  const parts = paidParts(tx, orderId).filter(({ voided, settled }) => !voided && settled)
+  const untold = r2(paid_amount - parts.reduce((sum, { total }) => sum + total, 0))
+  const all = parts.map(({ settled }) => settled!)
+  if (untold)
+    all.push(settledOf({ settled: null, paid_amount: untold, total: order.total }, linesOf(tx, orderId)))
+  tx.prepare(`UPDATE orders SET paid_amount = ?, settled = ?, updated_at = datetime('now') WHERE id = ?`).run(
+    paid_amount,
+    all.length ? JSON.stringify(all.reduce(addSettled)) : null,
     orderId,
   )
 }
 
+const linesOf = (db: Db, orderId: string) =>
+  db.prepare<{ id: string; qty: number }>('SELECT id, qty FROM order_items WHERE order_id = ?').all(orderId)
+
 /** What was paid line by line on this till. */
 export const localPaidQty = (db: Db, orderId: string): LineQty =>
-  paidQtyOf(
-    db
-      .prepare<{ split_lines: string }>(
-        `SELECT split_lines FROM receipts
-         WHERE order_id = ? AND ${VALID_SALE} AND split_mode = 'items' AND split_lines IS NOT NULL`,
-      )
-      .all(orderId),
-  )
+  ownParts(db, orderId).reduce<LineQty>((sum, part) => (part.voided ? sum : addQty(sum, part.paid_qty)), {})
 
-/** Of receipts for chosen lines. */
-export function paidQtyOf(receipts: readonly { split_lines: string | null }[]): LineQty {
-  const paid = new Map<string, number>()
-  for (const { split_lines } of receipts) {
-    for (const line of storedList<{ order_item_id?: unknown; qty?: unknown } | null>(split_lines)) {
-      const id = line?.order_item_id
-      if (typeof id !== 'string' || !id) continue
-      paid.set(id, (paid.get(id) ?? 0) + numberOf(line?.qty))
-    }
-  }
-  return Object.fromEntries(paid)
-}
+/** Order line id → quantity that was paid whole: not as a share of the bill. */
+export const unitsPaid = (db: Db, orderId: string): LineQty =>
+  [
+    ...ownParts(db, orderId).flatMap(({ voided, is_share, settled }) =>
+      voided || is_share ? [] : [settled?.qty ?? {}],
+    ),
+    ...partsElsewhere(db, orderId).flatMap(({ voided, paid_qty }) => (voided ? [] : [paid_qty])),
+  ].reduce<LineQty>(addQty, {})
 
 /** What was paid line by line on other tills, as the order remembers it. */
 export const storedPeerQty = (text: string | null | undefined) => (storedRecord(text) ?? {}) as LineQty
@@ -81,67 +126,6 @@ export function addQty(a: LineQty, b: LineQty): LineQty {
   return Object.fromEntries(sum)
 }
 
-interface Charging extends SplittableLine {
-  id: string
-  created_at: string
-}
-
-export const chargedLines = (db: Db, orderId: string) =>
-  db
-    .prepare<Charging>(
-      `SELECT id, product_name, qty, unit_price, vat_rate, discount_type, discount_value, created_at
-       FROM order_items WHERE order_id = ?`,
-    )
-    .all(orderId)
-
-interface Charge {
-  total: number
-  split_lines: string | null
-  created_at: string
-}
-
-/** What a receipt has charged for each line, in euros. */
-export function chargesOf({ total, split_lines, created_at }: Charge, lines: readonly Charging[]): LineQty {
-  const own = storedList<SplitLine>(split_lines)
-  // The whole bill was paid, and something was added to it since.
-  const before = own.length ? [] : lines.filter((line) => line.created_at <= created_at)
-  const sold = own.length ? own : splitByAmount(before, total)
-  return sold.reduce<LineQty>(
-    (charges, { order_item_id: id, qty, unit_price }) =>
-      id ? addQty(charges, { [id]: r2(numberOf(qty) * numberOf(unit_price)) }) : charges,
-    {},
-  )
-}
-
-/** What receipts have charged for each line, in euros. Older tills tell only what was paid by items. */
-function chargedByLine(db: Db, orderId: string, total: number, peerQty: LineQty): LineQty {
-  const lines = chargedLines(db, orderId)
-  const ratio = splitRatioOf(lines, total)
-  const elsewhere = db
-    .prepare<{ charged: string; paid_qty: string }>(
-      `SELECT charged, paid_qty FROM peer_receipts WHERE order_id = ? AND voided = 0 AND charged != '{}'`,
-    )
-    .all(orderId)
-  const told = elsewhere.reduce<LineQty>((sum, part) => addQty(sum, storedPeerQty(part.paid_qty)), {})
-  const receipts = db
-    .prepare<Charge>(
-      `SELECT total, split_lines, created_at FROM receipts WHERE order_id = ? AND ${VALID_SALE}`,
-    )
-    .all(orderId)
-  const charges = [
-    ...elsewhere.map(({ charged }) => storedPeerQty(charged)),
-    ...receipts.map((receipt) => chargesOf(receipt, lines)),
-  ].reduce(addQty, {})
-  return Object.fromEntries(
-    lines
-      .map((line): [string, number] => {
-        const untold = numberOf(peerQty[line.id]) - numberOf(told[line.id])
-        return [line.id, r2(untold * effectiveUnitPrice(line, ratio) + numberOf(charges[line.id]))]
-      })
-      .filter(([, euros]) => euros),
-  )
-}
-
 export function splitState(db: Db, orderId: string): SplitState {
   const order = db
     .prepare<{
@@ -149,20 +133,17 @@ export function splitState(db: Db, orderId: string): SplitState {
       people: number | null
       slices: number | null
       peer: string | null
-      total: number
     }>(
-      `SELECT total, paid_amount, split_people AS people, split_paid_slices AS slices, peer_paid_qty AS peer
+      `SELECT paid_amount, split_people AS people, split_paid_slices AS slices, peer_paid_qty AS peer
        FROM orders WHERE id = ?`,
     )
     .get(orderId)
   if (!order) return { ok: false, reason: 'not_found' }
-  const peerQty = storedPeerQty(order.peer)
   return {
     ok: true,
     paid_amount: order.paid_amount ?? 0,
     split_people: order.people,
     split_paid_slices: order.slices ?? 0,
-    paid_qty: addQty(localPaidQty(db, orderId), peerQty),
-    charged: chargedByLine(db, orderId, order.total, peerQty),
+    paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(order.peer)),
   }
 }

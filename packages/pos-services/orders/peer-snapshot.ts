@@ -4,8 +4,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { PeerLine } from './answers'
 import { deletedItemIds } from './deletions'
 import type { OrderLine } from './order'
-import { addQty, type LineQty, localPaidQty, storedPeerQty } from './paid'
-import { type PaidPart, paidParts } from './peer-receipts'
+import { addQty, type LineQty, localPaidQty, type PaidPart, paidParts, storedPeerQty } from './paid'
 import { type SignedShares, signedShares } from './signed-lines'
 
 /** An order as other tills may take it over. */

@@ -3,12 +3,8 @@ import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
-import {
-  computePromoBreakdown,
-  type PromotableLine,
-  type Promotion,
-  promoLinesOf,
-} from '@zoltpos/pos-core/promotions'
+import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
+import { NOTHING_SETTLED } from '@zoltpos/pos-core/settled'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -16,6 +12,7 @@ import { useInjectedOrdersStore } from '../../state/intake'
 import { catalogueIndex, lastAnswer } from '../catalogue/catalogue'
 import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
+import { rowId } from './stored-line'
 
 /** May be below nothing, which the total never is. */
 export const netOf = ({ goods, credits, orderDiscount, promo }: Bill) =>
@@ -57,24 +54,17 @@ const activePromotions = () =>
     ? NO_PROMOTIONS
     : usePosScreenStore.getState().promotions
 
-const promotionsOf = (
-  lines: readonly PromotableLine[],
-  promotions: readonly Promotion[],
-  products: readonly Product[],
-  loyaltyCustomer: boolean,
-  lang: string | undefined,
-) => {
-  const { byId } = catalogueIndex(products)
-  const input = promoLinesOf(lines, (id) => byId.get(id)?.category_id)
-  if (!promotions.length || !input.lines.length) return { total: 0, perLine: [], index: input.index }
-  const breakdown = computePromoBreakdown(input.lines, promotions, Date.now(), { loyaltyCustomer, lang })
-  return { ...breakdown, index: input.index }
-}
+/** What a guest was asked for holds until that payment is over, whatever promotion begins or ends meanwhile. */
+export const askedSince = ({ dialogs } = usePosScreenStore.getState()): number | null =>
+  dialogs.find(({ name }) => name === 'payment' || name === 'split')?.since ?? null
 
 /** The automatic promotions of any lines, such as those that a ticket closes with. */
-export function promoFor(lines: readonly PromotableLine[]) {
+export function promoFor(lines: readonly (PromotableLine & { id: string })[], settled = NOTHING_SETTLED) {
   const { products, orderMeta } = usePosScreenStore.getState()
-  return promotionsOf(lines, activePromotions(), products, Boolean(orderMeta.customer), uiLocale())
+  const { byId } = catalogueIndex(products)
+  const context = { loyaltyCustomer: Boolean(orderMeta.customer), lang: uiLocale() }
+  const categoryOf = (id: string) => byId.get(id)?.category_id
+  return promotionsOn(lines, settled, activePromotions(), categoryOf, askedSince() ?? Date.now(), context)
 }
 
 const billOf = lastAnswer(
@@ -85,10 +75,18 @@ const billOf = lastAnswer(
     products: Product[],
     promotions: Promotion[],
     lang: string | undefined,
+    since: number | null,
   ): RegisterBill => {
-    const { total, perLine, index } = promotionsOf(items, promotions, products, Boolean(meta.customer), lang)
-    const bill = computeBill(items, meta, total)
     const { byId } = catalogueIndex(products)
+    const { total, perLine, index } = promotionsOn(
+      items.map((line) => ({ ...line, id: rowId(line) })),
+      meta.settled,
+      promotions,
+      (id) => byId.get(id)?.category_id,
+      since ?? Date.now(),
+      { loyaltyCustomer: Boolean(meta.customer), lang },
+    )
+    const bill = computeBill(items, meta, total)
     const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
     return {
       bill,
@@ -116,6 +114,7 @@ export function currentBill(): RegisterBill {
     products,
     activePromotions(),
     uiLocale(),
+    askedSince(),
   )
 }
 

@@ -271,9 +271,9 @@ test('a till that was gone for long gives the receipt that it wrote before, with
     shell.answers['db:receipts:count-for-order'] = () => Promise.reject(new Error('gone'))
     throw new Error('gone')
   }
-  expect(await closeTicket(paid({ cash: 20 }))).toBe(false)
+  expect(await closeTicket(paid({ cash: 20, paymentId: 'dialog-1' }))).toBe(false)
   Object.assign(shell.answers, receipts)
-  expect(await closeTicket(paid({ cash: 20 }))).toBe(true)
+  expect(await closeTicket(paid({ cash: 20, paymentId: 'dialog-1' }))).toBe(true)
   expect([written().length, status()]).toEqual([1, 'closed'])
   expect(dialogData('receipt')?.receipt).toMatchObject({ receiptNumber: 1, total: 12.3, change: 7.7 })
 })

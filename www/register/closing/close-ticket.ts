@@ -13,7 +13,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { currentBill, netOf, promoFor } from '../cart/bill'
+import { askedSince, currentBill, netOf, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -55,12 +55,13 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   const { cashRounding, orderMeta } = screen.getState()
   // What the cashier saw when the payment was confirmed.
   const shown = leftToPay(currentBill().bill, cashRounding)
+  const since = askedSince()
   const staffId = staff()?.id
 
   await persistAllNewItems()
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
-  let { order, meta, bill, chargedBefore } = await billOf(orderId)
+  let { order, meta, bill } = await billOf(orderId)
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
     if (shown === 0) return endWithout(orderId, await handBack(orderId, bill))
@@ -70,14 +71,15 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   const owed = owedForBottles(order.items, netOf(bill)) > 0
   const back = await handBack(orderId, bill, owed)
   // What was paid out for bottles is off the bill.
-  if (owed) ({ order, meta, bill, chargedBefore } = await billOf(orderId))
+  if (owed) ({ order, meta, bill } = await billOf(orderId))
   if (!order.items.length) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
     close,
     lines: order.items,
     bill,
-    chargedBefore,
+    settled: meta.settled,
+    since,
     shown,
     prepaid: screen.getState().prepaidLines,
     cashRounding,
@@ -129,13 +131,7 @@ async function billOf(orderId: string) {
   const order = await api.getOrderById(orderId)
   if (!order.id) throw new Error(t('pos.cart_reload_failed'))
   const meta = orderMetaFromOrder(order)
-  const split = meta.paid_amount > 0 ? await api.invoke('db:orders:split-state', orderId) : null
-  return {
-    order,
-    meta,
-    bill: computeBill(order.items, meta, promoFor(order.items).total),
-    chargedBefore: split?.ok ? split.charged : {},
-  }
+  return { order, meta, bill: computeBill(order.items, meta, promoFor(order.items, meta.settled).total) }
 }
 
 const closeOrder = (orderId: string) =>

@@ -1,8 +1,9 @@
 import type { Bill } from '@zoltpos/pos-core/bill'
-import { type Charged, type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
+import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 
@@ -10,9 +11,12 @@ interface Sale {
   orderId: string
   close: CloseRecord
   /** The order's stored lines, and the bill that they make. */
-  lines: readonly SplittableLine[]
+  lines: readonly (SplittableLine & { id: string })[]
   bill: Bill
-  chargedBefore: Charged
+  /** By earlier receipts. */
+  settled: Settled
+  /** When the bill was shown. */
+  since: number | null
   /** What the cashier was shown. */
   shown: number
   /** Payments that the order had before the dialog opened. */
@@ -28,7 +32,8 @@ export function saleRequest({
   close,
   lines,
   bill,
-  chargedBefore,
+  settled,
+  since,
   shown,
   prepaid,
   cashRounding,
@@ -46,14 +51,14 @@ export function saleRequest({
   const { charged, vatBase } = checked
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
-  const split =
-    charged > 0 && (bill.paid > 0 || rounded)
-      ? splitByAmount(lines, charged, bill.total, chargedBefore)
-      : null
+  const open = openLines(lines, settled)
+  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(open, charged, bill.due) : null
   return {
     ok: true,
     sale: {
       order_id: orderId,
+      payment_id: close.paymentId,
+      priced_at: since ?? undefined,
       payment_method: close.method,
       amount_cash: close.cash,
       amount_card: close.card,

@@ -12,7 +12,10 @@ let opened = 0
 /** Opens a dialog over those that are open. Each is there once: opened again, it begins anew. */
 export function openDialog<N extends Name>(name: N, ...[data]: Given<N>) {
   usePosScreenStore.setState(({ dialogs }) => ({
-    dialogs: [...dialogs.filter((dialog) => dialog.name !== name), { id: ++opened, name, data: data ?? {} }],
+    dialogs: [
+      ...dialogs.filter((dialog) => dialog.name !== name),
+      { id: ++opened, name, data: data ?? {}, since: Date.now() },
+    ],
   }))
 }
 

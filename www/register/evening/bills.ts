@@ -4,7 +4,10 @@ import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { promotionsOn } from '@zoltpos/pos-core/promotions'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { openLines } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 import { netOf, parsePrepaidLines } from '../cart/bill'
@@ -17,16 +20,23 @@ import type { Evening } from './testing'
 // What somebody at a till does about money, on an evening of which nobody knows how it goes.
 
 /** What somebody at a till sees of an order. */
-export function look({ call }: Evening, id: string) {
+export function look({ call, till }: Evening, id: string) {
   const order = call['db:orders:get'](id)
   const meta = orderMetaFromOrder(order)
-  const split = call['db:orders:split-state'](id)
-  const bill = computeBill(order.items, meta)
+  const promo = promotionsOn(
+    order.items,
+    meta.settled,
+    call['db:promotions:list'](),
+    () => null,
+    till.clock.now(),
+    { loyaltyCustomer: Boolean(order.customer_id) },
+  ).total
+  const bill = computeBill(order.items, meta, promo)
   return {
     order,
     bill,
+    meta,
     waiting: parsePrepaidLines(order.prepaid_lines),
-    split: split.ok ? split : null,
     owed: owedForBottles(order.items, netOf(bill)),
   }
 }
@@ -39,14 +49,13 @@ function take(evening: Evening, amount: number) {
   evening.taken = r2(evening.taken + amount)
 }
 
-async function record(evening: Evening, id: string, sale: SaleRequest, waiting: readonly PaymentLine[]) {
-  const { call, receipts, inShares } = evening
+async function record(evening: Evening, sale: SaleRequest, waiting: readonly PaymentLine[]) {
+  const { call, receipts } = evening
   const answer = await call['db:receipts:create'](sale)
   if (answer.ok === false || receipts.has(answer.id)) return answer
-  receipts.add(answer.id)
+  receipts.set(answer.id, evening.saidBy(answer.id))
   const own = (sale.payments ?? []).filter((line) => !waiting.some((one) => one.id === line.id && line.id))
   take(evening, withoutGiftCards(own))
-  if (sale.split_mode === 'equal') inShares.add(id)
   return answer
 }
 
@@ -59,7 +68,7 @@ function closeWith({ pick }: Evening, rest: number, coin = 0): CloseRecord {
 }
 
 async function giveBack(evening: Evening, id: string, isAll = false) {
-  const back = await evening.call['db:orders:give-back'](id, { promo_total: 0, all: isAll })
+  const back = await evening.call['db:orders:give-back'](id, { all: isAll })
   if (back.ok) take(evening, -back.cash - back.cards)
   return back
 }
@@ -68,12 +77,12 @@ export async function pay(evening: Evening, id: string) {
   const { call, rounding } = evening
   const first = look(evening, id)
   const { owed } = first
-  let { order, bill, waiting, split } = first
+  let { order, bill, waiting, meta } = first
   const shown = leftToPay(bill, rounding)
   if (sumPayments(waiting) > bill.due + 0.005 || owed > 0) {
     const back = await giveBack(evening, id)
     if (!back.ok) return back
-    if (owed > 0) ({ order, bill, split } = look(evening, id))
+    if (owed > 0) ({ order, bill, meta } = look(evening, id))
     waiting = back.payments
   }
   if (bill.paid > 0 && shown === 0) return call['db:orders:update'](id, { status: 'closed' })
@@ -83,37 +92,33 @@ export async function pay(evening: Evening, id: string) {
     close: closeWith(evening, r2(Math.max(0, shown - sumPayments(waiting))), rounding),
     lines: order.items,
     bill,
-    chargedBefore: split?.charged ?? {},
+    settled: meta.settled,
+    since: null,
     shown,
     prepaid: waiting,
     cashRounding: rounding,
   })
   if (!priced.ok) return priced
-  const answer = await record(evening, id, priced.sale, waiting)
+  const answer = await record(evening, priced.sale, waiting)
   if (answer.ok !== false) await call['db:orders:update'](id, { status: 'closed' })
   return answer
 }
 
 export async function payPart(evening: Evening, id: string) {
-  const { below, inShares } = evening
-  const { order, bill, waiting, split } = look(evening, id)
-  if (!split) return
-  const isByItems = !inShares.has(id) && below(2) === 0
+  const { below } = evening
+  const { order, bill, waiting, meta } = look(evening, id)
+  const isByItems = below(2) === 0
   const choice: Choice = {
     mode: isByItems ? 'items' : 'equal',
-    people: Math.max(2, split.split_people ?? 2 + below(3)),
-    slices: split.split_paid_slices,
-    paidQty: split.paid_qty,
-    charged: split.charged,
+    people: Math.max(2, meta.split_people ?? 2 + below(3)),
+    slices: meta.split_paid_slices,
     chosen: {},
   }
   if (isByItems) {
-    const open = order.items.filter(() => below(2))
-    choice.chosen = Object.fromEntries(
-      open.map(({ id, qty }) => [id, r2(Math.max(0, qty - (split.paid_qty[id] ?? 0)))]),
-    )
+    const open = openLines(order.items, meta.settled).filter(() => below(2))
+    choice.chosen = Object.fromEntries(open.map(({ id, qty }) => [id, toThousandths(qty)]))
   }
-  const { next, slice, people, left } = sharesOf(choice, order.items.map(lineOf), bill, waiting)
+  const { next, slice, people, left } = sharesOf(choice, order.items.map(lineOf), bill, meta.settled, waiting)
   if (next.amount <= 0 || next.amount - left > 0.005) return
   const { used } = takePayments(waiting, next.amount)
   const rest = r2(next.amount - sumPayments(used))
@@ -126,9 +131,9 @@ export async function payPart(evening: Evening, id: string) {
     split_people: people,
     split_paid_slices: slice,
     vat_breakdown: vatBreakdown(next.lines, next.amount),
-    promo_total: 0,
+    promo_total: bill.promo,
   }
-  return record(evening, id, sale, waiting)
+  return record(evening, sale, waiting)
 }
 
 export async function payByCard(evening: Evening, id: string) {
@@ -169,11 +174,11 @@ export async function cancel(evening: Evening, id: string) {
 }
 
 export async function refund(evening: Evening) {
-  const { call, all, pick, below } = evening
+  const { call, all, pick, below, repriced } = evening
   const sale = pick(
-    ...all<{ receipt_number: number }>(
+    ...all<{ receipt_number: number; order_id: string }>(
       `SELECT r.* FROM receipts r JOIN orders o ON o.id = r.order_id
-       WHERE r.total > 0 AND r.voided = 0 AND o.status = 'closed'`,
+       WHERE r.total > 0 AND r.voided = 0 AND o.status != 'cancelled'`,
     ),
   )
   const found = sale && call['db:receipts:refund-lookup']({ number: sale.receipt_number })
@@ -186,12 +191,15 @@ export async function refund(evening: Evening) {
     items,
     method: pick('cash', 'card'),
   })
-  if (back.ok) take(evening, back.total)
+  if (back.ok) {
+    take(evening, back.total)
+    repriced.add(sale!.order_id)
+  }
   return back
 }
 
 export async function reopen(evening: Evening) {
-  const { call, all, pick, inShares, changed } = evening
+  const { call, all, pick, changed } = evening
   const order = pick(...all<{ id: string }>("SELECT id FROM orders WHERE status = 'closed'"))
   if (!order) return
   const { id } = order
@@ -209,7 +217,6 @@ export async function reopen(evening: Evening) {
   )
   const answer = await call['db:orders:reopen'](id, 'ada')
   if (!answer.ok) return answer
-  inShares.delete(id)
   changed.delete(id)
   // What wasn't paid beforehand is handed back, and paid anew.
   take(evening, paidBefore - onReceipts)

@@ -23,6 +23,7 @@ interface Receipt {
   vat_breakdown: string
   loyalty_earned: number | null
   closed_z_id: string | null
+  settled: string | null
 }
 
 /** Money that misses a total by a cent was taken, and is recorded as it is. */
@@ -62,6 +63,15 @@ function auditReceipts({ rounding }: Evening, { valid, same, paymentsOf }: Books
   }
 }
 
+/** Whatever became of its order, a receipt says what it said when it was written. */
+function auditPaper(evening: Evening, { valid, flaws }: Books) {
+  for (const { id } of valid) {
+    const before = evening.receipts.get(id)
+    if (before !== undefined && before !== evening.saidBy(id))
+      flaws.push(['changed', id, before, evening.saidBy(id)])
+  }
+}
+
 function auditBills(evening: Evening, { valid, flaws, same }: Books) {
   for (const { id } of evening.call['db:orders:list']({ active: true })) flaws.push(['nobody could end', id])
   const closed = evening.all<Pick<Order, 'id' | 'prepaid_lines' | 'gift_holds'>>(
@@ -71,13 +81,17 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
     if (prepaid_lines || gift_holds) flaws.push(['money left on', id, prepaid_lines, gift_holds])
     if (evening.changed.has(id)) continue
     const { bill, order } = look(evening, id)
-    const own = valid.filter(({ order_id, refund_of }) => order_id === id && !refund_of)
+    // What went back while guests sat there was paid anew.
+    const own = valid.filter(
+      ({ order_id, refund_of, settled }) => order_id === id && (!refund_of || settled !== null),
+    )
     same(
       `bill ${id}`,
       sumOf(own, ({ total }) => total),
       bill.total,
       CENT + evening.rounding / 2,
     )
+    if (evening.repriced.has(id)) continue
     for (const [rate, tax] of Object.entries(vatBreakdown(order.items, bill.total))) {
       const charged = own.flatMap(({ vat_breakdown }) => taxesOf(vat_breakdown)[rate] ?? [])
       // Every part rounds once for each line.
@@ -94,15 +108,15 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
 function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, paymentsOf }: Books) {
   const [card] = office.giftCards
   if (Object.keys(card!.held).length) flaws.push(['still held', card!.held])
-  const bottles = all<{ amount: number }>(
-    "SELECT amount FROM cash_movements WHERE reason = 'Bottle deposits paid out'",
-  )
+  const out = all<{ amount: number; reason: string }>("SELECT * FROM cash_movements WHERE type = 'out'")
+  const bottles = out.filter(({ reason }) => reason === 'Bottle deposits paid out')
   // Together: a debit can only be taken back as a whole, and what is too much of it goes back in cash.
   same(
     'money and gift cards',
     r2(taken + sumOf(bottles, ({ amount }) => amount) + PLENTY - card!.balance),
     sumOf(valid, ({ id }) => sumPayments(paymentsOf(id))),
-    CENT * valid.length,
+    // What is handed out is rounded to coins, too.
+    CENT * (valid.length + out.length),
   )
   const redeemed = all<{ points: number }>(
     "SELECT c.points FROM order_credits c JOIN orders o ON o.id = c.order_id WHERE o.status = 'closed'",
@@ -115,7 +129,7 @@ function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, payme
 function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
   // Each half of a bill may give back all of its lines: the goods come back once.
   const back = new Map<string | null, number>()
-  for (const { split_lines } of valid.filter(({ refund_of }) => refund_of))
+  for (const { split_lines } of valid.filter(({ refund_of, settled }) => refund_of && settled === null))
     for (const { order_item_id: id, qty } of storedList<SplitLine>(split_lines))
       back.set(id, (back.get(id) ?? 0) - qty)
   const left = (goods: string) => {
@@ -146,6 +160,7 @@ function auditClosures({ all }: Evening, { receipts, flaws, same }: Books) {
 function audit(evening: Evening) {
   const books = openBooks(evening)
   auditReceipts(evening, books)
+  auditPaper(evening, books)
   auditBills(evening, books)
   auditMoney(evening, books)
   auditStock(evening, books)

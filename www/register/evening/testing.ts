@@ -1,6 +1,8 @@
 import '../../shell/testing'
 import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { catalogueChannels } from '../../../backend/catalogue/channels'
 import { closureChannels } from '../../../backend/closures/channels'
 import { customerChannels } from '../../../backend/customers/channels'
@@ -71,9 +73,21 @@ export function openEvening(seed: number) {
   }
   const all = <Row>(sql: string) => till.db.prepare<Row>(sql).all()
   const below = randomNumbers(seed)
+  /** What a receipt sold, and the amounts on its paper down to the total: a payment may be corrected. */
+  const saidBy = (id: string) => {
+    const { order_id } = call['db:receipts:get'](id)!
+    const sold = linesSold<{ id: string; qty: number; unit_price: number }>(till.db, id, order_id)
+    const paper = (renderReceiptTicket(till, id)?.lines ?? []).flatMap((line) =>
+      line.kind === 'two-col' ? [`${line.left} ${line.right}`] : [],
+    )
+    const amounts = paper.slice(1, paper.findIndex((text) => text.startsWith('TOTAL')) + 1)
+    const cents = amounts.map((text) => text.replace(/^[^\d-]*/, ''))
+    return JSON.stringify([sold.map(({ id, qty, unit_price }) => [id, qty, unit_price]), cents])
+  }
   return {
     ...shop,
     call,
+    saidBy,
     rounding,
     office,
     all,
@@ -82,18 +96,37 @@ export function openEvening(seed: number) {
     log: [] as string[],
     /** Cash and cards that customers have given, less what they got back. */
     taken: 0,
-    /** Receipts whose money is counted: asked twice, a sale answers with the same one. */
-    receipts: new Set<string>(),
+    /** What each receipt said when it was written. */
+    receipts: new Map<string, string>(),
     /** Orders that somebody is changing. */
     edited: new Set<string>(),
     /** Changed after somebody had paid a part: its receipts may have taken more than it costs now. */
     changed: new Set<string>(),
-    /** Somebody has paid a share of everything: nobody pays single dishes after that. */
-    inShares: new Set<string>(),
+    /** Paid in parts, each with reductions of its own: what they say of a VAT rate isn't what the whole bill would say. */
+    repriced: new Set<string>(),
   }
 }
 
 export type Evening = ReturnType<typeof openEvening>
+
+/** Every now and then a happy hour begins, or ends. */
+function changePromotions({ call, run, all, pick, repriced }: Evening) {
+  for (const { id, paid_amount } of call['db:orders:list']({ active: true }))
+    if (paid_amount) repriced.add(id)
+  const isOn = all('SELECT 1 FROM promotions WHERE active = 1').length > 0
+  run('UPDATE promotions SET active = 0')
+  if (isOn) return
+  const [id, type, value, buy, free, applies_to] = pick<(string | number)[]>(
+    ['half', 'percent', 50, 0, 0, 'all'],
+    ['beer', 'percent', 30, 0, 0, 'product'],
+    ['third', 'x_plus_x_free', 0, 2, 1, 'all'],
+  )
+  run(
+    `INSERT INTO promotions (id, name, type, value, buy_qty, free_qty, applies_to, applies_id)
+     VALUES (?, 'Happy hour', ?, ?, ?, ?, ?, 'beer') ON CONFLICT (id) DO UPDATE SET active = 1`,
+    ...[id!, type!, value!, buy!, free!, applies_to!],
+  )
+}
 
 const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: string) => unknown]> = {
   add: [6, addGoods],
@@ -114,6 +147,7 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   cancel: [1, cancel],
   refund: [1, refund],
   reopen: [1, reopen],
+  promote: [1, changePromotions],
   correct: [1, correctPayment],
   close: [1, ({ call }) => call['closure:do']({ type: 'z' })],
 }

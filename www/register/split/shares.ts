@@ -1,6 +1,5 @@
 import {
   amountLeft,
-  type Charged,
   effectiveUnitPrice,
   linesTotal,
   perPersonShare,
@@ -13,8 +12,10 @@ import {
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { openLines, type Settled } from '@zoltpos/pos-core/settled'
 import type { CartLine } from '../cart/cart'
 import { rowId } from '../cart/stored-line'
+import type { OrderMeta } from '../screen'
 
 /** What the cashier has chosen so far. Lines go by their id in the order, which outlives a reload. */
 export interface Choice {
@@ -22,8 +23,6 @@ export interface Choice {
   people: number
   /** Parts that have their receipt. */
   slices: number
-  paidQty: Quantities
-  charged: Charged
   /** For the next part. */
   chosen: Quantities
 }
@@ -33,24 +32,31 @@ export interface Part {
   mode: Choice['mode']
   amount: number
   lines: SplitLine[]
+  /** What the bill came to when its guest was asked. */
+  left: number
 }
+
+/** How far an order is split; `orderMeta` has what was paid. */
+export type SplitState = Pick<OrderMeta, 'split_people' | 'split_paid_slices'>
 
 /** How the bill stands between the people at the table, and what the next of them pays. */
 export function sharesOf(
-  { mode, people, slices, paidQty, charged, chosen }: Choice,
+  { mode, people, slices, chosen }: Choice,
   items: readonly CartLine[],
   { total, paid }: { total: number; paid: number },
+  settled: Settled,
   prepaidLines: readonly PaymentLine[],
 ) {
   const lines = items.map((line) => ({ ...line, id: rowId(line) }))
-  const ratio = splitRatioOf(lines, total)
-  const rows = lines.map((line) => ({
+  const left = amountLeft(total, paid)
+  const open = openLines(lines, settled)
+  const ratio = splitRatioOf(open, left)
+  const rows = open.map((line) => ({
     line,
     unit: effectiveUnitPrice(line, ratio),
-    left: toThousandths(Math.max(0, line.qty - (paidQty[line.id] ?? 0))),
+    left: toThousandths(line.qty),
     chosen: chosen[line.id] ?? 0,
   }))
-  const left = amountLeft(total, paid)
   // They wait on the order, and the next part takes them first.
   const waiting = takePayments(prepaidLines, left).used
   const prepaid = sumPayments(waiting)
@@ -60,15 +66,20 @@ export function sharesOf(
   const byAmount = (amount: number): Part => ({
     mode: 'equal',
     amount,
-    lines: splitByAmount(lines, amount, total, charged),
+    lines: splitByAmount(open, amount, left),
+    left,
   })
   const byItems = (): Part => {
     // Nobody has to choose what costs nothing.
     const isAll = rows.every((row) => row.chosen >= row.left || row.unit === 0)
-    const parts = splitByItems(lines, chosen, ratio, isAll ? left : null)
-    return { mode: 'items', amount: linesTotal(parts), lines: parts }
+    const parts = splitByItems(open, chosen, ratio, isAll ? left : null)
+    return { mode: 'items', amount: linesTotal(parts), lines: parts, left }
   }
+  const fullRatio = splitRatioOf(lines, total)
   return {
+    /** All that was ordered. */
+    dishes: lines.map((line) => ({ line, unit: effectiveUnitPrice(line, fullRatio) })),
+    /** What is open. */
     rows,
     left,
     waiting,

@@ -20,9 +20,9 @@ import { paymentName } from '../cart-panel/totals'
 import { DialogTitle } from '../dialogs/dialog-title'
 import type { DialogLife } from '../dialogs/dialogs'
 import { PickQuantity } from '../dialogs/pick-quantity'
-import { type SplitState, usePosField } from '../screen'
+import { usePosField } from '../screen'
 import { partPayable } from './part-payable'
-import { type Part, sharesOf } from './shares'
+import { type Part, type SplitState, sharesOf } from './shares'
 import { createSplit, type Split } from './split'
 
 type Shares = ReturnType<typeof sharesOf>
@@ -35,8 +35,9 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
   const split = useStore(store)
   const { items, tableName } = useCartStore()
   const [prepaidLines] = usePosField('prepaidLines')
+  const [orderMeta] = usePosField('orderMeta')
   const { bill } = useBill()
-  const shares = sharesOf(split, items, bill, prepaidLines)
+  const shares = sharesOf(split, items, bill, orderMeta.settled, prepaidLines)
   const { mode, busy, part } = split
   const { left, next } = shares
   const tooMuch = next.amount - left > 0.005
@@ -94,7 +95,7 @@ export default function SplitDialog({ onClose, ...state }: SplitState & DialogLi
         <div className="mt-5 flex gap-8 upright:flex-col-reverse upright:gap-5">
           <section className="min-w-0 flex-1">
             {mode === 'equal' ? (
-              <BillLines rows={shares.rows} />
+              <BillLines rows={shares.dishes} />
             ) : (
               <ChooseLines split={split} rows={shares.rows} />
             )}
@@ -187,10 +188,10 @@ const Heading = ({ children }: { children: string }) => (
 const LIST = 'divide-y divide-border border-y'
 
 /** Each dish with its add-ons. */
-const ordered = (rows: readonly Row[]) =>
+const ordered = <R extends Pick<Row, 'line'>>(rows: readonly R[]) =>
   underTheirDish(rows.map((row) => ({ ...row, id: row.line.id, parent_item_id: row.line.parent_item_id })))
 
-function BillLines({ rows }: { rows: readonly Row[] }) {
+function BillLines({ rows }: { rows: Shares['dishes'] }) {
   const { t } = useTranslation()
   const lineName = useLineName()
   return (

@@ -18,6 +18,7 @@ import { printerFaultText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
 import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
 import { requireSupervisor } from '../../state/supervisor'
+import { newUuid } from '../../state/uuid'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
@@ -32,8 +33,8 @@ import { finishSale } from '../leaving'
 import { tell } from '../message'
 import { openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
-import { type SplitState, usePosScreenStore } from '../screen'
-import { type Choice, type Part, sharesOf } from './shares'
+import { usePosScreenStore } from '../screen'
+import { type Choice, type Part, type SplitState, sharesOf } from './shares'
 
 const screen = usePosScreenStore
 const { t } = translator
@@ -61,11 +62,13 @@ export interface Split extends Choice {
   closeBill(): Promise<void>
 }
 
-export const currentShares = (choice: Choice) =>
-  sharesOf(choice, useCartStore.getState().items, currentBill().bill, screen.getState().prepaidLines)
+export function currentShares(choice: Choice) {
+  const { orderMeta, prepaidLines } = screen.getState()
+  return sharesOf(choice, useCartStore.getState().items, currentBill().bill, orderMeta.settled, prepaidLines)
+}
 
 /** A table pays in parts, each with a receipt of its own. The order knows them, so that a split can be left and resumed. */
-export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged }: SplitState) =>
+export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
   createStore<Split>((set, get) => {
     const { orderId, guests } = useCartStore.getState()
 
@@ -87,19 +90,23 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged
       const release = holdIdle('receipt')
       screen.setState({ closingTicket: true })
       try {
-        const { prepaidLines, orderMeta } = screen.getState()
+        const { prepaidLines } = screen.getState()
         const { used, left } = takePayments(prepaidLines, part.amount)
         const payments = close ? paymentsOf(close, part.amount, used) : used
         await fireUnsent(part)
+        // Something was taken off while the guest looked for money.
+        if ((await readOrder()) && currentShares(get()).left < part.left - NOTHING)
+          return await lookAgain(t('tables.changed_elsewhere'))
         if (close && close.cash > 0) void openDrawer()
         const answer = await askForReceipt({
           ...requestOf(get(), part),
           order_id: orderId!,
+          payment_id: close?.paymentId ?? newUuid(),
           payments,
           lottery_code: close?.lotteryCode ?? null,
         })
         if (answer.ok === false) return await explain(answer, close)
-        noteReceipt(part, r2(orderMeta.paid_amount + part.amount))
+        await noteReceipt(part)
         screen.setState({ prepaidLines: left })
         void print(answer)
         const change = sumChange(payments)
@@ -118,23 +125,17 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged
       }
     }
 
-    function noteReceipt({ mode, lines }: Part, paid: number) {
-      const { chosen, paidQty } = get()
-      const charged = { ...get().charged }
-      for (const { order_item_id: id, qty, unit_price } of lines)
-        if (id) charged[id] = r2((charged[id] ?? 0) + r2(qty * unit_price))
+    /** What it settled stands with the order. */
+    async function noteReceipt(part: Part) {
       const { slice, people } = currentShares(get())
-      if (mode === 'items') {
-        const sum = { ...paidQty }
-        for (const [id, qty] of Object.entries(chosen)) sum[id] = (sum[id] ?? 0) + qty
-        set({ paidQty: sum, chosen: {} })
-      }
-      set({ slices: slice, part: null, charged })
+      set({ slices: slice, part: null, ...(part.mode === 'items' && { chosen: {} }) })
+      const order = await readOrder().catch((error) => void console.error('[pos]', error))
+      if (order) return
+      // Until somebody can read it.
       screen.setState(({ orderMeta }) => ({
         orderMeta: {
           ...orderMeta,
-          // Whoever has read the order again since knows of it already.
-          paid_amount: Math.max(orderMeta.paid_amount, paid),
+          paid_amount: r2(orderMeta.paid_amount + part.amount),
           split_people: people,
           split_paid_slices: slice,
         },
@@ -159,16 +160,14 @@ export const createSplit = ({ split_people, split_paid_slices, paid_qty, charged
 
     /** Of another till, or of a part whose answer got lost. */
     async function hasMoreReceipts() {
-      const state = await api.invoke('db:orders:split-state', orderId!)
-      return state.ok && state.split_paid_slices > get().slices
+      const order = await readOrder()
+      return order !== null && order.split_paid_slices > get().slices
     }
 
     return {
       mode: 'equal',
       people: Math.max(2, split_people || guests || 2),
       slices: split_paid_slices,
-      paidQty: paid_qty,
-      charged,
       chosen: {},
       busy: false,
       part: null,

@@ -1,0 +1,153 @@
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { expect, test } from 'vitest'
+import { openCounter, written } from '../receipts/testing'
+
+const HOUR = 3_600_000
+
+function open() {
+  const shop = openCounter()
+  const { till, run, orders, receipts, order, pay } = shop
+  const { clock } = till
+  const due = (id = 'o1') => stillDue(till.db, id, clock.now())
+  /** A promotion for an hour, from now on. */
+  const promote = (fields: Record<string, string | number>) => {
+    const iso = (ms: number) => new Date(ms).toISOString()
+    const columns = { id: 'p', name: 'Happy hour', type: 'percent', value: 50, applies_to: 'all', ...fields }
+    const window = { starts_at: iso(clock.now()), ends_at: iso(clock.now() + HOUR) }
+    const all = { ...columns, ...window }
+    run(
+      `INSERT INTO promotions (${Object.keys(all)}) VALUES (${Object.keys(all).map(() => '?')})`,
+      ...Object.values(all),
+    )
+  }
+  const part = (line: string, qty: number, price: number): Partial<SaleRequest> => ({
+    split_mode: 'items',
+    split_lines: [{ order_item_id: line, product_name: 'Beer', qty, unit_price: price, vat_rate: 21 }],
+  })
+  const basket = async (id: string) =>
+    JSON.stringify(await receipts['db:receipts:paper'](id))
+      .match(/"left":"[^"]*"/g)
+      ?.join() ?? ''
+  const refund = (items: [string, number][], number = 1) =>
+    receipts['db:receipts:refund']({
+      number,
+      method: 'cash',
+      items: items.map(([order_item_id, qty]) => ({ order_item_id, qty })),
+    })
+  return { ...shop, clock, refund, due, promote, part, basket, orders, order, pay }
+}
+
+test('what was paid in advance stays what that receipt sold, whatever is ordered later', async () => {
+  const { order, pay, add, receipts, basket, clock } = open()
+  order('o1', [{}], { type: 'takeaway', pickup_time: '20:00' })
+  const pizza = written(await pay('o1', 10))
+  const before = await basket(pizza.id)
+  // Somebody puts the clock back meanwhile.
+  clock.putBack(HOUR)
+  const beer = await add({
+    order_id: 'o1',
+    product_id: 'beer',
+    product_name: 'Beer',
+    unit_price: 4,
+    vat_rate: 21,
+  })
+  const rest = written(await pay('o1', 4))
+  expect(await basket(pizza.id)).toBe(before)
+  expect(await basket(rest.id)).not.toContain('Pizza')
+  const look = (number: number) => receipts['db:receipts:refund-lookup']({ number })
+  expect([look(1), look(2)]).toMatchObject([
+    { items: [{ id: 'o1-1', qty: 1 }] },
+    { items: [{ id: beer.id, qty: 1 }] },
+  ])
+  expect(
+    await receipts['db:receipts:refund-preview']({ number: 1, items: [{ order_item_id: 'o1-1', qty: 1 }] }),
+  ).toMatchObject({ total: 10 })
+})
+
+test.each<[string, 'before' | 'after', number, number]>([
+  ['one that ended since keeps what it took off', 'before', 5, 10],
+  ['one that began since leaves out what was paid', 'after', 10, 5],
+])('two beers of 10.00, one guest pays: %s', async (_, when, first, rest) => {
+  const { order, pay, part, promote, due, clock, row } = open()
+  order('o1', [{ qty: 2 }])
+  if (when === 'before') promote({})
+  written(await pay('o1', first, part('o1-1', 1, first)))
+  if (when === 'after') promote({})
+  else await clock.advance(2 * HOUR)
+  expect(due()).toBe(rest)
+  written(await pay('o1', rest, part('o1-1', 1, rest)))
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
+test('two and one free, also when the third beer comes after somebody has paid', async () => {
+  const { order, pay, part, promote, due, run } = open()
+  promote({ type: 'x_plus_x_free', buy_qty: 2, free_qty: 1 })
+  order('o1', [{ qty: 2 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  run("UPDATE order_items SET qty = 3 WHERE id = 'o1-1'")
+  expect(due()).toBe(10)
+})
+
+test('a happy hour begins after the first of three, and counts for nothing that was paid before it', async () => {
+  const { order, pay, part, promote, due } = open()
+  order('o1', [{ qty: 3 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  promote({})
+  written(await pay('o1', 5, part('o1-1', 1, 5)))
+  expect(due()).toBe(5)
+})
+
+test('a customer who joins after a part was paid lowers the rest alone', async () => {
+  const { order, pay, part, promote, due, run } = open()
+  promote({ requires_loyalty: 1 })
+  order('o1', [{ qty: 2 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  run("UPDATE orders SET customer_id = 'cem'")
+  expect(due()).toBe(5)
+})
+
+test('what a guest was asked for holds until the payment is over', async () => {
+  const { order, pay, promote, clock, row } = open()
+  order('o1', [{ qty: 5 }])
+  const priced_at = clock.now() - 1
+  promote({})
+  written(await pay('o1', 50, { priced_at }))
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
+test('a share is paid only as long as the bill has it', async () => {
+  const { order, pay, part, orders, due } = open()
+  order('o1', [{ unit_price: 30 }, { unit_price: 5 }])
+  const share = {
+    split_mode: 'equal',
+    split_people: 2,
+    split_paid_slices: 1,
+    split_lines: [1, 2].map((line) => ({
+      order_item_id: `o1-${line}`,
+      qty: 1,
+      unit_price: line === 1 ? 15 : 2.5,
+    })),
+  }
+  const dish = part('o1-1', 1, 30)
+  await orders['db:order-items:remove']('o1-1')
+  expect(await pay('o1', 17.5, share)).toMatchObject({ reason: 'order_changed' })
+  expect(await pay('o1', 30, dish)).toMatchObject({ reason: 'order_changed' })
+  written(await pay('o1', 2.5, { ...share, split_lines: [share.split_lines[1]!] }))
+  expect(due()).toBe(2.5)
+})
+
+test('two windows take the same money for one bill: one of them hears that it is paid', async () => {
+  const { order, pay, rows } = open()
+  order('o1', [{ qty: 3 }])
+  const both = await Promise.all(['a', 'b'].map((payment_id) => pay('o1', 30, { payment_id })))
+  expect([both[1], rows('SELECT id FROM receipts')]).toMatchObject([{ reason: 'already_paid' }, [{}]])
+})
+
+test('what went back to a guest is owed again while the others sit there', async () => {
+  const { order, pay, part, refund, due, orders } = open()
+  order('o1', [{ qty: 2 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  written(await refund([['o1-1', 1]]))
+  expect([due(), await orders['db:orders:delete']('o1')]).toEqual([20, { ok: true }])
+})
