@@ -20,14 +20,14 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { numberOf } from '@zoltpos/pos-core/money'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { inQty, openLines } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
-import { billShown, closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/due'
+import { billShown, closeWhenPaid, dueOn, returnSparePoints } from '@zoltpos/pos-services/orders/due'
 import { reportPaid } from '@zoltpos/pos-services/orders/ended'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/paid'
@@ -151,7 +151,8 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   const { order_id, total, payment_method, training } = receipt
   // Before the receipt: what it settles is what the earlier ones have left.
   const bill = billShown(tx, order_id, now, sale.request)
-  const sold = linesToSell(tx, bill, sale)
+  const isPart = Boolean(chosenIn(sale)) || Object.keys(bill.settled.qty).length > 0
+  const partSold = isPart ? linesToSell(tx, bill, sale) : null
   const settled = settledBy(bill, {
     total,
     chosen: chosenIn(sale),
@@ -180,11 +181,12 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
-  const paid = closeWhenPaid(tx, order, now, sale.request)
+  const left = { ...bill, paidAmount: r2(bill.paidAmount + total) }
+  const paid = closeWhenPaid(tx, order, now, () => dueOn(tx, order_id, left, sale.request))
   if (paid) forgetSigned(tx, order_id)
   // An order that ends with its only receipt goes on saying what that sold.
-  const isWhole = paid && !chosenIn(sale) && !Object.keys(bill.settled.qty).length
-  keepSalePricing(tx, id, bill, sale.request, isWhole ? null : sold)
+  const lines = partSold ?? (paid ? null : orderLines(tx, order_id))
+  keepSalePricing(tx, id, bill, sale.request, lines)
   // A variant's stock is taken as soon as it is in the cart.
   if (paid && training) releaseOrderVariants(tx, order_id)
   logActivity(till, {

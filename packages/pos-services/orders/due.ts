@@ -52,14 +52,19 @@ export const isToBeMade = ({ type, status, customer_name, pickup_time, origin_de
  * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
  * be paid. One that holds other money too stays, until that has gone back. Answers whether it was closed now.
  */
-export function closeWhenPaid(tx: Tx, order: Order, now: number, sale?: SaleShown): boolean {
+export function closeWhenPaid(
+  tx: Tx,
+  order: Order,
+  now: number,
+  due = () => stillDue(tx, order.id, now),
+): boolean {
   if (
     hasEnded(order.status) ||
     isToBeMade(order) ||
     !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
   )
     return false
-  if (stillDue(tx, order.id, now, sale) > 0 || settleHeld(tx, order) > 0) return false
+  if (due() > 0 || settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
   tx.prepare(
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,
