@@ -2,8 +2,10 @@ import { ageMs } from '@zoltpos/pos-core/age'
 import type { PeerNews } from '@zoltpos/pos-core/events'
 import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { create } from 'zustand'
+import { formatMoney } from '../format/money'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { uiError } from './dialogs'
 
 /** A table that another till holds, with its order. */
 export interface PeerTable {
@@ -61,6 +63,10 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
     const { syncEnabled, endedOrders, pulse, lastNotice } = get()
     if (!syncEnabled) return
     const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
+    if (news.moneyLeft) {
+      const amount = formatMoney(news.moneyLeft)
+      void uiError(translator.t('tables.paid_twice', { amount }))
+    }
     set({
       ...known,
       cancelledOrders: news.cancelled ?? [],

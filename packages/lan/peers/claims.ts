@@ -5,11 +5,18 @@ import { numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { wasMerged } from '@zoltpos/pos-services/orders/merged'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside'
-import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
+import {
+  hasValidReceipt,
+  type PaidPart,
+  paidParts,
+  recomputePaidAmount,
+} from '@zoltpos/pos-services/orders/paid'
+import { learnPaidParts, paidPartsOf } from '@zoltpos/pos-services/orders/peer-receipts'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
 import type { Claim } from '@zoltpos/till/peers'
@@ -29,8 +36,8 @@ const PATIENCE_MS = { first: 2000, again: 500 }
  */
 export interface OrderClaims {
   claim(orderId: string): Promise<Claim>
-  /** What another till is told that wants to act on this order. */
-  answer(orderId: string, tillId: string): ClaimAnswer
+  /** What another till is told that wants to act on this order; `receipts` is what it knows of the order's payments. */
+  answer(orderId: string, tillId: string, receipts?: unknown): ClaimAnswer
 }
 
 interface ClaimAnswer {
@@ -68,7 +75,8 @@ export function createOrderClaims(
   let silent: string[] = []
 
   async function ask(url: string, orderId: string) {
-    const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id })
+    const receipts = paidParts(db, orderId)
+    const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id, receipts })
     const timeoutMs = silent.includes(url) ? PATIENCE_MS.again : PATIENCE_MS.first
     const answer = await fetch(`${url}/peer/paying`, { method: 'POST', body, timeoutMs })
     return answer.ok && answer.verified ? storedRecord(answer.text) : null
@@ -94,11 +102,13 @@ export function createOrderClaims(
       return { ok: true, copies, ...(cancelled.length && { cancelled: Math.max(...cancelled) }), end }
     },
 
-    answer(orderId, tillId) {
+    answer(orderId, tillId, receipts) {
       const own = claims.get(orderId)
       if (own && (own.granted || id < tillId)) return { taken: true, busy: true }
       if (own) own.lost = true
-      if (isPaidHere(db, orderId, clock.now()) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
+      const told = paidPartsOf(receipts) ?? []
+      learnReceipts(db, orderId, told)
+      if (isPaid(db, orderId, clock.now(), told) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
         return { taken: true }
       const order = orderById(db, orderId)
       if (order?.status === 'cancelled') return { taken: false, cancelled: order.revision }
@@ -107,9 +117,23 @@ export function createOrderClaims(
   }
 }
 
-/** By this till's own receipts: what it only heard of others may have changed since. */
-const isPaidHere = (db: Db, orderId: string, now: number): boolean =>
-  hasValidReceipt(db, orderId) && stillDue(db, orderId, now) <= 0
+/** One that was voided since pays for nothing, whatever this till had heard of it. */
+function learnReceipts(db: Store, orderId: string, told: readonly PaidPart[]) {
+  if (!told.length || !orderById(db, orderId)) return
+  db.write((tx) => learnPaidParts(tx, orderId, told) && recomputePaidAmount(tx, orderId))
+}
+
+/**
+ * By the word of whoever took the money, unless that is the asker, or it was given back since; by this till's receipts; or
+ * by others that the asker hasn't heard of.
+ */
+function isPaid(db: Db, orderId: string, now: number, told: readonly PaidPart[]): boolean {
+  const parts = paidParts(db, orderId)
+  if (isClosedByPeer(db, orderId))
+    return !told.some(({ voided }) => !voided) && !parts.some(({ voided }) => voided)
+  const isNews = parts.some(({ id, voided }) => !voided && !told.some((part) => part.id === id))
+  return (isNews || hasValidReceipt(db, orderId)) && stillDue(db, orderId, now) <= 0
+}
 
 /** Its table joined another one, which the asker hasn't heard of yet. */
 const isOnOtherBill = (db: Db, orderId: string): boolean => {

@@ -1,5 +1,6 @@
 import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { kdsItemStation } from '@zoltpos/pos-services/kitchen/lines'
 import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
@@ -11,9 +12,13 @@ import type { Till } from '@zoltpos/till/till'
 
 export function takePeerNews(till: Till, news: PeerNews) {
   const isShared = settingOn(till.settings.get('peer_sync_enabled'))
-  const cancelled = isShared ? endElsewhere(till, news.events) : []
+  const { cancelled, moneyLeft } = isShared ? endElsewhere(till, news.events) : NOTHING_ENDED
   if (isShared) followTablesElsewhere(till, news)
-  till.events.emit('peer:events', { ...news, ...(cancelled.length && { cancelled }) })
+  till.events.emit('peer:events', {
+    ...news,
+    ...(cancelled.length && { cancelled }),
+    ...(moneyLeft > 0 && { moneyLeft }),
+  })
 }
 
 /** Cooks and other tills see what was ordered since under its own order. */
@@ -26,8 +31,10 @@ function tellKept(till: Till, from: string, tableId: string | null, { id, lines 
   bcastTable(till, tableId)
 }
 
-/** Ends this till's copies of orders that are over on another one. Answers those that were cancelled. */
-function endElsewhere(till: Till, events: readonly PeerEvent[]): string[] {
+const NOTHING_ENDED = { cancelled: [], moneyLeft: 0 }
+
+/** Ends this till's copies of orders that are over on another one. */
+function endElsewhere(till: Till, events: readonly PeerEvent[]): { cancelled: string[]; moneyLeft: number } {
   try {
     const ended = closePeerEndedOrders(till, endedOrdersFromEvents(events))
     for (const { order_id, table_id, kept } of ended) if (kept) tellKept(till, order_id, table_id, kept)
@@ -36,9 +43,10 @@ function endElsewhere(till: Till, events: readonly PeerEvent[]): string[] {
     const paid = idsOf('closed')
     if (paid.length > 0)
       till.log.info('[peer] addition(s) encaissée(s) sur une autre caisse, close(s) ici :', paid.join(', '))
-    return idsOf('cancelled')
+    const moneyLeft = r2(ended.reduce((sum, { left }) => sum + left, 0))
+    return { cancelled: idsOf('cancelled'), moneyLeft }
   } catch (error) {
     till.log.warn('[peer] clôture des additions encaissées ailleurs :', messageOf(error))
-    return []
+    return NOTHING_ENDED
   }
 }

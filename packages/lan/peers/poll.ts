@@ -76,7 +76,9 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     const live = discovery.live()
     // All at once: one till that hangs must not hide the others' tables.
     const served = [...openOrders(db).keys()]
-    const answers = await Promise.all(live.map((peer) => ask(peer, served)))
+    // A till that was started again is another one, and the former seems silent: who knows what became of its orders?
+    const remembered = [...tablesOf.values()].flat().map(orderOf)
+    const answers = await Promise.all(live.map((peer) => ask(peer, [...remembered, ...served])))
     const open = openOrders(db)
     const events: PeerEvent[] = []
     for (const [at, { id }] of live.entries()) {
@@ -91,6 +93,13 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
       events.push(...endedOrderEvents(ended, seenEnded, open))
     }
     for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
+    const isOver = overIn(answers)
+    for (const [at, { id }] of live.entries())
+      if (!answers[at])
+        tablesOf.set(
+          id,
+          (tablesOf.get(id) ?? []).filter((table) => !isOver(table)),
+        )
 
     // Tills that took an order over have copies of it: of one table, the copy that changed last comes last.
     const taken = live
@@ -120,6 +129,21 @@ export async function fetchPeerState(
     if (state && sameStore(scope, state.company_id)) return { url, state }
   }
   return null
+}
+
+const orderOf = ({ payload }: PeerState) => textOf(fieldsOf(payload).order_id)
+
+/** What a silent till said last counts until one that answers says that the order is over. */
+function overIn(answers: readonly (Fields | null)[]) {
+  const ended = new Map(
+    answers
+      .flatMap((state) => recordsOf(state?.ended_orders) ?? [])
+      .map(({ order_id, status, merged_into, revision }) => [
+        textOf(order_id),
+        status === 'closed' || merged_into ? Infinity : numberOr(revision, 0),
+      ]),
+  )
+  return (table: PeerState) => revisionOf(table) <= (ended.get(orderOf(table)) ?? -1)
 }
 
 const revisionOf = ({ payload }: PeerState) => numberOr(fieldsOf(payload).revision, 0)
@@ -161,7 +185,7 @@ export function endedOrderEvents(
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status, paid_here, revision, merged_into, lines } of recordsOf(ended) ?? []) {
+  for (const { order_id, status, paid_here, revision, merged_into, lines, paid } of recordsOf(ended) ?? []) {
     if (typeof order_id !== 'string' || !order_id) continue
     if (merged_into) {
       if (open.has(order_id))
@@ -178,7 +202,7 @@ export function endedOrderEvents(
     const isNews = paid_here === true && open.has(order_id)
     if (!isNews && (seen.has(order_id) || open.get(order_id))) continue
     seen.add(order_id)
-    events.push({ event_type: 'order.ended', payload: { order_id, status, lines } })
+    events.push({ event_type: 'order.ended', payload: { order_id, status, lines, paid } })
   }
   for (const oldest of seen) {
     if (seen.size <= cap) break

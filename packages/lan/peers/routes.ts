@@ -78,7 +78,7 @@ export function peerRoutes(
 
     // Older tills ask here for their payments.
     'POST /peer/paying': guarded(({ body }) => ({
-      json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till)) },
+      json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till), body.receipts) },
     })),
 
     'POST /peer/news': guarded(() => {

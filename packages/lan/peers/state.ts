@@ -7,7 +7,6 @@ import {
   recentEndedTableOrders,
 } from '@zoltpos/pos-services/orders/ended-elsewhere'
 import { linesKnownOf } from '@zoltpos/pos-services/orders/ordered-since'
-import { hasValidReceipt } from '@zoltpos/pos-services/orders/paid'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
 import type { Till } from '@zoltpos/till/till'
 
@@ -36,11 +35,11 @@ export function tillState(
     tables: takenTables(db),
     // Other tills only closed their copies; who took the money knows when the order is taken up again.
     ended_orders: [
-      ...recentEndedTableOrders({ db, clock }).map((order) => {
+      ...recentEndedTableOrders({ db, clock }).map(({ receipt, elsewhere, ...order }) => {
         const { order_id } = order
-        const paid_here = hasValidReceipt(db, order_id) && !isClosedByPeer(db, order_id)
+        const paid_here = receipt !== null && !isClosedByPeer(db, order_id)
         const lines = paid_here && open.includes(order_id) ? linesKnownOf(db, order_id) : undefined
-        return { ...order, paid_here, lines }
+        return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere } }) }
       }),
       ...mergedAmong(db, open),
       ...recentCancelledTableOrders({ db, clock }),

@@ -65,6 +65,8 @@ export interface PeerNews {
   complete?: true
   /** Orders that another till cancelled, and this one with it. */
   cancelled?: string[]
+  /** Euros that guests have to get back: two tills that didn't reach one another have both taken money for a bill. */
+  moneyLeft?: number
   /** Minutes between this till's clock and that of another one, which therefore refuse each other. */
   clocksDiffer?: number
 }

@@ -16,6 +16,15 @@ export interface EndedOrder {
   merged_into?: string
   /** All lines that whoever ended it knew of. Older tills don't say. */
   lines?: readonly string[]
+  /** Of who took the money. */
+  paid?: PaidThere
+}
+
+export interface PaidThere {
+  /** Its first receipt of the order. */
+  receipt: string
+  /** What it knew of that other tills had taken. */
+  elsewhere: number
 }
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))

@@ -1,16 +1,18 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
-import { textOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import type { EndedOrder } from './announce'
+import type { EndedOrder, PaidThere } from './announce'
 import type { PeerOrder } from './answers'
 import { endMergedOrder, mergedInto, wasMerged } from './merged'
 import { moneyTaken, settleHeld } from './money-taken'
 import { type Order, orderById } from './order'
 import { type KeptOrder, keepOrderedSince, linesKnownOf } from './ordered-since'
+import { FIRST_RECEIPT, firstReceipt, ownPaidAmount } from './paid'
 import { paidPartsOf } from './peer-receipts'
 import { releaseOrderVariants } from './stock'
 
@@ -30,7 +32,7 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
     const lines = Array.isArray(told) ? told.map(String) : undefined
     // Another till that only heard of the payment doesn't know what was paid.
     if (status === 'closed' && (lines || !ended.get(orderId)?.lines))
-      ended.set(orderId, { order_id: orderId, status, lines })
+      ended.set(orderId, { order_id: orderId, status, lines, paid: paidThereOf(payload?.paid) })
     if (status !== 'cancelled') continue
     const merged_into = textOf(payload?.merged_into)
     if (merged_into && lines) ended.set(orderId, { order_id: orderId, status, merged_into, lines })
@@ -39,27 +41,55 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
   return [...ended.values()]
 }
 
-type EndedCopy = EndedOrder & { table_id: string | null; kept: KeptOrder | null }
+function paidThereOf(told: unknown): PaidThere | undefined {
+  const { receipt, elsewhere } = fieldsOf(told)
+  return receipt ? { receipt: textOf(receipt), elsewhere: numberOr(elsewhere, 0) } : undefined
+}
+
+type EndedCopy = EndedOrder & {
+  table_id: string | null
+  kept: KeptOrder | null
+  /** What guests have to get back here: the tills didn't reach one another. */
+  left: number
+}
 type EndingTill = Pick<Till, 'db' | 'clock' | 'log'>
 
-/** Ends the local copies that are still active; answers which. */
+/** Ends the local copies that are still active; answers which, and those that were cashed here, too. */
 export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrder[]): EndedCopy[] {
   if (!ended.length) return []
   return till.db.write((tx) =>
     ended.flatMap((order) => {
       const copy = orderById(tx, order.order_id)
-      return (copy && !hasEnded(copy.status) && endCopy(till, tx, copy, order)) || []
+      if (!copy) return []
+      const closed = hasEnded(copy.status) ? cashedTwice(tx, copy, order) : endCopy(till, tx, copy, order)
+      if (closed?.left) {
+        const details = { amount: closed.left }
+        logActivity(till, { action: 'order.money_left', entity: 'order', entity_id: copy.id, details })
+      }
+      return closed ?? []
     }),
   )
 }
 
+/** Both tills have the whole bill on their receipts. One of them says so: whose receipt has the higher id. */
+function cashedTwice(db: Db, { id, table_id, status }: Order, ended: EndedOrder): EndedCopy | null {
+  const own = status === 'closed' && !isClosedByPeer(db, id) ? firstReceipt(db, id) : null
+  if (!own || !ended.paid || own < ended.paid.receipt) return null
+  const left = paidBeside(db, id, ended)
+  return left > 0 ? { ...ended, table_id, kept: null, left } : null
+}
+
+/** What this till has on receipts, and whoever took the rest of the bill didn't know of. */
+const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
+  paid ? Math.max(0, r2(ownPaidAmount(db, orderId) - paid.elsewhere)) : 0
+
 /** Null: the order goes on here. */
-function endCopy({ db, clock, log }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
   const { id, table_id } = copy
   const { status, revision = 0, merged_into, lines } = ended
   if (status === 'cancelled' && !merged_into && knowsMore(tx, id, revision)) return null
   const kept = lines ? keepOrderedSince(tx, copy, lines) : null
-  const closed = { order_id: id, status, table_id, kept }
+  const closed = { order_id: id, status, table_id, kept, left: 0 }
   if (merged_into) {
     // Whoever has paid here gets it back here, unless this till has the other bill too.
     if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
@@ -77,10 +107,7 @@ function endCopy({ db, clock, log }: EndingTill, tx: Tx, copy: Order, ended: End
     return closed
   }
   tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)
-  // The tills didn't reach one another: a guest has paid here too, and somebody has to know.
-  const left = { action: 'order.money_left', entity: 'order', entity_id: id, details: { amount } }
-  if (amount > 0) logActivity({ db, log }, left)
-  return closed
+  return { ...closed, left: r2(amount + paidBeside(tx, id, ended)) }
 }
 
 /** Somebody has ordered or paid here since: the other till cancelled what it knew, not this. */
@@ -129,13 +156,22 @@ export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder)
   return (paidPartsOf(receipts) ?? []).some(({ voided }) => voided) && isClosedByPeer(db, order_id)
 }
 
+interface RecentlyEnded extends EndedOrder {
+  /** This till's first of the order. */
+  receipt: string | null
+  elsewhere: number
+}
+
 /** Table orders closed in the last hours, newest first, for tills that missed the event. */
-export function recentEndedTableOrders({ db, clock }: Pick<Till, 'db' | 'clock'>, hours = 12): EndedOrder[] {
+export function recentEndedTableOrders(
+  { db, clock }: Pick<Till, 'db' | 'clock'>,
+  hours = 12,
+): RecentlyEnded[] {
   const since = clock.now() - Math.max(1, Math.trunc(hours)) * 3_600_000
   return (
     db
-      .prepare<EndedOrder>(
-        `SELECT id AS order_id, status FROM orders
+      .prepare<RecentlyEnded>(
+        `SELECT id AS order_id, status, peer_paid_amount AS elsewhere, ${FIRST_RECEIPT} AS receipt FROM orders
          WHERE status = 'closed' AND table_id IS NOT NULL
            AND COALESCE(closed_at, updated_at, created_at) >= ?
            AND julianday(COALESCE(closed_at, updated_at, created_at)) >= julianday(?)

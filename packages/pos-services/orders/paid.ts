@@ -24,6 +24,13 @@ export const ownPaidAmount = (db: Db, orderId: string): number =>
 export const hasValidReceipt = (db: Db, orderId: string): boolean =>
   db.prepare(`SELECT 1 FROM receipts WHERE order_id = ? AND ${VALID_SALE} LIMIT 1`).get(orderId) !== undefined
 
+/** Of the row of `orders` in which it stands. */
+export const FIRST_RECEIPT = `(SELECT MIN(id) FROM receipts WHERE order_id = orders.id AND ${VALID_SALE})`
+
+export const firstReceipt = (db: Db, orderId: string): string | null =>
+  db.prepare<{ id: string | null }>(`SELECT ${FIRST_RECEIPT} AS id FROM orders WHERE id = ?`).get(orderId)
+    ?.id ?? null
+
 export const lastValidReceipt = (db: Db, orderId: string): string | undefined =>
   db
     .prepare<{ id: string }>(

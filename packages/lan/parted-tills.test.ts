@@ -1,0 +1,83 @@
+import type { PeerNews } from '@zoltpos/pos-core/events'
+import { orderById } from '@zoltpos/pos-services/orders/order'
+import { handClock } from '@zoltpos/runtime/clock'
+import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { afterEach, expect, test, vi } from 'vitest'
+import { startLanPeer } from './peers/poll'
+import { meet, type ShopTill, seat, shopTill } from './testing'
+
+// Tills that hear nothing of one another for a while, or come back as somebody else.
+
+const clock = handClock()
+const open: ShopTill[] = []
+afterEach(() => Promise.all(open.splice(0).map(({ lan }) => lan.stopServer())))
+
+/** Each has the order of 10.00 on table 5. */
+async function shareTable(...names: string[]) {
+  const tills = await Promise.all(names.map((name) => shopTill({ clock, name })))
+  for (const till of tills) seat(till, 'order-1')
+  open.push(...tills)
+  return tills as [ShopTill, ShopTill, ShopTill]
+}
+
+const pay = ({ till }: ShopTill, total: number, more = {}) =>
+  createReceipt(till, { order_id: 'order-1', total, payments: [{ media: 'cash', amount: total }], ...more })
+
+test.each<[string, number[], number]>([
+  ['all of a bill: its guests get one of them back', [10, 10], 10],
+  ['a half and all of it: the half goes back', [5, 10], 5],
+])('two tills that don’t reach each other take %s', async (_, [atBar, atTerrace], back) => {
+  const both = await shareTable('Bar', 'Terrace')
+  const [bar, terrace] = both
+  meet([bar])
+  meet([terrace])
+  const part = { split_people: 2, split_paid_slices: 1 }
+  expect(await pay(bar, atBar!, atBar! < 10 ? part : {})).toMatchObject({ receipt_number: 1 })
+  expect(await pay(terrace, atTerrace!)).toMatchObject({ receipt_number: 1 })
+  for (const { till, lan } of both) startLanPeer(till, lan)
+  meet(both)
+  const told = () =>
+    both.flatMap(({ till }) =>
+      till.db.prepare("SELECT details FROM activity_log WHERE action = 'order.money_left'").all(),
+    )
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(told()).toEqual([{ details: JSON.stringify({ amount: back }) }])
+  })
+  const shown = both.flatMap(({ till }) => till.events.sent.flatMap(({ args: [news] }) => news))
+  expect(shown).toContainEqual(expect.objectContaining({ moneyLeft: back }))
+})
+
+test('who has heard of a payment keeps a third till from taking the money again', async () => {
+  const [bar, terrace, kitchen] = await shareTable('Bar', 'Terrace', 'Kitchen')
+  meet([bar, terrace])
+  expect(await pay(bar, 5, { split_people: 2, split_paid_slices: 1 })).toMatchObject({ receipt_number: 1 })
+  expect(await pay(terrace, 5, { split_people: 2, split_paid_slices: 2 })).toMatchObject({
+    receipt_number: 1,
+  })
+  // The bar took one half, hears of the other, and is the only one that answers.
+  startLanPeer(bar.till, bar.lan)
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(orderById(bar.till.db, 'order-1')?.status).toBe('closed')
+  })
+  meet([bar, kitchen])
+  expect(await pay(kitchen, 10)).toMatchObject({ reason: 'paid_elsewhere' })
+})
+
+test('what a till said before it was started again counts only until it says something else', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar, terrace])
+  startLanPeer(terrace.till, terrace.lan)
+  const shown = () => terrace.till.events.sent.at(-1)?.args[0] as PeerNews
+  await clock.advance(4000)
+  await vi.waitFor(() => expect(shown().states).toMatchObject([{ payload: { order_id: 'order-1' } }]))
+  meet([bar])
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  const again = { id: 'again', urls: [bar.url], answeredAt: 0 }
+  terrace.lan.discovery.live = () => [{ id: bar.url, urls: ['http://127.0.0.1:1'], answeredAt: 0 }, again]
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(shown().states).toEqual([{ entity_type: 'table', entity_id: 'table-5', payload: null }])
+  })
+})
