@@ -91,6 +91,9 @@ test.each<[EpsonFault, object, number]>([
   [{ reply: 'none' }, unsure, 1],
   [{ reply: 'hang up' }, unsure, 1],
   [{ reply: 'half' }, unsure, 1],
+  [{ body: '' }, unsure, 1],
+  [{ body: '<?xml version="1.0"?><soapenv:Envelope><soapenv:Body><response succ' }, unsure, 1],
+  [{ body: '<html><title>Login</title></html>' }, unsure, 1],
 ])('%j: nobody is told to sell again what may have been printed', async (fault, error, printed) => {
   const { printer, client } = await openPrinter()
   printer.fault(fault)
@@ -116,6 +119,42 @@ test('what may have been printed is printed again only for somebody who was told
   expect(printer.papers).toHaveLength(2)
   expect(await client.signSale(sale)).toMatchObject({ fiscalReceiptNumber: 3 })
   expect(till.db.prepare('SELECT * FROM errands').all()).toEqual([])
+})
+
+test('after an error of its web server, the next try asks to look at the printer first', async () => {
+  const { printer, client } = await openPrinter()
+  printer.fault({ httpStatus: 502, times: 1 })
+  await expect(client.signSale(sale)).rejects.toMatchObject({ code: 'NETWORK_ERROR', retryable: true })
+  await expect(client.signSale(sale)).rejects.toMatchObject(unsure)
+  expect(await client.signSale(sale)).toMatchObject({ fiscalReceiptNumber: 1 })
+})
+
+test.each<EpsonFault>([{ reply: 'none' }, { body: '' }, { httpStatus: 500 }])(
+  'a closure that was answered with %j comes out once',
+  async (fault) => {
+    const { till, printer, client } = await openPrinter()
+    const { requests } = printer
+    printer.fault({ times: 1 })
+    printer.fault({ ...fault, times: 1 })
+    await expect(client.printZReport()).rejects.toMatchObject({ name: 'RtError' })
+    expect(await client.printZReport()).toMatchObject({ ok: true, zRepNumber: 12 })
+    expect(printer.papers).toHaveLength(1)
+    expect(await client.printZReport()).toMatchObject({ ok: true, zRepNumber: 13 })
+    expect(requests.filter(({ body }) => body.includes('printZReport'))).toHaveLength(
+      fault.httpStatus ? 3 : 2,
+    )
+    expect(till.db.prepare('SELECT * FROM errands').all()).toEqual([])
+  },
+)
+
+test('what was sold after a closure whose answer was lost gets one of its own', async () => {
+  const { printer, client } = await openPrinter()
+  printer.fault({ times: 1 })
+  printer.fault({ reply: 'hang up', times: 1 })
+  await expect(client.printZReport()).rejects.toMatchObject(unsure)
+  await client.signSale(sale)
+  await client.printZReport()
+  expect(printer.papers.map(({ kind }) => kind)).toEqual(['report', 'sale', 'report'])
 })
 
 test('a printer that is away can be asked again', async () => {

@@ -1,11 +1,12 @@
+import { type Errand, noteTrail } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { type HttpAnswer, httpPost } from '@zoltpos/runtime/http-post'
 import { inTurn } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import type { RtClient, RtSale, RtSignResult } from '../client'
-import { outcomeUnknown, printUnseen } from '../unknown-outcome'
+import type { RtClient, RtSignResult } from '../client'
+import { forgetReports, printUnseen, reportUnseen } from '../unknown-outcome'
 import { rtErrorFromResponse, rtNetworkError, rtTimeoutError } from './errors'
 import { type EpsonReply, parseRtResponse } from './reply'
 import { fiscalReceipt, openDrawer, statusQuery, xReport, zReport } from './requests'
@@ -26,6 +27,8 @@ export function epsonEndpoint(host: string, port: number | undefined, timeoutMs:
   const base = `${hasScheme ? '' : 'http://'}${named}${port ? `:${port}` : ''}`
   return `${base}/cgi-bin/fpmate.cgi?devid=${DEVICE}&timeout=${timeoutMs}`
 }
+
+type Send = (onSent: () => void) => Promise<EpsonReply>
 
 export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 'log'>): RtClient {
   const { host, port, timeoutMs = 8000, authorization } = options
@@ -51,6 +54,10 @@ export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 
     if (answer.status < 200 || answer.status > 299) throw httpFailure(label, answer)
     const reply = parseRtResponse(answer.text)
     const { code, status, fiscalReceiptNumber, zRepNumber } = reply
+    if (reply.success === null) {
+      log.error(`✗ ${label} no answer of a printer`, { body: answer.text.slice(0, 500) })
+      throw rtNetworkError('unreadable answer')
+    }
     if (!reply.success) {
       log.error(`✗ ${label} fiscal error`, { code, status })
       throw rtErrorFromResponse(reply)
@@ -68,19 +75,21 @@ export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 
     })
   }
 
-  async function signSale(sale: RtSale): Promise<RtSignResult> {
-    let wasSent = false
-    try {
-      return resultOf(await post(fiscalReceipt(sale), 'signSale', () => (wasSent = true)))
-    } catch (error) {
-      // The printer can't be asked what it printed, and whoever just tries again may print twice.
-      if (wasSent && error instanceof RtError && error.raw === undefined)
-        throw outcomeUnknown(error.message, error)
-      throw error
-    }
-  }
+  const printed = async (errand: Errand, send: Send, trail?: object) =>
+    resultOf(await printUnseen(till, errand, send, trail))
 
-  const report = async (body: string, label: string) => resultOf(await post(body, label))
+  /** Its closures are counted, so the printer can tell whether one came out whose answer was lost. */
+  const closeDay = (errand: Errand) =>
+    inTurn(till, endpoint, async () => {
+      const { zRepNumber: z } = await postNow(statusQuery(), 'status')
+      const { z: before } = (errand.trail ?? {}) as { z?: number }
+      if (z && before) {
+        if (z !== before) return { ok: true, zRepNumber: before }
+        till.db.write((tx) => noteTrail(tx, errand.id, null))
+      }
+      return printed(errand, (onSent) => postNow(zReport(), 'printZReport', onSent), { z })
+    })
+
   const failed = (error: unknown) => ({
     ok: false,
     message: error instanceof RtError ? error.frMessage : messageOf(error),
@@ -99,10 +108,14 @@ export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 
     },
     async signSale(sale, errand, isRefund = false) {
       if (isRefund) throw refundUnsupported()
-      return printUnseen(till, errand, () => signSale(sale))
+      forgetReports(till)
+      return printed(errand, (onSent) => post(fiscalReceipt(sale), 'signSale', onSent))
     },
-    printXReport: () => report(xReport(), 'printXReport'),
-    printZReport: () => report(zReport(), 'printZReport'),
+    printXReport: () =>
+      reportUnseen(till, 'x', (errand) =>
+        printed(errand, (onSent) => post(xReport(), 'printXReport', onSent)),
+      ),
+    printZReport: () => reportUnseen(till, 'z', closeDay),
     openDrawer: () => post(openDrawer(), 'openDrawer').then(() => ({ ok: true }), failed),
   }
 }

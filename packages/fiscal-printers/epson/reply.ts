@@ -1,6 +1,7 @@
 /** What the printer answered; a field that it left out is undefined. */
 export interface EpsonReply {
-  success: boolean
+  /** Null: no answer of a printer, or only the beginning of one. */
+  success: boolean | null
   code?: string
   status?: string
   fiscalReceiptNumber?: number
@@ -16,7 +17,7 @@ export interface EpsonReply {
 export function parseRtResponse(raw: string): EpsonReply {
   const field = (name: string) => readField(raw, name)
   return {
-    success: ['true', '1'].includes(readAttr(raw, 'success')?.trim().toLowerCase() ?? ''),
+    success: verdictIn(readAttr(raw, 'success')),
     code: readAttr(raw, 'code'),
     status: readAttr(raw, 'status'),
     fiscalReceiptNumber: toNumber(field('fiscalReceiptNumber')),
@@ -28,6 +29,12 @@ export function parseRtResponse(raw: string): EpsonReply {
     serial: field('serialNumber') || field('serial'),
     raw,
   }
+}
+
+function verdictIn(word = ''): boolean | null {
+  const said = word.trim().toLowerCase()
+  if (said === 'true' || said === '1') return true
+  return said === 'false' || said === '0' ? false : null
 }
 
 function readAttr(xml: string, name: string): string | undefined {

@@ -14,6 +14,8 @@ export interface EpsonFault {
   httpStatus?: number
   /** What becomes of the answer to a request that was carried out. */
   reply?: 'none' | 'hang up' | 'half'
+  /** The same answer as another page. */
+  body?: string
   delayMs?: number
 }
 
@@ -135,7 +137,8 @@ export async function startEpson(options: Options = {}) {
     if (authorization && headers.authorization !== authorization) return void reply.writeHead(401).end()
     if (fault.httpStatus) return void reply.writeHead(fault.httpStatus).end('<error/>')
     if (request.method !== 'POST' || !path.startsWith(PATH)) return void reply.writeHead(404).end()
-    const answer = Buffer.from(answerTo(body, fault))
+    const said = answerTo(body, fault)
+    const answer = Buffer.from(fault.body ?? said)
     if (file) writeFileSync(file, JSON.stringify(memory))
     for (const heard of watching) heard()
     if (fault.delayMs) await new Promise((next) => setTimeout(next, fault.delayMs))
