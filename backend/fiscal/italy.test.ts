@@ -107,6 +107,32 @@ test('a document that only the cashier can find ends its sale, once the printer 
   })
 })
 
+test.each(['epson_fp', 'custom_k3f'] as const)(
+  'the number of another guest’s document on the %s ends no sale, and the question comes again',
+  async (protocol) => {
+    const { order, pay, papers, printer, rows } = await openBar(protocol)
+    written(await pay(order('o1'), 10))
+    const id = order('o2')
+    const lose = () => {
+      if ('device' in printer) {
+        printer.fault({ code: '3011', reply: 'none', times: 1 })
+        printer.fault({ code: '1011', reply: 'none', after: '3011', times: 2 })
+      } else printer.fault({ times: 1, reply: 'hang up' })
+    }
+    lose()
+    expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+    const misread = await pay(id, 10, { rt_seen: { z: 12, doc: 1 } })
+    expect(misread).toMatchObject({ reason: 'rt_refused', code: 'BAD_REFUND_REF' })
+    expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+    written(await pay(id, 10, { rt_seen: { z: 12, doc: 2 } }))
+    expect(papers).toHaveLength(2)
+    expect(rows("SELECT json_extract(rt_ref, '$.doc') AS doc FROM receipts")).toEqual([
+      { doc: 1 },
+      { doc: 2 },
+    ])
+  },
+)
+
 test('a void that nobody saw through is never printed twice', async () => {
   const { order, pay, papers, orders, row, close, k3f } = await openBar()
   const { id } = written(await pay(order('o1'), 10))

@@ -13,6 +13,7 @@ import type { RtPayment, RtSignResult } from './client'
 import { rtPaymentsFromLines } from './payments'
 import { checkSaleConsistency, inconsistent, saleGuardMessage, tooMuchDiscount } from './sale-guard'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
+import { documentSeen } from './seen'
 import { itService, type RtTill } from './service'
 
 /** Prints the sale that is being closed. Null when the shop has no fiscal printer. */
@@ -22,11 +23,8 @@ export async function rtSignSaleIfEnabled(
   errand: Errand,
 ): Promise<RtOutcome | null> {
   if (!rtIsEnabled(till.db)) return null
-  const seen = errand.told ? documentSeen(sale) : null
-  if (seen) {
-    deviceLog('rt', till).warn('documento letto dalla carta', seen)
-    return seen
-  }
+  const seen = documentSeen(till, sale, errand)
+  if (seen) return seen
   const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
   const lines = soldLines(till.db, split, linesOfOrder(till.db, sale.order_id))
   const total = numberOf(sale.total)
@@ -51,12 +49,6 @@ export async function rtSignSaleIfEnabled(
   const document = { items, payments: paymentsOf(sale, total), ...(lotteryCode && { lotteryCode }) }
   const { result, simulated } = await itService(till).signSale(document, errand)
   return outcomeOf(result, simulated)
-}
-
-/** Only the cashier can tell what a printer kept to itself: printed again, the sale would be taxed twice. */
-function documentSeen({ rt_seen: seen }: SaleRequest): RtOutcome | null {
-  const [fiscalReceiptNumber, zRepNumber] = [seen?.doc, seen?.z].map(numberOf)
-  return fiscalReceiptNumber && zRepNumber ? { fiscalReceiptNumber, zRepNumber } : null
 }
 
 /** What the bill itself takes off its lines. */
