@@ -29,6 +29,11 @@ export interface FiscalAnswer<Fdm = FdmOutcome> {
   ok: true
   fdm: Fdm | null
   rt: RtOutcome | null
+  /**
+   * The printer only said that its last document fits this sale. For an order that another till has cashed, it is that
+   * till's.
+   */
+  found?: true
 }
 
 export interface FdmOutcome {

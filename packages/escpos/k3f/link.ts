@@ -105,9 +105,12 @@ function refusalIn(reply: string, code: string): RtError | null {
 /** Cover and paper, as the answer to 1009 has them. */
 export const readCover = (reply: string) => ({ isOpen: reply[4] === '1', isPaperOut: reply[5] === '1' })
 
-/** Whoever stands there can't do anything with a number; the printer itself knows when it lacks paper. */
+/**
+ * Whoever stands there can't do anything with a number, nor void a document on a printer without paper; the printer itself
+ * knows when it lacks some.
+ */
 async function explained(cause: unknown, { exec }: K3fConnection): Promise<unknown> {
-  if (!(cause instanceof RtError && cause.code.startsWith('ERR_'))) return cause
+  if (!(cause instanceof RtError && /^(ERR_|DOCUMENT_LEFT_OPEN)/.test(cause.code))) return cause
   const { isOpen, isPaperOut } = readCover(await exec('1009').catch(() => ''))
   const refused = (message: string, code: string) => new RtError(message, { code, kind: 'device', cause })
   if (isPaperOut) return refused('Carta esaurita', 'PAPER_OUT')

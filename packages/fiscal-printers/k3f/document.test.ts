@@ -216,10 +216,10 @@ test('a document that another one covered is asked for twice before it is printe
   expect(errandsOf(till.db, 'sale')).toEqual([])
 })
 
-test('a till that dies while its printer prints finds the document when it starts again', async () => {
-  const { till, printer, client } = await openPrinter()
-  const dying = client.signSale(sale(), 'o1')
-  await printer.hears('3011')
+/** A till dies as its printer hears this. What it leaves in its database is there when it starts again. */
+async function dieAt(code: string, { till, printer, client }: Awaited<ReturnType<typeof openPrinter>>) {
+  const dying = client.signSale(sale(), 'o1').catch(() => {})
+  await printer.hears(code)
   const [left] = errandsOf(till.db, 'sale')
   await dying
   till.db.write((tx) =>
@@ -229,9 +229,39 @@ test('a till that dies while its printer prints finds the document when it start
       )
       .run(left!.id, JSON.stringify(left!.trail)),
   )
-  await client.settle!()
-  expect(errandsOf(till.db, 'sale')).toMatchObject([{ answer: { rt: { fiscalReceiptNumber: 1 } } }])
-  expect(printer.papers).toHaveLength(1)
+}
+
+test('a till that dies while its printer prints finds the document when it starts again', async () => {
+  const shop = await openPrinter()
+  await dieAt('3011', shop)
+  await shop.client.settle!()
+  const answer = { rt: { fiscalReceiptNumber: 1 }, found: true }
+  expect(errandsOf(shop.till.db, 'sale')).toMatchObject([{ answer }])
+  expect(shop.printer.papers).toHaveLength(1)
+})
+
+function openAnother({ host, port }: { host: string; port: number }) {
+  const till = testTill(openTestStore())
+  return asErrands(till, k3fClient({ host, port }, till))
+}
+
+test('what another till printed for the same amount never ends the sale of one that died', async () => {
+  const shop = await openPrinter()
+  // Nothing of its document was on the printer yet.
+  shop.printer.fault({ code: '3301', deaf: true, times: 1 })
+  await dieAt('3301', shop)
+  await openAnother(shop.printer).signSale(sale())
+  await shop.client.settle!()
+  expect(errandsOf(shop.till.db, 'sale')).toMatchObject([{ trail: null, answer: null }])
+})
+
+test('a document that another till voided says nothing about the one before it', async () => {
+  const shop = await openPrinter()
+  await shop.client.signSale(coffee)
+  await dieAt('3011', shop)
+  shop.printer.fault({ code: '3007', refuse: '05', times: 1 })
+  await expect(openAnother(shop.printer).signSale(coffee)).rejects.toMatchObject({ code: 'ERR_05' })
+  await expect(shop.client.signSale(sale(), 'o1')).rejects.toMatchObject({ code: 'OUTCOME_UNKNOWN' })
 })
 
 const reference = { zNumber: 12, docNumber: 1, date: '2027-01-04' }
@@ -339,6 +369,21 @@ test('without paper the till says so, whatever it was printing', async () => {
   await expect(client.printZReport()).rejects.toMatchObject({ code: 'PAPER_OUT' })
   const link = k3fLink({ host: printer.host, port: printer.port }, till)
   expect(await printNonFiscal(link, [])).toMatchObject({ ok: false, message: 'Carta esaurita' })
+})
+
+test('paper that ends in the middle is said at every try, and the sale comes out once there is some', async () => {
+  const { printer, client } = await openPrinter()
+  for (const code of ['33011', '3007']) {
+    void printer.hears(code).then(() => {
+      printer.device.paperOut = true
+    })
+    for (let tries = 0; tries < 3; tries++) {
+      await expect(client.signSale(coffee)).rejects.toMatchObject({ code: 'PAPER_OUT', retryable: true })
+    }
+    printer.device.paperOut = false
+    expect(await client.signSale(coffee)).toMatchObject({ ok: true })
+  }
+  expect(printer.papers.map(({ kind }) => kind)).toEqual(['voided', 'sale', 'voided', 'sale'])
 })
 
 test('a department that the printer has lost is programmed anew', async () => {

@@ -71,7 +71,7 @@ async function print(printer: K3fPrinter, document: Prepared, errand: Errand): P
   const settled = await settle(printer, errand, run)
   if (settled.state === 'closed') return answerOf(document, settled.document)
   printer.log.warn(`documento non completato: ${settled.state}`, settled)
-  const failure = failureOf(run, settled.state)
+  const failure = failureOf(run, settled)
   if (failure.code === 'OUTCOME_UNKNOWN') printer.till.db.write((tx) => noteTold(tx, errand.id))
   throw failure
 }
@@ -146,6 +146,7 @@ async function send(
   await exec('3003')
   for (const payment of document.payments) await exec(payment)
   run.phase = 'closing'
+  noteRun(printer, errand, run)
   await exec('3011')
 }
 

@@ -6,9 +6,12 @@ import type { DocumentRun, Settled } from './settle'
 /** What whoever asked for the document hears. */
 export function failureOf(
   { error, phase }: DocumentRun,
-  state: Exclude<Settled['state'], 'closed'>,
+  settled: Exclude<Settled, { state: 'closed' }>,
 ): RtError {
+  const { state } = settled
   if (state === 'unknown' && phase === 'closing') return outcomeUnknown(messageOf(error), error)
+  // Paper comes first: with it, the next try voids the document by itself.
+  if (state === 'still_open' && settled.error.kind === 'device') return settled.error
   const first = error instanceof RtError ? error : null
   const { code = 'FISCAL_ERROR', retryable = false } = first ?? {}
   const outcomes = {

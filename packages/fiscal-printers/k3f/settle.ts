@@ -25,11 +25,13 @@ export interface DocumentRun {
 /** What became of a document whose end nobody saw. */
 export type Settled =
   | { state: 'closed'; document: LastDocument }
-  | { state: 'none_open' | 'cancelled' | 'still_open' }
+  | { state: 'none_open' | 'cancelled' }
+  /** The error says what the printer needs first. */
+  | { state: 'still_open'; error: RtError }
   /** `isSilent`: the printer didn't even say whether a document is open. */
   | { state: 'unknown'; detail: string; isSilent?: true }
 
-/** Asks the printer over a new connection, and voids what it still holds open. */
+/** Asks the printer over a new connection, and voids what it still holds open. Throws when that can't be done now. */
 export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceLog): Promise<Settled> =>
   link.rawSession(async (exec, renew) => {
     const isOpen = await fiscalDocOpen(exec)
@@ -44,12 +46,12 @@ export const settleAfterFailure = (link: K3fLink, run: DocumentRun, log: DeviceL
     const hasChanged = last !== null && run.baseline !== null && isNew(last, run)
     // What is open after another document is another till's.
     if (isOpen && !hasChanged) {
-      if (!(await cancelOpenDocument(exec, renew, log))) return { state: 'still_open' }
+      if (!(await cancelOpenDocument(exec, renew, log))) throw leftOpen()
       // A slow printer may have closed it by itself meanwhile.
       return closedBy(await readLastDoc(exec)) ?? { state: 'cancelled' }
     }
     if (run.phase === 'open' || (last && run.baseline && !hasChanged)) return { state: 'none_open' }
-    if (last?.isCancelled && isNew(last, run)) return { state: 'cancelled' }
+    if (last?.isCancelled && follows(last, run)) return { state: 'cancelled' }
     return {
       state: 'unknown',
       detail: last ? 'ultimo documento non corrispondente' : '1017 non disponibile',
@@ -123,11 +125,13 @@ const isNew = (last: LastDocument, { baseline, startedAt }: DocumentRun): boolea
     : // With nothing to compare, an earlier document of the same amount must not pass for this one.
       printedAt(last) >= localStamp(startedAt).slice(0, 16)
 
+/** A later one is another till's. A closure begins at 1 again. */
+const follows = (last: LastDocument, run: DocumentRun): boolean =>
+  isNew(last, run) && (!run.baseline || last.number === run.baseline.number + 1 || last.number === 1)
+
 function isThisDocument(last: LastDocument, run: DocumentRun, log: DeviceLog): boolean {
-  if (last.isCancelled || !isNew(last, run)) return false
+  if (last.isCancelled || !follows(last, run)) return false
   const { baseline, docCents, tolCents } = run
-  // A closure begins at 1 again.
-  if (baseline && last.number !== baseline.number + 1 && last.number !== 1) return false
   const gap = Math.abs(last.totalCents - docCents)
   if (gap === 0) return true
   if (!baseline || gap > tolCents || printedAt(last) < printedAt(baseline)) return false

@@ -17,15 +17,15 @@ import type { LastDocument } from './last-document'
 import { type DocumentRun, type Settled, settleAfterFailure } from './settle'
 
 /** The printer knows nothing but its last document: what it takes to tell whether that is the one. */
-interface Trail extends Pick<DocumentRun, 'startedAt' | 'docCents' | 'tolCents' | 'baseline'> {
+interface Trail extends Pick<DocumentRun, 'phase' | 'startedAt' | 'docCents' | 'tolCents' | 'baseline'> {
   printer: string
   /** Another document came after it, and nobody can find out any more. */
   isLost?: true
 }
 
 export function noteRun({ link, till }: K3fPrinter, { id }: Errand, run: DocumentRun, isLost?: true) {
-  const { startedAt, docCents, tolCents, baseline } = run
-  const trail: Trail = { printer: link.key, startedAt, docCents, tolCents, baseline, isLost }
+  const { phase, startedAt, docCents, tolCents, baseline } = run
+  const trail: Trail = { printer: link.key, phase, startedAt, docCents, tolCents, baseline, isLost }
   till.db.write((tx) => noteTrail(tx, id, trail))
 }
 
@@ -33,27 +33,38 @@ export function noteRun({ link, till }: K3fPrinter, { id }: Errand, run: Documen
 export async function settle(printer: K3fPrinter, errand: Errand, run: DocumentRun): Promise<Settled> {
   const { link, log, till } = printer
   const settled = await settleAfterFailure(link, run, log).catch(
-    (error): Settled => ({ state: 'unknown', detail: messageOf(error), isSilent: true }),
+    (error): Settled =>
+      isLeftOpen(error)
+        ? { state: 'still_open', error }
+        : { state: 'unknown', detail: messageOf(error), isSilent: true },
   )
   if (settled.state === 'closed') {
     log.warn('3011 senza risposta ma documento emesso (verificato)')
-    noteIssued(printer, errand, settled.document)
-  } else if (settled.state !== 'unknown' || run.phase === 'open') {
+    noteIssued(printer, errand, settled.document, { found: true })
+  } else if (settled.state === 'none_open' || settled.state === 'cancelled') {
     till.db.write((tx) => noteTrail(tx, errand.id, null))
-  } else if (!settled.isSilent) {
+  } else if (settled.state === 'unknown' && !settled.isSilent) {
     noteRun(printer, errand, run, true)
     if (errand.told) till.db.write((tx) => noteTold(tx, errand.id))
   }
   return settled
 }
 
+const isLeftOpen = (error: unknown): error is RtError =>
+  error instanceof RtError && (error.kind === 'device' || error.code === 'DOCUMENT_LEFT_OPEN')
+
 /** At once: the next document must not take it for one that is still open. */
-export function noteIssued({ till }: K3fPrinter, { id, kind, subject }: Errand, issued: LastDocument | null) {
+export function noteIssued(
+  { till }: K3fPrinter,
+  { id, kind, subject }: Errand,
+  issued: LastDocument | null,
+  how: Pick<FiscalAnswer, 'found'> = {},
+) {
   const { number: fiscalReceiptNumber, date: fiscalReceiptDate } = issued ?? {}
   const answer: FiscalAnswer | RtVoided =
     kind === 'void'
       ? { ok: true, fiscalReceiptNumber, already_voided: true }
-      : { ok: true, fdm: null, rt: { fiscalReceiptNumber, fiscalReceiptDate } }
+      : { ok: true, fdm: null, rt: { fiscalReceiptNumber, fiscalReceiptDate }, ...how }
   till.db.write((tx) => {
     answerErrand(tx, id, answer)
     if (kind === 'void') till.settings.remove(unknownVoid(subject))
@@ -73,12 +84,13 @@ export const hasOpenErrands = (printer: K3fPrinter) => openErrands(printer).leng
 /** Every document whose end nobody saw, before another one covers it. While the printer is silent, nothing new begins. */
 export async function settleOpen(printer: K3fPrinter, asked?: Errand) {
   for (const { errand, trail } of openErrands(printer)) {
-    const run: DocumentRun = { ...trail, phase: 'closing', error: nobodyAnswers('1011') }
+    const run: DocumentRun = { ...trail, error: nobodyAnswers('1011') }
     const settled = await settle(printer, errand, run)
+    if (settled.state === 'still_open') throw settled.error
     if (settled.state !== 'unknown' || !settled.isSilent) continue
-    if (errand.id !== asked?.id) throw run.error
+    if (run.phase === 'open' || errand.id !== asked?.id) throw run.error
     printer.till.db.write((tx) => noteTold(tx, errand.id))
-    throw failureOf(run, 'unknown')
+    throw failureOf(run, settled)
   }
 }
 

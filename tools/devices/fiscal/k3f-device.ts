@@ -95,6 +95,7 @@ export function k3fDevice(memory: K3fMemory, now: () => number) {
   }
 
   function itemLine(fields: Fields) {
+    ready()
     const type = fields.take(1)
     const qty = fields.number(9) / 1000 || 1
     const department = fields.number(3)
@@ -118,6 +119,7 @@ export function k3fDevice(memory: K3fMemory, now: () => number) {
 
   function close() {
     if (!document) return refuse('03')
+    ready()
     const { kind, of, lines, payments, voided } = document
     const totalCents = totalOf(document)
     if (!voided && payments.reduce((sum, { cents }) => sum + cents, 0) < totalCents) refuse('05')
@@ -186,6 +188,7 @@ export function k3fDevice(memory: K3fMemory, now: () => number) {
       document.itemsEnded = true
     },
     '3007'(fields) {
+      ready()
       if (!document?.itemsEnded) return refuse('03')
       const code = fields.take(2)
       fields.number(2)
