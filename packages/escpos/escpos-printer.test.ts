@@ -1,5 +1,7 @@
+import { createConnection } from 'node:net'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { expect, test, vi } from 'vitest'
+import type { PrinterAdapter } from './adapter'
 import { connectPrinter, textOn } from './testing'
 
 const ticket: TicketLine[] = [
@@ -7,6 +9,8 @@ const ticket: TicketLine[] = [
   { kind: 'two-col', left: '2 x Crème brûlée', right: '12,00 €' },
   { kind: 'cut' },
 ]
+
+const print = (printer: PrinterAdapter) => printer.printReceipt(ticket)
 
 test.each([
   ['healthy', {}, { ok: true }, 1],
@@ -45,6 +49,35 @@ test('two tickets at once come out one after the other', async () => {
   })
   const answers = await Promise.all([ticket, ticket].map(printer.printReceipt))
   expect([answers, device.tickets.length, most]).toEqual([[{ ok: true }, { ok: true }], 2, 1])
+})
+
+test('two tills at a printer that takes one caller at a time lose no ticket', async () => {
+  const { device, printer } = await connectPrinter({ condition: { oneCaller: true } })
+  const other = await connectPrinter({ shared: device })
+  const answers = await Promise.all([printer, other.printer, printer, other.printer].map(print))
+  expect([answers, device.tickets.length]).toEqual([Array(4).fill({ ok: true }), 4])
+})
+
+test('a ticket that waits for another till keeps neither the drawer nor anybody at a dead printer waiting', async () => {
+  const { device, printer, watch, network } = await connectPrinter({ condition: { oneCaller: true } })
+  const another = createConnection(device.port, '127.0.0.1')
+  await vi.waitFor(() => expect(device.lines.size).toBe(1))
+  let isOut = false
+  const waiting = print(printer).finally(() => {
+    isOut = true
+  })
+  expect(await printer.openDrawer()).toMatchObject({ ok: false, reason: 'drawer_failed' })
+  expect(isOut).toBe(false)
+  another.destroy()
+  expect(await waiting).toEqual({ ok: true })
+
+  watch()
+  await device.close()
+  await print(printer)
+  expect(network.list()).toMatchObject([{ fault: 'offline' }])
+  const asked = Date.now()
+  await print(printer)
+  expect(Date.now() - asked).toBeLessThan(1000)
 })
 
 test('a printer that nobody can reach is no printed ticket', async () => {

@@ -1,5 +1,6 @@
+import { msLeft } from '@zoltpos/pos-core/age'
 import type { PrinterHealth } from '@zoltpos/pos-core/events'
-import type { Clock, Stop } from '@zoltpos/runtime/clock'
+import { type Clock, pause, type Stop } from '@zoltpos/runtime/clock'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { within } from '@zoltpos/runtime/within'
 import type { PrinterConfig, PrinterStation } from '@zoltpos/till/printer'
@@ -8,13 +9,16 @@ import type { CheckedResult, JobTimes } from './checked-job'
 import { type LinkState, type PrinterLink, startLink } from './link'
 import { readStatusOnce, sendChecked } from './one-connection'
 import { faultOf, jobIds, paperNearEnd } from './status'
-import { openSocket, reach, sendEscPosTcp } from './tcp'
+import { reach, sendEscPosTcp, wasRefused } from './tcp'
 
 const CONNECT_MS = 2500
 const ANSWERS_MS = 1200
 const WAIT_FOR_CHECK_MS = 4000
 const FAILURES_UNTIL_OFFLINE = 2
 const OFFLINE_GRACE_MS = 3000
+/** How long a printer may be busy with another till. */
+const BUSY_MS = 10_000
+const AGAIN_MS = 250
 /** Forgets the half line, with its size and its alignment. */
 const START_ANEW = Uint8Array.of(0x1b, 0x40, 0x0a)
 
@@ -93,8 +97,10 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
   let emitted = '[]'
   /** Printers whose last ticket broke off: they stand in the middle of a line. */
   const brokenOff = new Set<string>()
-  /** Most printers take one caller at a time: a second ticket waits for the first. */
   const own = { db: brokenOff }
+  /** One caller at a time; the drawer gets its turn while a ticket waits for another till. */
+  const onLine = <T>(address: string, call: () => Promise<T>) =>
+    inTurn(own, `line to ${printerKey(address)}`, call)
 
   const list = () =>
     [...watched.values()].map(({ health }) => health).sort((a, b) => a.key.localeCompare(b.key))
@@ -189,18 +195,30 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
   async function checkOne(entry: Watched) {
     const { target } = entry
     const isWatched = () => watched.get(target.key) === entry
-    for (const from of sources(target.host)) {
-      if (!mayAsk()) return
-      const socket = await openSocket(target, from, CONNECT_MS).catch(() => null)
-      if (!socket) continue
-      const { state, answered } = await readStatusOnce(socket, { clock, waitMs: ANSWERS_MS })
-      if (!isWatched()) return
-      entry.failures = 0
-      return show(entry, answered ? faultOf(state) : null, answered > 0 && paperNearEnd(state))
+    const terms = { sources, timeoutMs: CONNECT_MS, goesOn: mayAsk }
+    const call = () => reach(target.key, terms).catch((error: Error) => error)
+    const socket = await whenFree(target.key, call, (end) => wasRefused(end) && mayAsk())
+    if (socket instanceof Error) {
+      if (!isWatched() || !mayAsk()) return
+      entry.failures++
+      if (entry.failures >= FAILURES_UNTIL_OFFLINE) show(entry, 'offline')
+      return
     }
+    const { state, answered } = await readStatusOnce(socket, { clock, waitMs: ANSWERS_MS })
     if (!isWatched()) return
-    entry.failures++
-    if (entry.failures >= FAILURES_UNTIL_OFFLINE) show(entry, 'offline')
+    entry.failures = 0
+    show(entry, answered ? faultOf(state) : null, answered > 0 && paperNearEnd(state))
+  }
+
+  /** Calls a printer again that is busy with another till, unless it is known to be off. */
+  async function whenFree<T>(address: string, call: () => Promise<T>, isBusy: (answer: T) => boolean) {
+    const patienceMs = at(address)?.health.fault === 'offline' ? 0 : BUSY_MS
+    const end = clock.now() + patienceMs
+    for (;;) {
+      const answer = await call()
+      if (!isBusy(answer) || msLeft(end, patienceMs, clock.now()) === 0) return answer
+      await pause(clock, AGAIN_MS)
+    }
   }
 
   /** Keeps the checks away from the printers while something is sent. */
@@ -215,22 +233,27 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
   }
 
   async function sendOnOwnLine(address: string, bytes: Uint8Array): Promise<CheckedResult> {
-    try {
-      const socket = await reach(address, { sources })
-      const result = await sendChecked(socket, bytes, { clock, jobId: nextJobId(), times })
-      const entry = at(address)
-      if (entry) entry.failures = 0
-      if (entry && result.ok) show(entry, null, result.nearEnd)
-      else if (entry && !result.ok && result.reason !== 'timeout') show(entry, result.reason)
-      return result
-    } catch (error) {
-      const entry = at(address)
+    const call = () => onLine(address, () => sendOnce(address, bytes)).catch((error: Error) => error)
+    const result = await whenFree(address, call, (end) =>
+      end instanceof Error ? wasRefused(end) : !end.ok && !end.begun && end.reason === 'offline',
+    )
+    const entry = at(address)
+    if (result instanceof Error) {
       if (entry) {
         entry.failures = FAILURES_UNTIL_OFFLINE
         show(entry, 'offline')
       }
-      throw error
+      throw result
     }
+    if (entry) entry.failures = 0
+    if (entry && result.ok) show(entry, null, result.nearEnd)
+    else if (entry && !result.ok && result.reason !== 'timeout') show(entry, result.reason)
+    return result
+  }
+
+  async function sendOnce(address: string, bytes: Uint8Array) {
+    const socket = await reach(address, { sources })
+    return sendChecked(socket, bytes, { clock, jobId: nextJobId(), times })
   }
 
   return {
@@ -249,12 +272,13 @@ export function createPrinterMonitor(options: Options): PrinterMonitor {
         return result
       })
     },
-    sendRaw: (address, bytes) =>
-      inTurn(own, printerKey(address) ?? '', async () => {
-        const link = at(address)?.link
-        if (!link) return whileSending(() => sendEscPosTcp(address, bytes, { sources }))
-        if (!(await link.sendRaw(bytes))) throw new Error('offline')
-      }),
+    async sendRaw(address, bytes) {
+      const link = at(address)?.link
+      if (!link) {
+        return onLine(address, () => whileSending(() => sendEscPosTcp(address, bytes, { sources })))
+      }
+      if (!(await link.sendRaw(bytes))) throw new Error('offline')
+    },
     checkNow,
     stop() {
       stopped = true

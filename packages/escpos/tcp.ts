@@ -22,31 +22,43 @@ export function openSocket({ host, port }: Target, from: Source, timeoutMs: numb
   })
 }
 
+interface Reaching {
+  sources?(host: string): readonly Source[]
+  /** For each of them. */
+  timeoutMs?: number
+  /** False: something else matters more now. */
+  goesOn?(): boolean
+}
+
+/** Many printers take one caller at a time. Whoever they refuse has sent nothing, and may call again. */
+export const wasRefused = (error: unknown): boolean =>
+  ['ECONNREFUSED', 'ECONNRESET'].includes((error as NodeJS.ErrnoException).code ?? '')
+
 /** Opens a connection from the first of this device's addresses that reaches the printer. */
 export async function reach(
   address: string,
-  { sources = sourceCandidates }: { sources?: (host: string) => readonly Source[] } = {},
+  { sources = sourceCandidates, timeoutMs = SEND_MS, goesOn = () => true }: Reaching = {},
 ): Promise<Socket> {
   const target = parseTcpTarget(address)
   if (!target) throw new Error('bad_tcp_address')
   const attempts: string[] = []
+  let refusal: string | undefined
   for (const from of sources(target.host)) {
+    if (!goesOn()) break
     try {
-      return await openSocket(target, from, SEND_MS)
+      return await openSocket(target, from, timeoutMs)
     } catch (error) {
       const { code } = error as NodeJS.ErrnoException
+      if (wasRefused(error)) refusal = code
       attempts.push(`${from ?? 'auto'}→${code ?? messageOf(error)}`)
     }
   }
-  throw new Error(`imprimante injoignable ${target.host}:${target.port} (${attempts.join(', ')})`)
+  const message = `imprimante injoignable ${target.host}:${target.port} (${attempts.join(', ')})`
+  throw Object.assign(new Error(message), { code: refusal })
 }
 
 /** Sends without asking whether it was printed. */
-export async function sendEscPosTcp(
-  address: string,
-  bytes: Uint8Array,
-  options?: Parameters<typeof reach>[1],
-): Promise<void> {
+export async function sendEscPosTcp(address: string, bytes: Uint8Array, options?: Reaching): Promise<void> {
   const socket = await reach(address, options)
   try {
     await new Promise<void>((sent, failed) => {

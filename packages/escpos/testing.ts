@@ -27,9 +27,10 @@ const fastClock: Clock = {
 /** A printer that stands on the network, and the till's way to it. */
 export async function connectPrinter({
   condition = {},
+  shared,
   ...config
-}: Partial<EscPosConfig> & { condition?: Partial<Condition> } = {}) {
-  const device = await startPrinter()
+}: Partial<EscPosConfig> & { condition?: Partial<Condition>; shared?: PrinterStandIn } = {}) {
+  const device = shared ?? (await startPrinter())
   device.change(condition)
   const escpos: EscPosConfig = { interface: 'tcp', address: device.address, ...config }
   const shown: PrinterHealth[][] = []
@@ -49,7 +50,7 @@ export async function connectPrinter({
   })
   onTestFinished(async () => {
     network.stop()
-    await device.close()
+    if (!shared) await device.close()
   })
   return {
     device,

@@ -11,6 +11,8 @@ export interface Condition {
   noJobNames: boolean
   /** Doesn't report changes by itself. */
   noReports: boolean
+  /** Refuses every caller while it has one. */
+  oneCaller: boolean
   /** Before it says that a job is printed. */
   slowMs: number
   /** The line breaks after so many more bytes. */
@@ -49,6 +51,7 @@ export const healthy: Condition = {
   silent: false,
   noJobNames: false,
   noReports: false,
+  oneCaller: false,
   slowMs: 0,
   breaksAfter: null,
   linesLeft: null,
@@ -132,7 +135,14 @@ export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<Pri
     say()
   }
 
+  const listen = () => new Promise<void>((listening) => server.listen(taken, '127.0.0.1', listening))
   const server = createServer((socket) => {
+    if (printer.condition.oneCaller) {
+      // Whoever was in the queue already.
+      if (printer.lines.size > 0) return void socket.destroy()
+      // It listens again as soon as its caller has gone.
+      server.close(() => isOn && void listen())
+    }
     printer.lines.add(socket)
     socket.on('data', (chunk) => receive(socket, chunk))
     socket.on('error', () => {})
@@ -141,8 +151,10 @@ export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<Pri
       reporting.delete(socket)
     })
   })
-  await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
-  const taken = (server.address() as AddressInfo).port
+  let taken = port
+  let isOn = true
+  await listen()
+  taken = (server.address() as AddressInfo).port
 
   const printer: PrinterStandIn = {
     port: taken,
@@ -169,6 +181,7 @@ export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<Pri
     },
     onChange: (listener) => void heard.push(listener),
     async close() {
+      isOn = false
       printer.pullLine()
       await new Promise((closed) => server.close(closed))
     },
