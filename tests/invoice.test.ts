@@ -60,6 +60,18 @@ test.each<[string, object[], number, object]>([
       sdi_code: 'abc-12',
     },
   ],
+  [
+    'a company from Luxembourg, and hardly an address',
+    [{}],
+    10,
+    { ...customer, vat: 'LU 1234 5678', country: 'LU', street_number: '  ', pec: 'x' },
+  ],
+  [
+    'a Danish number without its country, and half a PEC',
+    [{}],
+    10,
+    { ...customer, vat: '12345678', pec: 'a@b.i' },
+  ],
 ])('the exchange takes an invoice with %s', async (_what, lines, total, buyer) => {
   const { order, pay, receipts, till, row } = openCounter()
   for (const [key, value] of Object.entries(SHOP)) till.settings.set(key, value)

@@ -97,10 +97,14 @@ test.each([
   ],
   [{ cf: 'rss mra' }, '<DatiAnagrafici><CodiceFiscale>RSSMRA</CodiceFiscale>'],
   [{ vat: 'BE01234567890' }, '<DatiAnagrafici><CodiceFiscale>BE01234567890</CodiceFiscale>'],
-  [{ sdi_code: 'abc', pec: 'a@b.it' }, '<CodiceDestinatario>ABC0000</CodiceDestinatario></DatiTrasmissione>'],
+  [{ vat: 'LU 12345678' }, '<IdFiscaleIVA><IdPaese>LU</IdPaese><IdCodice>12345678</IdCodice></IdFiscaleIVA>'],
   [
-    { pec: ' a@b.it ' },
-    '<CodiceDestinatario>0000000</CodiceDestinatario><PECDestinatario>a@b.it</PECDestinatario>',
+    { sdi_code: 'abc', pec: 'ada@b.it' },
+    '<CodiceDestinatario>ABC0000</CodiceDestinatario></DatiTrasmissione>',
+  ],
+  [
+    { pec: ' ada@b.it ' },
+    '<CodiceDestinatario>0000000</CodiceDestinatario><PECDestinatario>ada@b.it</PECDestinatario>',
   ],
 ])('a customer with %j is named as the exchange wants it', (customer, part) => {
   expect(xmlOf({ customer })).toContain(part)

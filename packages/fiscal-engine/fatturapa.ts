@@ -41,11 +41,15 @@ function write([name, content]: Element, indent: string): string {
   return [`${indent}<${name}>`, ...inner, `${indent}</${name}>`].join('\n')
 }
 
-const when = (name: string, text: string | null | undefined): Element | null => (text ? [name, text] : null)
+/** Left out when nothing of it can be written: the exchange takes no empty element. */
+const when = (name: string, text: string | null | undefined): Element | null =>
+  text && written(name, text) ? [name, text] : null
 /** Codes are typed with blanks, dots and dashes. */
 const codeOf = (text: string | null | undefined) => (text ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
 const twoLetters = (text: string | null | undefined) =>
   /^[A-Z]{2}/.exec((text ?? '').trim().toUpperCase())?.[0]
+/** A shorter address, or half a one, costs the whole invoice. */
+const pecOf = (typed: string | null | undefined) => /^(?=.{7,256}$).+@.+\..+$/.exec(typed?.trim() ?? '')?.[0]
 const cap5 = (text: string | null | undefined) => digitsOf(text).padStart(5, '0').slice(0, 5)
 
 /** An ordinary invoice in the Italian exchange format. */
@@ -81,7 +85,7 @@ function headerOf({ emittente, customer, progressivo }: InvoiceDocument): Elemen
           ['ProgressivoInvio', progressivo],
           ['FormatoTrasmissione', 'FPR12'],
           ['CodiceDestinatario', recipient],
-          recipient === '0000000' ? when('PECDestinatario', customer.pec?.trim()) : null,
+          recipient === '0000000' ? when('PECDestinatario', pecOf(customer.pec)) : null,
         ],
       ],
       [
@@ -118,17 +122,7 @@ function buyerOf(customer: InvoiceCustomer, issuerCountry: string): Element {
   const typed = codeOf(customer.vat)
   const [, italian] = /^IT(\d{11})$/.exec(typed) ?? []
   const country = (italian && 'IT') || twoLetters(customer.country) || issuerCountry || 'IT'
-  const vat = italian ?? typed
-  const identity: Element | null =
-    vat.length === 11
-      ? [
-          'IdFiscaleIVA',
-          [
-            ['IdPaese', country],
-            ['IdCodice', vat],
-          ],
-        ]
-      : when('CodiceFiscale', codeOf(customer.cf) || vat)
+  const identity = identityOf(italian ?? typed, codeOf(customer.cf), country)
   return [
     'CessionarioCommittente',
     [
@@ -146,6 +140,22 @@ function buyerOf(customer: InvoiceCustomer, issuerCountry: string): Element {
       ],
     ],
   ]
+}
+
+const vatId = (country: string, number: string): Element => [
+  'IdFiscaleIVA',
+  [
+    ['IdPaese', country],
+    ['IdCodice', number],
+  ],
+]
+
+function identityOf(vat: string, fiscalCode: string, country: string): Element | null {
+  if (vat.length === 11) return vatId(country, vat)
+  if (fiscalCode || vat.length > 11 || !vat) return when('CodiceFiscale', fiscalCode || vat)
+  // Some countries' numbers are too short for a fiscal code.
+  const [, itsOwn = country, number = vat] = /^([A-Z]{2})(.+)$/.exec(vat) ?? []
+  return vatId(itsOwn, number)
 }
 
 function bodyOf({ totals, payments, date, number, year }: InvoiceDocument): Element {
