@@ -18,6 +18,8 @@ export interface DocumentRun {
   tolCents: number
   /** The last document before this one. */
   baseline: LastDocument | null
+  /** Other tills may have printed since. */
+  isOld?: true
   error?: unknown
   issued?: LastDocument | null
 }
@@ -126,8 +128,11 @@ const isNew = (last: LastDocument, { baseline, startedAt }: DocumentRun): boolea
       printedAt(last) >= localStamp(startedAt).slice(0, 16)
 
 /** A later one is another till's. A closure begins at 1 again. */
-const follows = (last: LastDocument, run: DocumentRun): boolean =>
-  isNew(last, run) && (!run.baseline || last.number === run.baseline.number + 1 || last.number === 1)
+const follows = (last: LastDocument, run: DocumentRun): boolean => {
+  const { baseline, isOld } = run
+  const isNext = baseline ? last.number === baseline.number + 1 : !isOld
+  return isNew(last, run) && (isNext || last.number === 1)
+}
 
 function isThisDocument(last: LastDocument, run: DocumentRun, log: DeviceLog): boolean {
   if (last.isCancelled || !follows(last, run)) return false

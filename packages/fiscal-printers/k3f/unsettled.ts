@@ -84,7 +84,7 @@ export const hasOpenErrands = (printer: K3fPrinter) => openErrands(printer).leng
 /** Every document whose end nobody saw, before another one covers it. While the printer is silent, nothing new begins. */
 export async function settleOpen(printer: K3fPrinter, asked?: Errand) {
   for (const { errand, trail } of openErrands(printer)) {
-    const run: DocumentRun = { ...trail, error: nobodyAnswers('1011') }
+    const run: DocumentRun = { ...trail, isOld: true, error: nobodyAnswers('1011') }
     const settled = await settle(printer, errand, run)
     if (settled.state === 'still_open') throw settled.error
     if (settled.state !== 'unknown' || !settled.isSilent) continue
