@@ -15,13 +15,8 @@ export function documentSeen(till: RtTill, { rt_seen }: SaleRequest, errand: Err
   if (owner !== undefined) {
     // Whoever misread the paper is asked once more before anything is printed.
     till.db.write((tx) => noteTrail(tx, errand.id, errand.trail))
-    throw new RtError(
-      `Il documento ${z}-${doc} è già dello scontrino ${owner}: controllare i numeri sulla carta`,
-      {
-        code: 'BAD_REFUND_REF',
-        kind: 'fiscal',
-      },
-    )
+    const message = `Il documento ${z}-${doc} è già dello scontrino ${owner}: controllare i numeri sulla carta`
+    throw new RtError(message, { code: 'BAD_REFUND_REF', kind: 'fiscal' })
   }
   const seen = { fiscalReceiptNumber: doc, zRepNumber: z }
   deviceLog('rt', till).warn('documento letto dalla carta', seen)

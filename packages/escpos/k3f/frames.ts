@@ -28,6 +28,16 @@ export function k3fParseFrame(bytes: Buffer): string | null {
 /** A text with its length in front. */
 export const lun = (text: string): string => pad2(text.length) + text
 
+/** A quantity of one. */
+export const ONE = '000000000'
+
+export function line3301(
+  type: '1' | '3' | '8',
+  { qty = ONE, dept, text, amount }: { qty?: string; dept: number; text: string; amount: string },
+): string {
+  return `3301${type}${qty}${String(dept).padStart(3, '0')}${lun(text)}${amount}00`
+}
+
 const NINE_DIGITS = 999_999_999
 const nine = (value: number) => String(value).padStart(9, '0')
 

@@ -1,6 +1,7 @@
 import { createConnection } from 'node:net'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import type { Clock } from '@zoltpos/runtime/clock'
+import { type DeviceLog, deviceLog } from '@zoltpos/runtime/device-log'
 import type { Log } from '@zoltpos/runtime/log'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { claimWhenFree } from '@zoltpos/till/peers'
@@ -26,6 +27,8 @@ type Conversation<T> = (exec: Exec, renew: () => Promise<boolean>) => Promise<T>
 export interface K3fLink {
   key: string
   timeoutMs: number
+  clock: Clock
+  log: DeviceLog
   rawSession<T>(work: Conversation<T>): Promise<T>
   /** The same, after everything that this till has to say to the printer. */
   session<T>(work: Conversation<T>): Promise<T>
@@ -65,6 +68,8 @@ export function k3fLink(address: K3fAddress, till: Pick<Till, 'clock' | 'log' | 
   return {
     key,
     timeoutMs,
+    clock: till.clock,
+    log: deviceLog('rt', till),
     rawSession,
     session: (work) => k3fQueue(key, () => rawSession(work)),
     alone: (work) =>

@@ -1,7 +1,8 @@
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { k3fLine, lun } from './frames'
-import { type Exec, type K3fLink, readCover } from './link'
+import { clearPrinter } from './left-open'
+import { type K3fLink, readCover } from './link'
 
 /** What the printer does besides fiscal documents. A failure is an answer here. */
 
@@ -68,24 +69,14 @@ export const showDisplay = (link: K3fLink, ...lines: [string, string]) =>
 /** Gives the display back to the printer. */
 export const releaseDisplay = (link: K3fLink) => answerOf(link.session((exec) => exec('7007')))
 
-/** A ticket that broke off, because the till died or the line did, would refuse every sale and ticket from then on. */
-async function closeLeftTicket(exec: Exec): Promise<boolean> {
-  const reply = await exec('1011').catch(() => '')
-  if (reply[5] !== '1') return false
-  return exec('4004').then(
-    () => true,
-    () => false,
-  )
-}
-
 export const printNonFiscal = (link: K3fLink, lines: readonly NonFiscalLine[]) =>
   answerOf(
     link.alone(() =>
       link.rawSession(async (exec, renew) => {
         // Some firmware wants the longer form.
         const open = () => exec('40011').catch(() => exec('400110000000000'))
-        await open().catch(async (refusal) => {
-          if (!(await closeLeftTicket(exec))) throw refusal
+        await open().catch(async () => {
+          await clearPrinter(exec, renew, link)
           await open()
         })
         try {

@@ -1,10 +1,9 @@
+import { clearPrinter } from '@zoltpos/escpos/k3f/left-open'
 import { type K3fAddress, k3fLink } from '@zoltpos/escpos/k3f/link'
 import { openDrawer, status } from '@zoltpos/escpos/k3f/printer'
-import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtClient, RtSignResult } from '../client'
 import type { RtTill } from '../service'
 import { type K3fPrinter, printDocument } from './document'
-import { clearPrinter } from './settle'
 import { testLink } from './test-link'
 import { hasOpenErrands, settleOpen } from './unsettled'
 
@@ -24,11 +23,11 @@ const descColsOf = (asked = DEFAULT_DESC_COLS) => {
 
 export function k3fClient({ descCols, ...address }: Options, till: RtTill): RtClient {
   const link = k3fLink(address, till)
-  const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till, log: deviceLog('rt', till) }
+  const printer: K3fPrinter = { link, descCols: descColsOf(descCols), till }
   const report = async (command: string, receiptType: string): Promise<RtSignResult> => {
     await link.alone(() =>
       link.rawSession(async (exec, renew) => {
-        await clearPrinter(exec, renew, printer)
+        await clearPrinter(exec, renew, link)
         // A closure also prints, and may talk to the tax office.
         await exec(command, 6 * link.timeoutMs)
       }),

@@ -320,7 +320,7 @@ const leaveOpen = ({ device }: Awaited<ReturnType<typeof openPrinter>>['printer'
   device.answer(`33011000000000002${'05Pizza'}${cents.padStart(9, '0')}00`)
 
 test('what an unfinished document left in the printer never reaches the next guest', async () => {
-  const { printer, client } = await openPrinter()
+  const { till, printer, client } = await openPrinter()
   leaveOpen(printer)
   expect(await client.signSale(coffee)).toMatchObject({ ok: true, fiscalReceiptNumber: 2 })
   expect(printer.papers).toMatchObject([{ kind: 'voided' }, { kind: 'sale', totalCents: 200 }])
@@ -335,6 +335,10 @@ test('what an unfinished document left in the printer never reaches the next gue
 
   leaveOpen(printer)
   expect(await client.printZReport()).toMatchObject({ ok: true })
+
+  leaveOpen(printer)
+  const link = k3fLink({ host: printer.host, port: printer.port }, till)
+  expect(await printNonFiscal(link, [{ text: 'CUCINA' }])).toEqual({ ok: true })
 })
 
 test("another till's document is waited for, not voided", async () => {

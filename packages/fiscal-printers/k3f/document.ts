@@ -1,4 +1,5 @@
 import { k3fSanitize, lun } from '@zoltpos/escpos/k3f/frames'
+import { clearPrinter } from '@zoltpos/escpos/k3f/left-open'
 import type { Exec, K3fLink } from '@zoltpos/escpos/k3f/link'
 import { type Errand, noteTold } from '@zoltpos/local-db/errands'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
@@ -11,7 +12,7 @@ import { maskLotteryCode, open7101, payment3007, type TakesBack } from './docume
 import { failureOf } from './failure'
 import { buildItemLines, type ItemPlan, k3fRoundingTolerance } from './item-lines'
 import { type LastDocument, readLastDoc } from './last-document'
-import { clearPrinter, type DocumentRun } from './settle'
+import type { DocumentRun } from './settle'
 import { issuedBefore, noteIssued, noteRun, settle, settleOpen } from './unsettled'
 import { cachedVatTable, programDepartment } from './vat-table'
 
@@ -19,7 +20,6 @@ export interface K3fPrinter {
   link: K3fLink
   descCols: number
   till: RtTill
-  log: DeviceLog
 }
 
 /** The document as far as it is known before anybody talks to the printer. */
@@ -70,14 +70,17 @@ async function print(printer: K3fPrinter, document: Prepared, errand: Errand): P
   if (run.phase === 'pre') throw run.error
   const settled = await settle(printer, errand, run)
   if (settled.state === 'closed') return answerOf(document, settled.document)
-  printer.log.warn(`documento non completato: ${settled.state}`, settled)
+  printer.link.log.warn(`documento non completato: ${settled.state}`, settled)
   const failure = failureOf(run, settled)
   if (failure.code === 'OUTCOME_UNKNOWN') printer.till.db.write((tx) => noteTold(tx, errand.id))
   throw failure
 }
 
 /** The paper is out and counts, so whoever sold must hear that it says something else. */
-function compareTotal({ till: { events }, log }: K3fPrinter, { issued, docCents, tolCents }: DocumentRun) {
+function compareTotal(
+  { till: { events }, link: { log } }: K3fPrinter,
+  { issued, docCents, tolCents }: DocumentRun,
+) {
   if (!issued || Math.abs(issued.totalCents - docCents) <= tolCents) return
   const [onPaper, charged] = [issued.totalCents, docCents].map((cents) => `${(cents / 100).toFixed(2)} EUR`)
   const message = `documento n. ${issued.number}: stampati ${onPaper}, incassati ${charged}`
@@ -106,7 +109,7 @@ async function runDocument(printer: K3fPrinter, document: Prepared, errand: Erra
   }
   try {
     await printer.link.rawSession(async (exec, renew) => {
-      await clearPrinter(exec, renew, printer)
+      await clearPrinter(exec, renew, printer.link)
       const table = await cachedVatTable(exec, printer.link.key, printer.till)
       const plans = document.sale.items.map((item, at) =>
         buildItemLines(item, { table, isFirst: at === 0, descCols: printer.descCols }),
@@ -118,7 +121,7 @@ async function runDocument(printer: K3fPrinter, document: Prepared, errand: Erra
       await renew()
       await send(exec, run, document, plans, { printer, errand })
       await exec('3013').catch(() =>
-        printer.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
+        printer.link.log.warn('taglio (3013) fallito dopo la chiusura: documento comunque emesso'),
       )
       run.issued = await renew().then(
         () => readLastDoc(exec),
@@ -141,7 +144,7 @@ async function send(
   run.phase = 'open'
   if (document.opening) await openTakingBack(exec, run, document)
   noteRun(printer, errand, run)
-  if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, printer.log)
+  if (document.sale.lotteryCode) await sendLotteryCode(exec, document.sale.lotteryCode, printer.link.log)
   for (const plan of plans) for (const line of plan.lines) await sendLine(exec, plan, line)
   await exec('3003')
   for (const payment of document.payments) await exec(payment)

@@ -1,4 +1,12 @@
-import { k3fAmount, k3fQty, k3fSanitize, lun, wrapDescription } from '@zoltpos/escpos/k3f/frames'
+import {
+  k3fAmount,
+  k3fQty,
+  k3fSanitize,
+  line3301,
+  lun,
+  ONE,
+  wrapDescription,
+} from '@zoltpos/escpos/k3f/frames'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import type { RtSaleItem } from '../client'
@@ -17,15 +25,6 @@ export interface ItemPlan {
 }
 
 const refuse = (code: string, message: string) => new RtError(`K3F: ${message}`, { code, kind: 'fiscal' })
-
-const ONE = '000000000'
-
-export function line3301(
-  type: '1' | '3' | '8',
-  { qty = ONE, dept, text, amount }: { qty?: string; dept: number; text: string; amount: string },
-): string {
-  return `3301${type}${qty}${String(dept).padStart(3, '0')}${lun(text)}${amount}00`
-}
 
 const line3002 = (text: string): string => `30021${lun(k3fSanitize(text, 32))}`
 

@@ -31,16 +31,16 @@ export function noteRun({ link, till }: K3fPrinter, { id }: Errand, run: Documen
 
 /** Finds out how a run ended that failed on its way, and writes it down. */
 export async function settle(printer: K3fPrinter, errand: Errand, run: DocumentRun): Promise<Settled> {
-  const { link, log, till } = printer
-  const settled = await settleAfterFailure(link, run, log).catch(
+  const { link, till } = printer
+  const settled = await settleAfterFailure(link, run).catch(
     (error): Settled =>
       isLeftOpen(error)
         ? { state: 'still_open', error }
         : { state: 'unknown', detail: messageOf(error), isSilent: true },
   )
   if (settled.state === 'closed') {
-    log.warn('3011 senza risposta ma documento emesso (verificato)')
-    noteIssued(printer, errand, settled.document, { found: true })
+    link.log.warn('3011 senza risposta ma documento emesso (verificato)')
+    noteIssued(printer, errand, settled.document, { found: run.isOld })
   } else if (settled.state === 'none_open' || settled.state === 'cancelled') {
     till.db.write((tx) => noteTrail(tx, errand.id, null))
   } else if (settled.state === 'unknown' && !settled.isSilent) {
