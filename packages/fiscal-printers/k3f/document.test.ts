@@ -390,6 +390,14 @@ test('paper that ends in the middle is said at every try, and the sale comes out
   expect(printer.papers.map(({ kind }) => kind)).toEqual(['voided', 'sale', 'voided', 'sale'])
 })
 
+test('what is still open was not closed, though the document before it has the same amount', async () => {
+  const { printer, client } = await openPrinter()
+  await client.signSale(coffee)
+  printer.fault({ code: '1017', refuse: '99', times: 1 })
+  printer.fault({ code: '3011', refuse: '05', times: 1 })
+  await expect(client.signSale(coffee)).rejects.toMatchObject({ code: 'ERR_05' })
+})
+
 test('a department that the printer has lost is programmed anew', async () => {
   const { printer, client } = await openPrinter()
   await client.signSale(sale())

@@ -41,7 +41,8 @@ export const settleAfterFailure = (link: K3fLink, run: DocumentRun): Promise<Set
         ? { state: 'closed', document }
         : null
     const last = await readLastDoc(exec)
-    const closed = closedBy(last)
+    // What is open right after a run failed is its own document, so none of it was closed.
+    const closed = (run.isOld || !isOpen) && closedBy(last)
     if (closed) return closed
     const hasChanged = last !== null && run.baseline !== null && isNew(last, run)
     // What is open after another document is another till's.
