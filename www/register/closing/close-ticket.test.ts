@@ -307,3 +307,15 @@ test('returned goods are never cashed as a sale; two closings are one', async ()
   expect(message()).toContain('Returned items are still in the cart')
   expect(written()).toEqual([])
 })
+
+test('somebody takes the same money at another window: what was taken here goes back', async () => {
+  const create = shell.answers['db:receipts:create'] as (sale: object) => Promise<unknown>
+  shell.answers['db:receipts:create'] = async (sale: object) => {
+    await create({ ...sale, payment_id: 'another-window' })
+    return create(sale)
+  }
+  expect(await closeTicket(paid({ cash: 20, paymentId: 'this-window' }))).toBe(true)
+  expect(message()).toContain('déjà encaissé, ticket 1')
+  expect(message()).toContain('Change: €20.00')
+  expect([written().length, status()]).toEqual([1, 'closed'])
+})

@@ -105,7 +105,8 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
     return endWritten(orderId, messageOf(error), change)
   }
   if (answer.ok === false) {
-    if (answer.reason === 'already_paid') return endWritten(orderId, answer.message ?? answer.reason, change)
+    if (answer.reason === 'already_paid')
+      return await endPaid(orderId, answer.message ?? answer.reason, close, back)
     if (answer.reason === 'order_changed') await reloadCart('addition modifiée ailleurs')
     return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale', close))
   }
@@ -174,6 +175,12 @@ export function endWritten(orderId: string, reason: string, change: number) {
   const text = t('pos.receipt_written_despite_error', { reason })
   void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
   return endWithout(orderId)
+}
+
+/** Somebody took the money at another window: what was taken here goes back, and a card stays open until it has. */
+function endPaid(orderId: string, reason: string, { cash, card }: CloseRecord, back: number) {
+  if (card > 0) return refuse(t('pos.receipt_written_despite_error', { reason }))
+  return endWritten(orderId, reason, r2(cash + back))
 }
 
 function refuse(text: string) {
