@@ -5,7 +5,7 @@ import { isSecretSetting } from '@zoltpos/local-db/settings'
 import { isSealed } from '@zoltpos/local-db/vault'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { type ResetActs, resetLocal } from './reset-local'
+import { type Pending, type ResetActs, resetLocal } from './reset-local'
 
 const SEALED = new Set(['pos_token'])
 
@@ -29,7 +29,7 @@ export const settingsChannels = (till: Till, reset: ResetActs) => ({
     registerNumber: wholeNumber(till.settings.get('register_number')),
     override: till.settings.flag('register_number_override'),
   }),
-  'db:reset-local': () => resetLocal(till, reset),
+  'db:reset-local': (letGo?: Pending) => resetLocal(till, reset, letGo),
   'activity:log': (call: ActivityCall) => {
     if (!call?.action) return { ok: false }
     logActivity(till, { ...call, staff_id: call.staffId, entity_id: call.entityId })

@@ -9,6 +9,8 @@ export interface ResetActs {
   /** Sends everything that waits for the back office and says what is left. */
   drain(): Promise<{ online: boolean; pending: Pending }>
   pending(): Pending
+  /** What of it the back office refuses for good. */
+  refused(): Pending
   /** Tells the back office that this till's data is gone. */
   retire(): Promise<unknown>
   backup(file: string): Promise<string>
@@ -28,26 +30,32 @@ const KEPT_SETTINGS = "key = 'receipt_counter' OR key LIKE 'fdm.%' OR key LIKE '
 type Refused = { ok: false; reason: string; pending?: Pending }
 type Done = { ok: true; backupPath: string | null; cleared: number }
 
-/** Empties the till once everything in it has reached the back office. */
-export async function resetLocal(till: Till, acts: ResetActs): Promise<Refused | Done> {
+/**
+ * Empties the till once everything in it has reached the back office. `letGo`: what that refuses for good, as somebody
+ * read it and gave it up.
+ */
+export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): Promise<Refused | Done> {
   const { db, log, clock, peers } = till
   try {
     const drained = await acts.drain().catch(() => ({ online: false, pending: {} }))
-    const left = waiting(drained.pending)
-    if (!drained.online) return { ok: false, reason: 'offline', pending: left }
-    if (Object.keys(left).length > 0) return { ok: false, reason: 'unsynced', pending: left }
+    if (!drained.online) return { ok: false, reason: 'offline', pending: waiting(drained.pending) }
+    const missing = missed(drained.pending, acts, letGo)
+    if (missing) return missing
 
     const backupPath = await acts.backup(safetyCopyName(clock.now())).catch((error) => {
       log.error('[reset-local] backup failed', error)
       return null
     })
-    const since = waiting(acts.pending())
-    if (Object.keys(since).length > 0) return { ok: false, reason: 'unsynced', pending: since }
+    const since = missed(acts.pending(), acts, letGo)
+    if (since) return since
+    // What is given up lives on in the copy alone.
+    if (!backupPath && Object.keys(waiting(acts.pending())).length > 0)
+      return { ok: false, reason: 'backup_failed' }
     await acts.retire().catch(() => {})
 
     // A sale may have been written while the back office was told: nothing of it may be lost.
-    const late = waiting(acts.pending())
-    if (Object.keys(late).length > 0) return { ok: false, reason: 'unsynced', pending: late }
+    const late = missed(acts.pending(), acts, letGo)
+    if (late) return late
     const cleared = emptyTables(till)
     peers.forgetKey()
     try {
@@ -57,6 +65,16 @@ export async function resetLocal(till: Till, acts: ResetActs): Promise<Refused |
   } catch (error) {
     return { ok: false, reason: messageOf(error) || 'reset_failed' }
   }
+}
+
+/** "refused": sending it again doesn't help, and it can be let go of. */
+function missed(pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
+  const left = waiting(pending)
+  const isWithin = (most: Pending) =>
+    Object.entries(left).every(([kind, count]) => count <= (most[kind] ?? 0))
+  const isRefused = isWithin(acts.refused())
+  if (isRefused && isWithin(letGo)) return null
+  return { ok: false, reason: isRefused ? 'refused' : 'unsynced', pending: left }
 }
 
 const waiting = (pending: Pending): Pending =>

@@ -18,6 +18,7 @@ beforeEach(() => {
 const acts = (given: Partial<ResetActs> = {}): ResetActs => ({
   drain: async () => ({ online: true, pending: {} }),
   pending: () => ({}),
+  refused: () => ({}),
   retire: async () => {},
   backup: async (file) => file,
   ...given,
@@ -80,6 +81,23 @@ test.each<[string, Partial<ResetActs>, Pending | undefined]>([
   till.settings.set('restaurant_name', 'Da Ada')
   expect(await channels(given)['db:reset-local']()).toEqual({ ok: false, reason, pending })
   expect(till.settings.get('restaurant_name')).toBe('Da Ada')
+})
+
+test('what the back office refuses for good is named, and given up only by who has read it', async () => {
+  const left = { receipts: 2, activity: 1 }
+  const given = (refused: Pending) => ({
+    drain: async () => ({ online: true, pending: left }),
+    pending: () => left,
+    refused: () => refused,
+  })
+  const reset = (refused: Pending, letGo?: Pending, more: Partial<ResetActs> = {}) =>
+    channels({ ...given(refused), ...more })['db:reset-local'](letGo)
+  expect(await reset({ receipts: 1, activity: 1 }, left)).toMatchObject({ ok: false, reason: 'unsynced' })
+  expect(await reset(left)).toEqual({ ok: false, reason: 'refused', pending: left })
+  expect(await reset(left, { receipts: 1, activity: 1 })).toMatchObject({ ok: false, reason: 'refused' })
+  const noCopy = { backup: () => Promise.reject(new Error('disk full')) }
+  expect(await reset(left, left, noCopy)).toEqual({ ok: false, reason: 'backup_failed' })
+  expect(await reset(left, left)).toMatchObject({ ok: true })
 })
 
 test('a sale written while the back office is told stops the reset', async () => {

@@ -8,7 +8,7 @@ import {
   flushOutbox,
   retirePosOnCloud,
 } from '@zoltpos/cloud-sync/send/outbound'
-import { getOutboundPending } from '@zoltpos/cloud-sync/send/pending'
+import { getOutboundPending, getRefused } from '@zoltpos/cloud-sync/send/pending'
 import { belgianModule } from '@zoltpos/fdm/module'
 import type { FdmTill } from '@zoltpos/fdm/till'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
@@ -194,6 +194,7 @@ function assemble(start: Start, db: Store): Running {
     reset: {
       drain: async () => ({ ...(await drainAllOutboxes(till)) }),
       pending: () => ({ ...getOutboundPending(db) }),
+      refused: () => ({ ...getRefused(till) }),
       retire: () => retirePosOnCloud(till),
       backup: (file) => backupDatabase(db, join(backupsDir, file)).then(() => join(backupsDir, file)),
     },

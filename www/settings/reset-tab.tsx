@@ -9,11 +9,13 @@ import { Button } from '../ui/button'
 import { Field, TextField } from '../ui/field'
 import { Notice } from '../ui/notice'
 import { Spinner } from '../ui/spinner'
+import { Switch } from '../ui/switch'
 import { pendingKinds } from './pending-kinds'
 
 const REFUSALS = {
   offline: 'pos.settings.reset_refused_offline',
   unsynced: 'pos.settings.reset_refused_unsynced',
+  refused: 'pos.settings.reset_refused_for_good',
 } as const
 
 /** Takes the till out of its shop and empties it, once the back office has everything. */
@@ -25,6 +27,9 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
   const [busy, setBusy] = useState<'send' | 'reset' | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [typed, setTyped] = useState('')
+  /** What the back office refuses for good, and whether it is given up. */
+  const [refused, setRefused] = useState<Record<string, number> | null>(null)
+  const [letsGo, setLetsGo] = useState(false)
   const word = t('pos.settings.reset_confirm_word')
   useEffect(() => void api.outboundPending().then(setPending, () => {}), [])
 
@@ -42,7 +47,7 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
   async function reset() {
     setBusy('reset')
     setError(null)
-    const answer = await api.invoke('db:reset-local').catch((error) => {
+    const answer = await api.invoke('db:reset-local', (letsGo && refused) || undefined).catch((error) => {
       console.error('[reset] échec IPC', error)
       return null
     })
@@ -56,6 +61,8 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
       return navigate('/onboarding', { replace: true })
     }
     if (answer?.pending) setPending(answer.pending)
+    setRefused(answer?.reason === 'refused' ? (answer.pending ?? null) : null)
+    setLetsGo(false)
     const refusal = REFUSALS[answer?.reason as keyof typeof REFUSALS] ?? 'pos.settings.reset_failed'
     setError(t(refusal))
     setBusy(null)
@@ -92,6 +99,15 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
               />
             )}
           </Field>
+          {refused && (
+            <Switch
+              on={letsGo}
+              onChange={setLetsGo}
+              disabled={busy !== null}
+              label={t('pos.settings.reset_let_go')}
+              hint={t('pos.settings.reset_let_go_hint')}
+            />
+          )}
           <Button
             variant="destructive"
             size="lg"

@@ -236,5 +236,5 @@ export const catalogueQueue: Queue = {
   name: 'catalog',
   outbox: 'catalog',
   send: (till, immediate) => retryCatalogOutbox(till, { immediate }),
-  waiting: countOf('SELECT COUNT(*) AS n FROM catalog_outbox'),
+  waiting: countOf('catalog_outbox', 'TRUE', 'entity_id'),
 }

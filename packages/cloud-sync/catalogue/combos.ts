@@ -15,7 +15,7 @@ import {
 } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, deliverTogether } from '../line/delivery'
 import type { Queue } from '../line/queue'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
@@ -80,31 +80,43 @@ export function localComboChanges(db: Db) {
   return { known: true, all, upserts, deleted, total: upserts.length + deleted.length }
 }
 
-export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud'>): Promise<{ ok: boolean }> {
+export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<{ ok: boolean }> {
   const { db, cloud } = till
   if (!cloud.token()) return { ok: false }
   const { known, all, upserts, deleted, total } = localComboChanges(db)
   // A till without combos that was never asked about any has nothing to say.
   if (total === 0 && (known || all.length === 0)) return { ok: true }
-  const changed = known ? upserts : all
-  const answer = await deliver(till, {
-    path: '/api/pos/combos',
-    body: { mode: 'merge', combos: all, changed: changed.map(({ id }) => id), deleted },
+  // What is sent is agreed; a combo that is edited meanwhile differs from it and goes next time.
+  const changes = [
+    ...(known ? upserts : all).map((combo) => ({ id: combo.id, sent: comboFingerprint(combo) })),
+    ...deleted.map((id) => ({ id, sent: null })),
+  ]
+  let left = changes.length
+  await deliverTogether(till, changes, async (some) => {
+    const idsOf = (isDeleted: boolean) =>
+      some.flatMap(({ id, sent }) => ((sent === null) === isDeleted ? [id] : []))
+    const answer = await deliver(till, {
+      path: '/api/pos/combos',
+      body: { mode: 'merge', combos: all, changed: idsOf(false), deleted: idsOf(true) },
+    })
+    if (!answer.ok) return answer
+    db.write((tx) => {
+      const agreed = { ...agreedCombos(tx) }
+      for (const { id, sent } of some) {
+        if (sent === null) delete agreed[id]
+        else agreed[id] = sent
+      }
+      writeSetting(tx, AGREED, agreed)
+    })
+    left -= some.length
+    return answer
   })
-  if (!answer.ok) return { ok: false }
-  db.write((tx) => {
-    const agreed = { ...agreedCombos(tx) }
-    // What was sent is agreed; a combo that was edited meanwhile differs from it and goes next time.
-    for (const combo of changed) agreed[combo.id] = comboFingerprint(combo)
-    for (const id of deleted) delete agreed[id]
-    writeSetting(tx, AGREED, agreed)
-  })
-  return { ok: true }
+  return { ok: left === 0 }
 }
 
 type CombosSync = { ok: true } | { ok: false; reason: string }
 
-export async function combosSync(till: Pick<Till, 'db' | 'cloud'>): Promise<CombosSync> {
+export async function combosSync(till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<CombosSync> {
   const { db, cloud } = till
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const first = await fetchCombos(till)
@@ -187,5 +199,9 @@ function writeCombo(tx: Tx, combo: Fields) {
 export const comboQueue: Queue = {
   name: 'combos',
   send: pushLocalCombos,
-  waiting: (db) => localComboChanges(db).total,
+  waiting(db, among) {
+    const { upserts, deleted } = localComboChanges(db)
+    const ids = [...upserts.map(({ id }) => id), ...deleted]
+    return (among ? ids.filter((id) => among.includes(id)) : ids).length
+  },
 }

@@ -1,22 +1,45 @@
+import { ageMs } from '@zoltpos/pos-core/age'
+import { isRecord } from '@zoltpos/pos-core/fields'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
-import { isOutOfReach, isPermanentRejection, type Outcome } from './refusals'
+import { isAboutRows, isOutOfReach, isPermanentRejection, type Outcome } from './refusals'
 
 // How every queue sends what was written here: when a row is taken, when it has failed, and when the line has.
 
-type Line = Pick<Till, 'db' | 'cloud'>
+type Line = Pick<Till, 'db' | 'cloud' | 'clock'>
 
 const lineOf = perTill(() => ({
   isCut: false,
-  /** How often a row has failed since the till started. */
-  failures: new Map<string, number>(),
+  /** The back office doesn't know this till's token any more. */
+  isTurnedAway: false,
+  /** How often a row has failed since the till started, and when last. */
+  failures: new Map<string, { times: number; at: number }>(),
 }))
 
 /** Whether a delivery found nobody since the pass began. */
-export const isLineCut = (till: Line): boolean => lineOf(till).isCut
-export const beginPass = (till: Line) => {
+export const isLineCut = (till: Pick<Till, 'db'>): boolean => lineOf(till).isCut
+export const beginPass = (till: Pick<Till, 'db'>) => {
   lineOf(till).isCut = false
+}
+
+/** After so many failures a row is refused for good. It rests between two tries where many go in one request. */
+const MOST_TRIES = 5
+const REST_MS = 3_600_000
+
+export function noteOutcome(till: Pick<Till, 'db' | 'clock'>, id: string, answer: Outcome) {
+  const { failures } = lineOf(till)
+  if (answer.ok) failures.delete(id)
+  if (!isAboutRows(answer)) return
+  const tries = isPermanentRejection(answer) ? MOST_TRIES : 1
+  failures.set(id, { times: (failures.get(id)?.times ?? 0) + tries, at: till.clock.now() })
+}
+
+/** The rows that the back office refuses for good, as far as is known since the start; "all" when it is the till. */
+export function refusedRows(till: Pick<Till, 'db'>): string[] | 'all' {
+  const { isTurnedAway, failures } = lineOf(till)
+  if (isTurnedAway) return 'all'
+  return [...failures].flatMap(([id, { times }]) => (times >= MOST_TRIES ? [id] : []))
 }
 
 /**
@@ -24,7 +47,7 @@ export const beginPass = (till: Line) => {
  * request's failure ("no_answer"): it must not hold up what waits behind it.
  */
 export async function deliver(
-  till: Line,
+  till: Pick<Till, 'db' | 'cloud'>,
   request: Omit<CloudRequest, 'method' | 'background'>,
 ): Promise<CloudAnswer> {
   const answer = await till.cloud.request({
@@ -33,6 +56,7 @@ export async function deliver(
     ...request,
     background: true,
   })
+  lineOf(till).isTurnedAway = answer.status === 401 && isRecord(answer.json)
   // Some device that has got the back office's address may answer everything with a record of its own.
   const isVague = answer.ok && answer.json.ok !== true
   const isLost = !answer.ok && answer.reason === 'network_error'
@@ -57,7 +81,7 @@ export async function deliverEach<Row extends { id: string }>(
   send: (row: Row) => Promise<Outcome | null>,
 ): Promise<{ tried: number; ok: number }> {
   const { failures } = lineOf(till)
-  const failuresOf = ({ id }: Row) => failures.get(id) ?? 0
+  const failuresOf = ({ id }: Row) => failures.get(id)?.times ?? 0
   const done = { tried: 0, ok: 0 }
   let failed = 0
   let unanswered = 0
@@ -66,13 +90,12 @@ export async function deliverEach<Row extends { id: string }>(
     if (!answer) continue
     done.tried++
     if (isOutOfReach(answer)) break
+    noteOutcome(till, row.id, answer)
     if (answer.ok) {
       done.ok++
       failed = unanswered = 0
-      failures.delete(row.id)
       continue
     }
-    failures.set(row.id, failuresOf(row) + 1)
     // A refusal is about the row alone.
     if (!isPermanentRejection(answer)) failed++
     if (answer.status === 0) unanswered++
@@ -83,14 +106,61 @@ export async function deliverEach<Row extends { id: string }>(
 
 /**
  * Hands over many rows in one request. Where that is refused or gets no answer, each goes alone: one row must not hold
- * up all the others. `send` notes what was taken.
+ * up all the others. `send` notes what was taken. Answers how many had their turn.
  */
 export async function deliverTogether<Row extends { id: string }>(
   till: Line,
   rows: readonly Row[],
-  send: (rows: readonly Row[]) => Promise<Outcome>,
-): Promise<void> {
+  send: (rows: readonly Row[]) => Promise<Outcome | null>,
+): Promise<number> {
   const answer = await send(rows)
-  const isAboutRows = !answer.ok && (answer.reason === 'no_answer' || isPermanentRejection(answer))
-  if (isAboutRows && rows.length > 1) await deliverEach(till, rows, (row) => send([row]))
+  if (!answer) return rows.length
+  if (!answer.ok && !isAboutRows(answer)) return 0
+  if (answer.ok || rows.length === 1) {
+    for (const { id } of rows) noteOutcome(till, id, answer)
+    return rows.length
+  }
+  let turns = 0
+  await deliverEach(till, rows, (row) => {
+    turns++
+    return send([row])
+  })
+  return turns
+}
+
+interface Batches<Row> {
+  /** The first rows that wait, without those that a list in JSON names. */
+  next(without: string): readonly Row[]
+  send(rows: readonly Row[]): Promise<Outcome | null>
+  most: number
+  /** Also those that rest. */
+  immediate?: boolean
+}
+
+/** Where so many batches fail row by row, it isn't theirs. */
+const MOST_CUT_SHORT = 2
+
+/** One pass in batches: rows that failed before come last, and those that are refused for good rest for a while. */
+export async function deliverBatches<Row extends { id: string }>(
+  till: Line,
+  { next, send, most, immediate = false }: Batches<Row>,
+): Promise<void> {
+  const failed = [...lineOf(till).failures]
+  const now = till.clock.now()
+  const resting = failed.filter(
+    ([, { times, at }]) => !immediate && times >= MOST_TRIES && ageMs(at, now) < REST_MS,
+  )
+  const tried: string[] = []
+  let cutShort = 0
+  for (const later of [failed, resting]) {
+    const without = later.map(([id]) => id)
+    for (; most > 0; most--) {
+      const rows = next(JSON.stringify([...without, ...tried]))
+      if (rows.length === 0) break
+      tried.push(...rows.map(({ id }) => id))
+      const turns = await deliverTogether(till, rows, send)
+      if (turns === 0) return
+      if (turns < rows.length && ++cutShort === MOST_CUT_SHORT) return
+    }
+  }
 }

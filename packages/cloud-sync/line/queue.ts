@@ -10,8 +10,19 @@ export interface Queue {
   outbox?: Outbox
   /** `immediate` also tries what rests after too many failures. */
   send(till: Till, immediate: boolean): Promise<unknown>
-  /** How many rows a local reset would lose. */
-  waiting(db: Db): number
+  /** How many rows a local reset would lose; with `among`, how many of those. */
+  waiting(db: Db, among?: readonly string[]): number
 }
 
-export const countOf = (sql: string) => (db: Db) => db.prepare<{ n: number }>(sql).get()?.n ?? 0
+/** Counts rows by constant texts. `id` is what a delivery calls them by. */
+export function countOf(table: string, where = 'TRUE', id = 'id'): Queue['waiting'] {
+  const sql = `SELECT COUNT(*) AS n FROM ${table} WHERE ${where}`
+  return (db, among) => {
+    const found = among
+      ? db
+          .prepare<{ n: number }>(`${sql} AND ${id} IN (SELECT value FROM json_each(?))`)
+          .get(JSON.stringify(among))
+      : db.prepare<{ n: number }>(sql).get()
+    return found?.n ?? 0
+  }
+}

@@ -40,6 +40,10 @@ export function isClusterRetry(answer: Outcome): boolean {
 export const isOutOfReach = (answer: Outcome): boolean =>
   !answer.ok && ((answer.status === 0 && answer.reason !== 'no_answer') || isClusterRetry(answer))
 
+/** Other rows may fare better: it isn't that nobody answers, that the till isn't known or that there is too much to do. */
+export const isAboutRows = (answer: Outcome): answer is Extract<Outcome, { ok: false }> =>
+  !answer.ok && !isOutOfReach(answer) && answer.status !== 401 && answer.status !== 429
+
 /** Sending it again never helps. A page without a record comes from somebody else. */
 export function isPermanentRejection(answer: Outcome): boolean {
   if (answer.ok || isClusterRetry(answer) || !isRecord(answer.json)) return false

@@ -107,5 +107,5 @@ export const customerQueue: Queue = {
   name: 'customers',
   outbox: 'customers',
   send: pushLocalCustomers,
-  waiting: countOf('SELECT COUNT(*) AS n FROM customers WHERE pending_push = 1'),
+  waiting: countOf('customers', 'pending_push = 1'),
 }

@@ -68,5 +68,5 @@ export const loyaltyQueue: Queue = {
   name: 'loyalty',
   outbox: 'loyalty',
   send: flushLoyaltyOps,
-  waiting: countOf('SELECT COUNT(*) AS n FROM loyalty_outbox'),
+  waiting: countOf('loyalty_outbox'),
 }

@@ -6,7 +6,7 @@ import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { deliver, deliverTogether } from '../line/delivery'
+import { deliver, deliverBatches } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 // Work periods on their way to the back office, and the staff-shift service behind it, which keeps the clock of the
@@ -149,28 +149,34 @@ export const hasUnsentPeriod = (db: Db, staffId: string): boolean =>
 const BATCH = 100
 
 /** Sends the oldest periods that wait. One that changes on the way keeps waiting. */
-export async function pushTimeclockBatch(till: ClockTill): Promise<{ pushed: number }> {
+export async function pushTimeclockBatch(
+  till: ClockTill,
+  { most = 1, immediate = false } = {},
+): Promise<{ pushed: number }> {
   if (!till.cloud.token()) return { pushed: 0 }
-  const waiting = till.db
-    .prepare<Row & { id: string; push_rev: number }>(
-      `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
-       FROM time_clock WHERE ${UNSENT_PERIOD} ORDER BY datetime(clock_in) LIMIT ?`,
-    )
-    .all(BATCH)
-  if (!waiting.length) return { pushed: 0 }
+  const waiting = till.db.prepare<Row & { id: string; push_rev: number }>(
+    `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
+     FROM time_clock WHERE ${UNSENT_PERIOD} AND id NOT IN (SELECT value FROM json_each(?))
+     ORDER BY datetime(clock_in) LIMIT ${BATCH}`,
+  )
   let pushed = 0
-  await deliverTogether(till, waiting, async (periods) => {
-    const answer = await deliver(till, {
-      path: '/api/pos/timeclock',
-      body: { entries: periods.map(entryOf) },
-    })
-    if (!answer.ok) return answer
-    till.db.write((tx) => {
-      const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')
-      for (const { id, push_rev } of periods) mark.run(utcStamp(till.clock.now()), id, push_rev)
-    })
-    pushed += periods.length
-    return answer
+  await deliverBatches(till, {
+    most,
+    immediate,
+    next: (without) => waiting.all(without),
+    async send(periods) {
+      const answer = await deliver(till, {
+        path: '/api/pos/timeclock',
+        body: { entries: periods.map(entryOf) },
+      })
+      if (!answer.ok) return answer
+      till.db.write((tx) => {
+        const mark = tx.prepare('UPDATE time_clock SET cloud_pushed_at = ? WHERE id = ? AND push_rev = ?')
+        for (const { id, push_rev } of periods) mark.run(utcStamp(till.clock.now()), id, push_rev)
+      })
+      pushed += periods.length
+      return answer
+    },
   })
   return { pushed }
 }
@@ -187,10 +193,6 @@ const MOST_BATCHES = 20
 export const timeclockQueue: Queue = {
   name: 'timeclock',
   outbox: 'timeclock',
-  async send(till) {
-    for (let batch = 0; batch < MOST_BATCHES; batch++) {
-      if ((await pushTimeclockBatch(till)).pushed < BATCH) return
-    }
-  },
-  waiting: countOf(`SELECT COUNT(*) AS n FROM time_clock WHERE ${UNSENT_PERIOD}`),
+  send: (till, immediate) => pushTimeclockBatch(till, { most: MOST_BATCHES, immediate }),
+  waiting: countOf('time_clock', UNSENT_PERIOD),
 }

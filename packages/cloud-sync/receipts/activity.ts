@@ -1,8 +1,8 @@
 import { sanitizeActivityDetails } from '@zoltpos/local-db/activity'
 import { storedJson } from '@zoltpos/local-db/stored-json'
-import { singleFlight } from '@zoltpos/runtime/memory'
+import { inTurn } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import { deliver, deliverTogether } from '../line/delivery'
+import { deliver, deliverBatches } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
 interface ActivityRow {
@@ -16,33 +16,38 @@ interface ActivityRow {
 }
 
 const BATCH = 100
+const MOST_BATCHES = 50
 
-/** Sends the oldest unsent actions; a call while one runs gets that run's answer. */
-export const pushActivityBatch = singleFlight(pushActivityBatchOnce)
+type ActivityTill = Pick<Till, 'db' | 'cloud' | 'clock'>
 
-async function pushActivityBatchOnce(till: Pick<Till, 'db' | 'cloud'>): Promise<{ pushed: number }> {
-  const { db, cloud } = till
-  if (!cloud.token()) return { pushed: 0 }
-  const rows = db
-    .prepare<ActivityRow>(
+/** Sends the oldest unsent actions, after a push that runs already. */
+export const pushActivityBatch = (till: ActivityTill, { most = 1, immediate = false } = {}) =>
+  inTurn(till, 'activity push', async () => {
+    const { db, cloud } = till
+    if (!cloud.token()) return { pushed: 0 }
+    const waiting = db.prepare<ActivityRow>(
       `SELECT a.*, s.name AS staff_name FROM activity_log a LEFT JOIN staff s ON s.id = a.staff_id
-       WHERE a.cloud_pushed_at IS NULL ORDER BY a.created_at, a.id LIMIT ${BATCH}`,
+       WHERE a.cloud_pushed_at IS NULL AND a.id NOT IN (SELECT value FROM json_each(?))
+       ORDER BY a.created_at, a.id LIMIT ${BATCH}`,
     )
-    .all()
-  if (rows.length === 0) return { pushed: 0 }
-  let pushed = 0
-  await deliverTogether(till, rows, async (some) => {
-    const answer = await deliver(till, { path: '/api/pos/activity', body: { events: some.map(eventOf) } })
-    if (!answer.ok) return answer
-    db.write((tx) => {
-      const mark = tx.prepare("UPDATE activity_log SET cloud_pushed_at = datetime('now') WHERE id = ?")
-      for (const { id } of some) mark.run(id)
+    let pushed = 0
+    await deliverBatches(till, {
+      most,
+      immediate,
+      next: (without) => waiting.all(without),
+      async send(some) {
+        const answer = await deliver(till, { path: '/api/pos/activity', body: { events: some.map(eventOf) } })
+        if (!answer.ok) return answer
+        db.write((tx) => {
+          const mark = tx.prepare("UPDATE activity_log SET cloud_pushed_at = datetime('now') WHERE id = ?")
+          for (const { id } of some) mark.run(id)
+        })
+        pushed += some.length
+        return answer
+      },
     })
-    pushed += some.length
-    return answer
+    return { pushed }
   })
-  return { pushed }
-}
 
 const eventOf = ({ id, action, entity, entity_id, details, created_at, staff_name }: ActivityRow) => ({
   id,
@@ -58,14 +63,8 @@ const eventOf = ({ id, action, entity, entity_id, details, created_at, staff_nam
   created_at,
 })
 
-const MOST_BATCHES = 50
-
 export const activityQueue: Queue = {
   name: 'activity',
-  async send(till) {
-    for (let batch = 0; batch < MOST_BATCHES; batch++) {
-      if ((await pushActivityBatch(till)).pushed === 0) return
-    }
-  },
-  waiting: countOf('SELECT COUNT(*) AS n FROM activity_log WHERE cloud_pushed_at IS NULL'),
+  send: (till, immediate) => pushActivityBatch(till, { most: MOST_BATCHES, immediate }),
+  waiting: countOf('activity_log', 'cloud_pushed_at IS NULL'),
 }

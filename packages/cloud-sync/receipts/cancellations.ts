@@ -109,5 +109,5 @@ export const cancellationQueue: Queue = {
   name: 'cancellations',
   outbox: 'cancellations',
   send: flushCancellations,
-  waiting: countOf('SELECT COUNT(*) AS n FROM cancellation_outbox WHERE sent = 0'),
+  waiting: countOf('cancellation_outbox', 'sent = 0'),
 }

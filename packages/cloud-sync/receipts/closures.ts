@@ -13,7 +13,7 @@ import { isOutOfReach } from '../line/refusals'
 
 // Archives of X and Z closures on their way to the back office, and what it says about the automatic Z.
 
-type CloudTill = Pick<Till, 'db' | 'cloud'>
+type CloudTill = Pick<Till, 'db' | 'cloud' | 'clock'>
 
 /** Sends what waits in the closure outbox; a call while one runs joins it. */
 export const flushClosures = singleFlight(flushClosuresOnce)
@@ -81,5 +81,5 @@ export const closureQueue: Queue = {
   name: 'closures',
   outbox: 'closures',
   send: flushClosures,
-  waiting: countOf('SELECT COUNT(*) AS n FROM closure_outbox'),
+  waiting: countOf('closure_outbox'),
 }

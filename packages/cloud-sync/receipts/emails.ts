@@ -128,5 +128,5 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
 export const emailQueue: Queue = {
   name: 'emails',
   send: flushEmailOutbox,
-  waiting: countOf('SELECT COUNT(*) AS n FROM email_outbox'),
+  waiting: countOf('email_outbox'),
 }

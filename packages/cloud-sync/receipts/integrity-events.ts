@@ -5,7 +5,7 @@ import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverTogether } from '../line/delivery'
-import { isPermanentRejection } from '../line/refusals'
+import { isAboutRows } from '../line/refusals'
 
 const REPORTED = new Set<IntegrityKind>([
   'sale_blocked',
@@ -24,7 +24,7 @@ const MOST_AGAIN = 50
  * Sends what the back office must know of the integrity log; answers how many events it took. What it refuses is kept and
  * tried again with the next ones, and holds none of them up.
  */
-export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud'>): Promise<number> {
+export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<number> {
   const { db, cloud } = till
   if (!cloud.token()) return 0
   const sentId = Number(integrityValue(db, 'log_sent_id') ?? 0)
@@ -43,7 +43,7 @@ export async function flushIntegrityEvents(till: Pick<Till, 'db' | 'cloud'>): Pr
     await deliverTogether(till, events, async (some) => {
       const answer = await deliver(till, { path: '/api/pos/integrity/events', body: { events: some } })
       if (answer.ok) for (const { id } of some) taken.add(id)
-      isHeard ||= answer.ok || answer.reason === 'no_answer' || isPermanentRejection(answer)
+      isHeard ||= answer.ok || isAboutRows(answer)
       return answer
     })
   }

@@ -13,7 +13,7 @@ interface Correction {
 
 /** Tells the back office how receipts were really paid, where that was corrected afterwards. */
 export async function flushPaymentCorrections(
-  till: Pick<Till, 'db' | 'cloud' | 'log'>,
+  till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>,
 ): Promise<{ sent: number }> {
   const { db, cloud, log } = till
   if (!cloud.token()) return { sent: 0 }
@@ -52,5 +52,5 @@ export async function flushPaymentCorrections(
 export const correctionQueue: Queue = {
   name: 'payment corrections',
   send: flushPaymentCorrections,
-  waiting: countOf("SELECT COUNT(*) AS n FROM receipt_payment_corrections WHERE cloud_status = 'pending'"),
+  waiting: countOf('receipt_payment_corrections', "cloud_status = 'pending'"),
 }

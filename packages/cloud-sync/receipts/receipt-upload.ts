@@ -143,12 +143,13 @@ export async function retryPendingReceipts(
   return deliverEach(till, waiting, async ({ id }) => (await sendInTurn(till, id))?.answer ?? null)
 }
 
+const pending = countOf('receipts', "cloud_status = 'pending'")
+const failed = countOf('receipts', "cloud_status = 'failed'")
+
 export const receiptQueue: Queue = {
   name: 'receipts',
   outbox: 'receipts',
   send: retryPendingReceipts,
   // Each half has an index of its own; asked for together, every receipt ever made would be read.
-  waiting: (db) =>
-    countOf("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'pending'")(db) +
-    countOf("SELECT COUNT(*) AS n FROM receipts WHERE cloud_status = 'failed'")(db),
+  waiting: (db, among) => pending(db, among) + failed(db, among),
 }

@@ -3,7 +3,7 @@ import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 
-type VoidTill = Pick<Till, 'db' | 'cloud' | 'log'>
+type VoidTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
 /** Tells the back office in the background; what fails is told again by the outbox. */
 export function propagateVoid(till: VoidTill, receiptId: string, reason: string | null) {
@@ -66,5 +66,5 @@ export async function retryPendingVoids(till: VoidTill): Promise<{ tried: number
 export const voidQueue: Queue = {
   name: 'voids',
   send: retryPendingVoids,
-  waiting: countOf(`SELECT COUNT(*) AS n FROM receipts WHERE ${UNTOLD_VOID}`),
+  waiting: countOf('receipts', UNTOLD_VOID),
 }

@@ -4,7 +4,7 @@ import { fieldsOf, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { deliver } from '../line/delivery'
+import { deliver, noteOutcome } from '../line/delivery'
 import type { Queue } from '../line/queue'
 
 // The floor plan is edited here and in the back office. The newer edit wins, and the plan always travels whole.
@@ -14,6 +14,8 @@ const DIRTY_SINCE = 'floor.dirty_since'
 const DIRTY_BASE = 'floor.dirty_base'
 const CLOUD_SEEN = 'floor.cloud_seen_at'
 const PUSH_ERROR = 'floor.last_push_error'
+/** The plan as a row of its queue. */
+const FLOOR = 'floor'
 
 export const CLOUD_SHAPES = ['rect', 'round', 'square'] as const
 
@@ -76,6 +78,7 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
   const base = till.cloud.base()
   const told = answer.json === undefined ? '' : JSON.stringify(answer.json).slice(0, 300)
   if (!answer.ok) {
+    noteOutcome(till, FLOOR, answer)
     const reason = answer.status
       ? `HTTP ${answer.status} @ ${base}${told && ` · ${told}`}`
       : `net @ ${base} · ${answer.reason}`
@@ -93,8 +96,10 @@ export async function pushLocalFloor(till: Till): Promise<FloorPush> {
       `${plan.rooms.length}/${plan.tables.length} (salles/tables) @ ${base} · corps envoyé ${size} o · réponse: ${told}`
     till.log.warn('[floor] push accepté mais incomplet:', reason)
     notePushError(till, reason)
+    noteOutcome(till, FLOOR, { ok: false, status: 200, reason })
     return { ok: false, reason, ...counts }
   }
+  noteOutcome(till, FLOOR, answer)
   const cloudTime = textOf(kept.updated_at).trim()
   till.db.write((tx) => {
     noteSeenFloor(tx, cloudTime)
@@ -152,5 +157,5 @@ export const floorQueue: Queue = {
   name: 'floor',
   outbox: 'floor',
   send: pushLocalFloor,
-  waiting: (db) => Number(getFloorDirty(db) !== null),
+  waiting: (db, among = [FLOOR]) => Number(getFloorDirty(db) !== null && among.includes(FLOOR)),
 }

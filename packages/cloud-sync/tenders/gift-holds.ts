@@ -157,7 +157,7 @@ export function queueGiftHoldReleases(tx: Tx, holdIds: unknown[]): number {
   return ids.length
 }
 
-type HoldTill = Pick<Till, 'db' | 'cloud' | 'log'>
+type HoldTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
 /** A gift card that gets its money back pays for nothing any more, whoever gave it back. */
 export function dropGiftPayments(tx: Tx, ids: unknown[]) {
@@ -275,5 +275,5 @@ export const giftHoldQueue: Queue = {
   name: 'gift card holds',
   outbox: 'giftHolds',
   send: flushGiftHoldOutbox,
-  waiting: countOf('SELECT COUNT(*) AS n FROM giftcard_hold_outbox'),
+  waiting: countOf('giftcard_hold_outbox', 'TRUE', 'request_id'),
 }

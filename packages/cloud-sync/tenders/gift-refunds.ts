@@ -13,7 +13,7 @@ export function queueRefunds(tx: Tx, requestIds: Iterable<string>) {
 }
 
 export async function giftCardRefundQueue(
-  till: Pick<Till, 'db' | 'cloud' | 'log'>,
+  till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>,
   requestIds: unknown[],
 ): Promise<{ ok: boolean; queued: number; refunded: number }> {
   const ids = new Set(requestIds.map(String).filter((id) => /^[A-Za-z0-9-]{8,64}$/.test(id)))
@@ -35,7 +35,7 @@ export async function giftCardRefundQueue(
  * Sends what waits, first what failed least. Only a clear answer ends a refund. Its debit may still wait too, and goes first:
  * until then the back office has nothing to give back.
  */
-export async function flushGiftCardRefunds(till: Pick<Till, 'db' | 'cloud'>) {
+export async function flushGiftCardRefunds(till: Pick<Till, 'db' | 'cloud' | 'clock'>) {
   const { db, cloud } = till
   if (!cloud.token()) return { tried: 0, ok: 0 }
   const waiting = db
@@ -64,5 +64,5 @@ export const giftRefundQueue: Queue = {
   name: 'gift card refunds',
   outbox: 'giftRefunds',
   send: flushGiftCardRefunds,
-  waiting: countOf('SELECT COUNT(*) AS n FROM giftcard_refund_outbox'),
+  waiting: countOf('giftcard_refund_outbox', 'TRUE', 'request_id'),
 }
