@@ -13,8 +13,8 @@ const lineOf = perTill(() => ({
   isCut: false,
   /** The back office doesn't know this till's token any more. */
   isTurnedAway: false,
-  /** How often a row has failed since the till started, and when last. */
-  failures: new Map<string, { times: number; at: number }>(),
+  /** How often a row has failed since the till started, since when, and when last. */
+  failures: new Map<string, { times: number; since: number; at: number }>(),
 }))
 
 /** Whether a delivery found nobody since the pass began. */
@@ -23,7 +23,7 @@ export const beginPass = (till: Pick<Till, 'db'>) => {
   lineOf(till).isCut = false
 }
 
-/** After so many failures a row is refused for good. It rests between two tries where many go in one request. */
+/** After so many failures a row rests, where many go in one request. */
 const MOST_TRIES = 5
 const REST_MS = 3_600_000
 
@@ -31,15 +31,27 @@ export function noteOutcome(till: Pick<Till, 'db' | 'clock'>, id: string, answer
   const { failures } = lineOf(till)
   if (answer.ok) failures.delete(id)
   if (!isAboutRows(answer)) return
-  const tries = isPermanentRejection(answer) ? MOST_TRIES : 1
-  failures.set(id, { times: (failures.get(id)?.times ?? 0) + tries, at: till.clock.now() })
+  const now = till.clock.now()
+  const { times, since } = failures.get(id) ?? { times: 0, since: now }
+  failures.set(
+    id,
+    isPermanentRejection(answer)
+      ? { times: times + MOST_TRIES, since: 0, at: now }
+      : { times: times + 1, since, at: now },
+  )
 }
 
-/** The rows that the back office refuses for good, as far as is known since the start; "all" when it is the till. */
-export function refusedRows(till: Pick<Till, 'db'>): string[] | 'all' {
+/**
+ * The rows that the back office refuses for good: it says so, or has failed to take them for as long as no trouble of its
+ * own lasts. "all" when it is the till that is refused.
+ */
+export function refusedRows(till: Pick<Till, 'db' | 'clock'>): string[] | 'all' {
   const { isTurnedAway, failures } = lineOf(till)
   if (isTurnedAway) return 'all'
-  return [...failures].flatMap(([id, { times }]) => (times >= MOST_TRIES ? [id] : []))
+  const now = till.clock.now()
+  return [...failures].flatMap(([id, { times, since }]) =>
+    times >= MOST_TRIES && ageMs(since, now) >= REST_MS ? [id] : [],
+  )
 }
 
 /**
@@ -140,7 +152,7 @@ interface Batches<Row> {
 /** Where so many batches fail row by row, it isn't theirs. */
 const MOST_CUT_SHORT = 2
 
-/** One pass in batches: rows that failed before come last, and those that are refused for good rest for a while. */
+/** One pass in batches: rows that failed before come last, and those that failed too often rest for a while. */
 export async function deliverBatches<Row extends { id: string }>(
   till: Line,
   { next, send, most, immediate = false }: Batches<Row>,

@@ -11,7 +11,7 @@ const sum = (counts: number[]) => counts.reduce((total, n) => total + n, 0)
 export const getOutboundPending = (db: Db): OutboundPending => count(db)
 
 /** What of it the back office refuses for good: only a person can let go of that. */
-export function getRefused(till: Pick<Till, 'db'>): OutboundPending {
+export function getRefused(till: Pick<Till, 'db' | 'clock'>): OutboundPending {
   const rows = refusedRows(till)
   return count(till.db, rows === 'all' ? undefined : rows)
 }

@@ -118,13 +118,16 @@ test('what is refused for good is known as such, what only failed isn’t', asyn
   await drainAllOutboxes(till)
   expect([getOutboundPending(till.db).total, getRefused(till)]).toMatchObject([2, { activity: 2, total: 2 }])
 
-  // A back office in trouble refuses nothing for good.
+  // A back office in trouble refuses nothing for good, unless that lasts.
   queues.timeclock!(till, 0, 1)
   cloud.reply = () => refused(500)
-  await drainAllOutboxes(till)
+  for (let n = 0; n < 5; n++) await drainAllOutboxes(till)
   expect(getRefused(till)).toMatchObject({ activity: 2, timeclock: 0 })
+  await till.clock.advance(HOUR)
+  expect(getRefused(till)).toMatchObject({ activity: 2, timeclock: 1 })
   // Nobody there knows this till any more.
+  till.db.write((tx) => tx.prepare("INSERT INTO closure_outbox (id, payload) VALUES ('z', '{}')").run())
   cloud.reply = () => refused(401)
   await drainAllOutboxes(till)
-  expect(getRefused(till)).toMatchObject({ activity: 2, timeclock: 1, total: 3 })
+  expect(getRefused(till)).toMatchObject({ closures: 1, total: 4 })
 })
