@@ -1,5 +1,4 @@
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
-import { flushFdmJournal } from '@zoltpos/cloud-sync/receipts/fdm-journal'
 import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/shop/establishment-report'
 import { fetchPosProfile } from '@zoltpos/cloud-sync/shop/pos-profile'
 import { testFdm } from '@zoltpos/fdm/device/connection-test'
@@ -42,8 +41,6 @@ export const belgianChannels = (till: BelgianTill) => ({
   'fdm:terminals:check': () => checkTerminals(till.fdm),
   'fdm:establishment-report': async (asked?: { date?: string }) => {
     const date = reportDate(till, asked?.date)
-    // The back office adds up what it has.
-    await flushFdmJournal(till).catch(() => {})
     return { date, ...(await fetchEstablishmentReport(till, date)) }
   },
   'fdm:profile:get': async () => ({

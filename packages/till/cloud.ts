@@ -39,6 +39,7 @@ export interface CloudRequest {
   /** Sent as it is, in place of a body. */
   bytes?: string
   headers?: Record<string, string>
+  /** 3 s, in the background 10 s. Whoever waits for longer does so only while the back office is well. */
   timeoutMs?: number
   /** Nobody waits for the answer: it has all its time, also on a line that seems dead. */
   background?: boolean

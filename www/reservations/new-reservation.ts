@@ -31,6 +31,12 @@ const ERRORS: Record<string, TextKey> = {
   name_required: 'reservations.err_name',
 }
 
+/** Nobody said yes or no, or a first try may still be at work there. */
+const UNCLEAR = /^(network_error|http_(5..|408|409|425|429))$/
+
+/** What went out without a clear answer, and the key under which it did: only the very same may go again under it. */
+let unanswered: { key: string; content: string } | null = null
+
 /** Books a table at the booking service; `created` hears the day. */
 export function createNewReservation(date: string, created: (date: string) => void) {
   const store = createStore<NewReservationState>(() => ({
@@ -48,9 +54,6 @@ export function createNewReservation(date: string, created: (date: string) => vo
   }))
   const { getState: now, setState: set } = store
   let asked = 0
-  /** What went out without an answer, and the key under which it did: only the very same may go again under it. */
-  let unanswered: { key: string; content: string } | null = null
-
   async function loadSlots() {
     const own = ++asked
     const { date, party } = now()
@@ -88,9 +91,12 @@ export function createNewReservation(date: string, created: (date: string) => vo
     unanswered = { key, content }
     try {
       const answer = await api.invoke('zoltbook:create-reservation', request, key)
-      if (answer?.ok) return created(request.serviceDate)
+      if (answer?.ok) {
+        unanswered = null
+        return created(request.serviceDate)
+      }
       const reason = answer?.reason ?? 'network_error'
-      if (reason !== 'network_error') unanswered = null
+      if (!UNCLEAR.test(reason)) unanswered = null
       set({ error: ERRORS[reason] ?? 'reservations.err_failed' })
       if (reason === 'capacity_exhausted') void loadSlots()
     } catch (error) {

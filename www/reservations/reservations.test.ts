@@ -63,23 +63,31 @@ test('a table says what speaks against it, and only a taken one is locked', () =
   expect(coversOf([...all, booked('w', { status: 'waitlist' })])).toBe(4)
 })
 
-test('the same booking goes out again under its key; another one gets its own', async () => {
-  const slot = { servicePeriodId: 'dinner', slotTime: '19:30', available: true }
-  let reason = 'network_error'
-  shell.answers['zoltbook:availability'] = () => ({ ok: true, slots: [slot] })
-  shell.answers['zoltbook:create-reservation'] = () => ({ ok: false, reason })
-  const booking = createNewReservation('2027-01-04', () => {})
-  await booking.loadSlots()
-  booking.choose(slot)
-  booking.write({ name: 'Ada' })
-  await booking.submit()
-  await booking.submit()
-  booking.write({ notes: 'window' })
-  reason = 'bad_email'
-  await booking.submit()
-  await booking.submit()
-  const keys = shell.called('zoltbook:create-reservation').map(([, key]) => key)
-  expect(keys[1]).toBe(keys[0])
-  expect(new Set(keys).size).toBe(3)
-  expect(booking.store.getState().error).toBe('reservations.err_email')
-})
+test.each(['network_error', 'http_504', 'http_409'])(
+  'after %s the same booking goes out again under its key; another one gets its own',
+  async (unclear) => {
+    const slot = { servicePeriodId: 'dinner', slotTime: '19:30', available: true }
+    let reason = unclear
+    shell.answers['zoltbook:availability'] = () => ({ ok: true, slots: [slot] })
+    shell.answers['zoltbook:create-reservation'] = () => ({ ok: false, reason })
+    const booking = createNewReservation('2027-01-04', () => {})
+    await booking.loadSlots()
+    booking.choose(slot)
+    booking.write({ name: 'Ada' })
+    await booking.submit()
+    // Whoever closed the form writes it once more.
+    const again = createNewReservation('2027-01-04', () => {})
+    await again.loadSlots()
+    again.choose(slot)
+    again.write({ name: 'Ada' })
+    await again.submit()
+    booking.write({ notes: 'window' })
+    reason = 'bad_email'
+    await booking.submit()
+    await booking.submit()
+    const keys = shell.called('zoltbook:create-reservation').map(([, key]) => key)
+    expect(keys[1]).toBe(keys[0])
+    expect(new Set(keys).size).toBe(3)
+    expect(booking.store.getState().error).toBe('reservations.err_email')
+  },
+)

@@ -11,10 +11,12 @@ import {
   signPayload,
 } from './http'
 import { parseLongJson } from './long-json'
-import { createOnlineFlag } from './online-flag'
+import { createOnlineFlag, PATIENCE_MS } from './online-flag'
 import { answerOf } from './refusals'
 import { createRouting } from './routing'
 import { createThrottle } from './throttle'
+
+const NOBODY = { ok: false, status: 0, reason: 'network_error' } as const
 
 interface CloudOptions {
   primaryBase: string
@@ -37,18 +39,15 @@ interface Detour {
   send(path: string, ask: HttpAsk): Promise<HttpAnswer>
 }
 
-type Sending = Omit<HttpAsk, 'signal'> & { timeoutMs: number }
+type Sending = Omit<HttpAsk, 'signal'> & { timeoutMs: number; silence?: AbortSignal }
 
 type CloudParts = Pick<Till, 'db' | 'settings' | 'clock' | 'events' | 'log'>
 
 /** From this size on, reading an answer at once would be felt at the register. */
 const LONG_ANSWER = 256 * 1024
 
-/**
- * While the line is known to be dead, nobody waits long to be told so once more. What changes something may have been
- * carried out as soon as somebody was there: it is given up only before that.
- */
-const OFFLINE_PATIENCE_MS = 1_500
+/** Whoever is offline hears so at once, but for the time in which a line that is back answers. */
+const OFFLINE_LOOK_MS = 300
 
 export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor {
   const { settings, clock, events, log } = parts
@@ -80,11 +79,16 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     if (Number.isFinite(date)) aheadMs = clock.now() - date
   }
 
-  async function send(base: string, path: string, { timeoutMs, ...given }: Sending): Promise<HttpAnswer> {
+  async function send(
+    base: string,
+    path: string,
+    { timeoutMs, silence, ...given }: Sending,
+  ): Promise<HttpAnswer> {
     const { method = 'GET', body } = given
     const headers: Record<string, string> = { 'User-Agent': userAgent, ...given.headers }
     // One patience for all servers that are tried.
-    const ask = { ...given, headers, signal: AbortSignal.timeout(timeoutMs) }
+    const patience = AbortSignal.timeout(timeoutMs)
+    const ask = { ...given, headers, signal: silence ? AbortSignal.any([patience, silence]) : patience }
     if (routing.isStoreServer(base)) return netFetch(base + path, ask)
     if (gate.pauses(method, path)) return busyAnswer(gate.secondsLeft())
 
@@ -114,16 +118,30 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     return answer
   }
 
+  /** Ends a request that somebody waits for in vain. */
+  function watchSilence() {
+    const silence = new AbortController()
+    let isHeard = false
+    const stop = line.whenSilent(() => isHeard || silence.abort())
+    const heard = () => {
+      isHeard = true
+      stop()
+    }
+    return { silence: silence.signal, heard }
+  }
+
   async function request(ask: CloudRequest): Promise<CloudAnswer> {
-    const { method = 'GET', path, body, bytes, timeoutMs = 10_000, background } = ask
+    const { method = 'GET', path, body, bytes, background } = ask
+    const { timeoutMs = background ? 10_000 : PATIENCE_MS } = ask
     const key = token()
     if (!key) return { ok: false, status: 0, reason: 'no_pos_token' }
-    const isPatient = line.now() || background
+    if (!background && !line.now() && !(await line.answersWithin(OFFLINE_LOOK_MS))) return NOBODY
+    const watch = background ? null : watchSilence()
     try {
       const answer = await send(routing.base(), path, {
         method,
-        timeoutMs: isPatient || method !== 'GET' ? timeoutMs : Math.min(timeoutMs, OFFLINE_PATIENCE_MS),
-        connectMs: isPatient ? undefined : OFFLINE_PATIENCE_MS,
+        timeoutMs,
+        ...watch,
         body: body === undefined ? bytes : JSON.stringify(body),
         headers: {
           Accept: 'application/json',
@@ -138,7 +156,9 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       return answerOf(answer, ask.measured ? {} : await readJson(answer))
     } catch (error) {
       if (error instanceof PayloadIntegrityError) log.warn(`[cloud] ${path.split('?')[0]}:`, error.message)
-      return { ok: false, status: 0, reason: 'network_error' }
+      return NOBODY
+    } finally {
+      watch?.heard()
     }
   }
 

@@ -1,8 +1,10 @@
 import { ageMs } from '@zoltpos/pos-core/age'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { perTill } from '@zoltpos/runtime/memory'
+import { within } from '@zoltpos/runtime/within'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { PATIENCE_MS } from './online-flag'
 import { isAboutRows, isOutOfReach, isPermanentRejection, type Outcome } from './refusals'
 
 // How every queue sends what was written here: when a row is taken, when it has failed, and when the line has.
@@ -77,6 +79,10 @@ export async function deliver(
   lineOf(till).isCut = true
   return { ok: false, status: 0, reason: 'network_error' }
 }
+
+/** For who has queued something and would like to hear that it arrived. It is sent without him too. */
+export const hearSoon = <T>({ cloud, clock }: Line, sending: Promise<T>): Promise<T | undefined> =>
+  within(clock, cloud.online() ? PATIENCE_MS : 0, sending)
 
 /** Where so many rows in a row fail, it isn't theirs; the next pass begins with the others. */
 const MOST_FAILURES = 20

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type ClientRequest, type IncomingMessage, request as plainRequest } from 'node:http'
+import { type IncomingMessage, request as plainRequest } from 'node:http'
 import { request as secureRequest } from 'node:https'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { bytesOf } from '@zoltpos/runtime/requests'
@@ -10,8 +10,8 @@ export interface HttpAsk {
   headers?: Record<string, string>
   body?: string
   signal: AbortSignal
-  /** How long it may take until somebody is there at all. */
-  connectMs?: number
+  /** Called once an answer begins. */
+  heard?: () => void
   /** The machine's own address to ask from; the system's choice when absent. */
   localAddress?: string
   /** A longer answer is none. */
@@ -37,16 +37,16 @@ export class PayloadIntegrityError extends Error {
 /** One request; rejects when no whole, sound answer came back before the signal. */
 export async function netFetch(
   url: string,
-  { body, mostBytes = Number.POSITIVE_INFINITY, connectMs, ...ask }: HttpAsk,
+  { body, mostBytes = Number.POSITIVE_INFINITY, heard, ...ask }: HttpAsk,
 ): Promise<HttpAnswer> {
   const send = url.startsWith('https:') ? secureRequest : plainRequest
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    const request = send(url, { ...ask, lookup: sharedLookup })
+    send(url, { ...ask, lookup: sharedLookup })
       .on('response', resolve)
       .on('error', reject)
-    if (connectMs !== undefined) giveUpUnconnected(request, connectMs)
-    request.end(body)
+      .end(body)
   })
+  heard?.()
   const bytes = await bytesOf(response, mostBytes)
   if (!response.complete) throw new Error('response_incomplete')
   const received = namesAndTexts(response.headers)
@@ -54,15 +54,6 @@ export async function netFetch(
   if (flaw) throw new PayloadIntegrityError(flaw)
   const status = response.statusCode ?? 0
   return { ok: status >= 200 && status <= 299, status, headers: received, bytes }
-}
-
-function giveUpUnconnected(request: ClientRequest, connectMs: number) {
-  const timer = setTimeout(() => request.destroy(new Error('not_connected')), connectMs)
-  const settled = () => clearTimeout(timer)
-  request.on('close', settled).on('socket', (socket) => {
-    if (socket.connecting) socket.once('connect', settled)
-    else settled()
-  })
 }
 
 const namesAndTexts = (headers: IncomingMessage['headers']) =>

@@ -40,14 +40,17 @@ export function createThrottle(
 
   /** The pull's answer, or whether the till is online when it takes long or the line turns out to be dead. */
   async function waitFor(pulled: Promise<boolean>): Promise<boolean> {
-    let forget: Stop = () => {}
+    const stops: Stop[] = []
     const lost = new Promise<false>((done) => {
-      forget = line.onChange((online) => online || done(false))
+      stops.push(
+        line.onChange((online) => online || done(false)),
+        line.whenSilent(() => done(false)),
+      )
     })
     try {
       return (await within(clock, LONGEST_WAIT_MS, Promise.race([pulled, lost]))) ?? line.now()
     } finally {
-      forget()
+      for (const stop of stops) stop()
     }
   }
 

@@ -2,9 +2,8 @@ import { writeSetting } from '@zoltpos/local-db/settings'
 import { fieldsOf, isRecord, itemsOf, textOf } from '@zoltpos/pos-core/fields'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
+import { PATIENCE_MS } from '../line/online-flag'
 import { NO_PIN, writeStaff } from './snapshot-people'
-
-const PATIENCE_MS = 3_000
 
 /** Before staff is listed or checked. Where staff is known, a dead line doesn't keep a cashier from signing in. */
 export async function ensureEmployeesFresh(till: Till): Promise<boolean> {

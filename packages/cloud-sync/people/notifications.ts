@@ -27,5 +27,5 @@ export function markNotificationsRead({ db, cloud }: Till, ids: string[]) {
     )
     for (const id of ids) mark.run(String(id))
   })
-  void cloud.request({ method: 'POST', path: '/api/pos/notifications/read', body: { ids } })
+  void cloud.request({ method: 'POST', path: '/api/pos/notifications/read', body: { ids }, background: true })
 }

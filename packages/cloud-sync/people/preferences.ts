@@ -15,7 +15,7 @@ export function pushEmployeePrefs(
       method: 'POST',
       path: '/api/pos/employee-prefs',
       body: { employee_id: employeeId, prefs },
-      timeoutMs: 10_000,
+      background: true,
     })
     .catch((error) => log.warn('[cloud] employee prefs:', error))
 }
@@ -26,6 +26,6 @@ export async function pullEmployeePrefs(
 ): Promise<unknown> {
   if (!cloud.token() || !employeeId) return null
   const query = new URLSearchParams({ employee_id: employeeId })
-  const answer = await cloud.request({ path: `/api/pos/employee-prefs?${query}`, timeoutMs: 6000 })
+  const answer = await cloud.request({ path: `/api/pos/employee-prefs?${query}` })
   return answer.ok ? (fieldsOf(answer.json).prefs ?? null) : null
 }

@@ -115,7 +115,7 @@ export async function refreshZolttydleClock(till: ClockTill, staffId: string, da
   const unreached = { reached: false, remote_ok: false }
   if (!till.cloud.token()) return unreached
   const query = new URLSearchParams({ pos_employee_id: staffId, days: String(days) })
-  const answer = await till.cloud.request({ path: `/api/pos/zolttydle/clock?${query}`, timeoutMs: 8000 })
+  const answer = await till.cloud.request({ path: `/api/pos/zolttydle/clock?${query}` })
   if (!answer.ok) return unreached
   return { reached: true, remote_ok: Boolean(applyServiceAnswer(till, answer.json).remote_ok) }
 }
@@ -132,7 +132,6 @@ export async function sendZolttydleClock(
     method: 'POST',
     path: '/api/pos/zolttydle/clock',
     body: { pos_employee_id: staffId, action },
-    timeoutMs: 10_000,
   })
   // A conflict may come as a refusal; it tells all the same how things stand.
   const isConflict = answer.status === 200 && fieldsOf(answer.json).conflict === true

@@ -54,7 +54,7 @@ export async function fetchZAutoConfig({
   cloud,
 }: Pick<Till, 'settings' | 'cloud'>): Promise<AutoZConfig> {
   if (cloud.token()) {
-    const answer = await cloud.request({ path: '/api/pos/z-auto', timeoutMs: 10_000 })
+    const answer = await cloud.request({ path: '/api/pos/z-auto', background: true })
     const { enabled, time } = fieldsOf(answer.ok ? answer.json : null)
     if (typeof enabled === 'boolean') settings.set('z_auto.enabled', enabled)
     if (typeof time === 'string' && TIME.test(time)) settings.set('z_auto.time', time)
@@ -74,7 +74,7 @@ interface ZAutoEvent {
 export const reportZAutoEvent = ({ cloud }: Pick<Till, 'cloud'>, event: ZAutoEvent) =>
   void (
     cloud.token() &&
-    cloud.request({ method: 'POST', path: '/api/pos/z-auto/event', body: event, timeoutMs: 10_000 })
+    cloud.request({ method: 'POST', path: '/api/pos/z-auto/event', body: event, background: true })
   )
 
 export const closureQueue: Queue = {

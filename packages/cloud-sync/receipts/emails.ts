@@ -29,7 +29,6 @@ const emailRequest = (id: string, email: object) => ({
   path: '/api/pos/receipts/email',
   body: email,
   headers: { 'Idempotency-Key': id },
-  timeoutMs: 20_000,
 })
 
 function reasonOf({ reason, json }: CloudAnswer & { ok: false }): string {
@@ -114,7 +113,7 @@ async function flushEmailOutbox(till: EmailTill, immediate: boolean) {
       drop(id)
       return null
     }
-    const answer = await deliver(till, emailRequest(id, email))
+    const answer = await deliver(till, { ...emailRequest(id, email), timeoutMs: 20_000 })
     if (answer.ok) drop(id)
     else if (isOutOfReach(answer)) note(id, isClusterRetry(answer) ? 'cluster_retry' : 'network_error', 0)
     else if (answer.reason.includes('invalid_email')) {

@@ -4,7 +4,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { deliver, deliverEach } from '../line/delivery'
+import { deliver, deliverEach, hearSoon } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
@@ -186,7 +186,7 @@ export async function giftCardReleaseQueue(
       dropGiftPayments(tx, holdIds)
       return queueGiftHoldReleases(tx, holdIds)
     })
-    await flushGiftHoldOutbox(till)
+    await hearSoon(till, flushGiftHoldOutbox(till))
     return { ok: true, queued }
   } catch (error) {
     till.log.error('[cloud] gift release queue failed:', error)

@@ -1,6 +1,7 @@
 import type { Tx } from '@zoltpos/local-db/store'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import { deliver, deliverEach } from '../line/delivery'
+import { deliver, deliverEach, hearSoon } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 import { dropGiftPayments } from './gift-holds'
@@ -11,6 +12,24 @@ export function queueRefunds(tx: Tx, requestIds: Iterable<string>) {
   const insert = tx.prepare('INSERT OR IGNORE INTO giftcard_refund_outbox (request_id) VALUES (?)')
   for (const id of requestIds) insert.run(id)
 }
+
+/** Debits that the back office is asked for now. */
+const underWay = perTill(() => new Set<string>())
+
+/** Before anybody is asked: a till that stops before a bill has the debit must still take it back. */
+export function beginDebit(till: Pick<Till, 'db'>, requestId: string) {
+  underWay(till).add(requestId)
+  till.db.write((tx) => queueRefunds(tx, [requestId]))
+}
+
+/** `isSettled`: a bill has it, or nothing was taken. Else the next pass takes it back: it may still be on its way there. */
+export function endDebit(till: Pick<Till, 'db'>, requestId: string, isSettled: boolean) {
+  if (isSettled) till.db.write((tx) => dropRefund(tx, requestId))
+  underWay(till).delete(requestId)
+}
+
+const dropRefund = (tx: Tx, requestId: string) =>
+  tx.prepare('DELETE FROM giftcard_refund_outbox WHERE request_id = ?').run(requestId)
 
 export async function giftCardRefundQueue(
   till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>,
@@ -27,8 +46,8 @@ export async function giftCardRefundQueue(
     till.log.error('[cloud] gift refund queue failed:', error)
     return { ok: false, queued: 0, refunded: 0 }
   }
-  const { ok } = await flushGiftCardRefunds(till).catch(() => ({ ok: 0 }))
-  return { ok: true, queued: ids.size, refunded: ok }
+  const done = await hearSoon(till, flushGiftCardRefunds(till)).catch(() => null)
+  return { ok: true, queued: ids.size, refunded: done?.ok ?? 0 }
 }
 
 /**
@@ -45,12 +64,13 @@ export async function flushGiftCardRefunds(till: Pick<Till, 'db' | 'cloud' | 'cl
        ORDER BY attempts, created_at, rowid`,
     )
     .all()
+    .filter(({ id }) => !underWay(till).has(id))
   return deliverEach(till, waiting, async ({ id }) => {
     const answer = await deliver(till, { path: '/api/pos/gift-cards/refund', body: { request_id: id } })
     if (isOutOfReach(answer)) return answer
     const isSettled = answer.ok || (isPermanentRejection(answer) && [400, 404].includes(answer.status))
     db.write((tx) => {
-      if (isSettled) tx.prepare('DELETE FROM giftcard_refund_outbox WHERE request_id = ?').run(id)
+      if (isSettled) dropRefund(tx, id)
       else
         tx.prepare(
           'UPDATE giftcard_refund_outbox SET attempts = attempts + 1, last_error = ? WHERE request_id = ?',

@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import {
   type Answer,
+  actPatiently,
   ask,
   byReason,
   byStatus,
@@ -14,7 +16,7 @@ import {
   type TenderRefusal,
 } from './ask'
 import { forgetAskedHold, noteAskedHold, queueGiftHoldReleases } from './gift-holds'
-import { queueRefunds } from './gift-refunds'
+import { beginDebit, endDebit } from './gift-refunds'
 
 // Gift cards, credit notes, coupons and deposits are worth what the back office says, at the moment of the
 // sale. The till keeps no balance.
@@ -70,23 +72,25 @@ export async function giftCardLookupCloud(till: Till, code: string): Answer<Gift
   }
 }
 
+type Held = { ok: true; hold_id: string; available: number } | (TenderRefusal & { available?: number })
+
 /** "holds_unavailable": this back office can't reserve, so the card is debited at once instead. */
-export async function giftCardHoldCloud(
-  till: Till,
-  code: string,
-  amount: number,
-  holdId: string = randomUUID(),
-): Answer<{ ok: true; hold_id: string; available: number } | (TenderRefusal & { available?: number })> {
-  const body = { code: cardCode(code), amount: numberOf(amount), hold_id: holdId }
+export const giftCardHoldCloud = (till: Till, code: string, amount: number): Answer<Held> =>
+  actPatiently(
+    till,
+    `hold ${cardCode(code)} ${amount}`,
+    (how) => hold(till, cardCode(code), amount, how),
+    (held) => held.ok && letGo(till, held.hold_id),
+  )
+
+async function hold(till: Till, code: string, amount: number, how: Partial<CloudRequest>): Promise<Held> {
+  const holdId = randomUUID()
   till.db.write((tx) => noteAskedHold(tx, holdId))
-  const told = await post(till, '/api/pos/gift-cards/hold', body)
+  const body = { code, amount: numberOf(amount), hold_id: holdId }
+  const told = await ask(till, { ...how, path: '/api/pos/gift-cards/hold', body })
   // The cashier is told that it failed, and tries again: the first try must be undone.
-  if (isUnclear(told)) {
-    till.db.write((tx) => queueGiftHoldReleases(tx, [holdId]))
-    till.cloud.flush('giftHolds')
-  } else if ('ok' in told || told.json?.ok !== true) {
-    till.db.write((tx) => forgetAskedHold(tx, holdId))
-  }
+  if (isUnclear(told)) letGo(till, holdId)
+  else if ('ok' in told || told.json?.ok !== true) till.db.write((tx) => forgetAskedHold(tx, holdId))
   if ('ok' in told) return told
   const { status, json } = told
   if (json?.ok === true) return { ok: true, hold_id: holdId, available: numberOf(json.available) }
@@ -99,21 +103,36 @@ export async function giftCardHoldCloud(
   }
 }
 
+function letGo({ db, cloud }: Till, holdId: string) {
+  db.write((tx) => queueGiftHoldReleases(tx, [holdId]))
+  cloud.flush('giftHolds')
+}
+
+type Debited = { ok: true; balance: number; request_id: string } | TenderRefusal
+
 /** The request id goes with the payment line: it takes the debit back when the sale is given up. */
-export async function giftCardRedeemCloud(
-  till: Till,
-  code: string,
-  amount: number,
-  requestId: string = randomUUID(),
-): Answer<{ ok: true; balance: number; request_id: string }> {
+export async function giftCardRedeemCloud(till: Till, code: string, amount: number): Answer<Debited> {
   if (isTraining(till.db)) return { ok: false, reason: 'training' }
-  const body = { code: cardCode(code), amount: numberOf(amount), request_id: requestId }
-  const told = await post(till, '/api/pos/gift-cards/redeem', body)
-  // Not sent at once: the debit may still be on its way there.
-  if (isUnclear(told)) till.db.write((tx) => queueRefunds(tx, [requestId]))
-  if ('ok' in told) return told
-  if (told.json?.ok !== true) return byReason(told)
-  return { ok: true, balance: numberOf(told.json.balance), request_id: requestId }
+  const debited = await actPatiently(
+    till,
+    `debit ${cardCode(code)} ${amount}`,
+    (how) => debit(till, cardCode(code), amount, how),
+    (late) => late.ok && endDebit(till, late.request_id, false),
+  )
+  if (debited.ok) endDebit(till, debited.request_id, true)
+  return debited
+}
+
+async function debit(till: Till, code: string, amount: number, how: Partial<CloudRequest>): Promise<Debited> {
+  const requestId = randomUUID()
+  beginDebit(till, requestId)
+  const body = { code, amount: numberOf(amount), request_id: requestId }
+  const told = await ask(till, { ...how, path: '/api/pos/gift-cards/redeem', body })
+  if (!('ok' in told) && told.json?.ok === true) {
+    return { ok: true, balance: numberOf(told.json.balance), request_id: requestId }
+  }
+  endDebit(till, requestId, !isUnclear(told))
+  return 'ok' in told ? told : byReason(told)
 }
 
 export async function vidangeDepositLookup(till: Till, ean: string): Answer<Deposit> {
@@ -131,12 +150,9 @@ export async function vidangeDepositLookup(till: Till, ean: string): Answer<Depo
   }
 }
 
-/** As long as a scan waits for an article that may be new. */
-const SCAN_MS = 3000
-
 export async function codeResolveCloud(till: Till, code: string): Answer<{ ok: true; kind: string | null }> {
   const query = new URLSearchParams({ code: cleanCode(code) })
-  const told = await ask(till, { path: `/api/pos/codes/resolve?${query}`, timeoutMs: SCAN_MS })
+  const told = await ask(till, { path: `/api/pos/codes/resolve?${query}` })
   if ('ok' in told) return told
   if (told.json?.ok !== true) return byStatus(told)
   return { ok: true, kind: told.json.kind ? String(told.json.kind) : null }

@@ -11,7 +11,16 @@ import {
 import { textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { type Answer, ask, byStatus, cleanCode, isUnclear, type TenderRefusal, type Told } from './ask'
+import {
+  type Answer,
+  actPatiently,
+  ask,
+  byStatus,
+  cleanCode,
+  isUnclear,
+  type TenderRefusal,
+  type Told,
+} from './ask'
 
 // Credit notes that the back office issues and deposit vouchers that it pays out, once each: asked again, also after a
 // restart, such an act goes there under the key that it had.
@@ -31,9 +40,6 @@ interface Act<A> {
   isBookedLater: boolean
 }
 
-/** The customer stands there meanwhile. Nothing is lost: asked again, it is the same act. */
-const PATIENCE_MS = 8_000
-
 /** A first try may still be at work there. */
 const LATER = [408, 409, 425, 429]
 
@@ -48,15 +54,25 @@ async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>
   const askOnce = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
     if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' } as const
     const key = textOf(trail) || randomUUID()
-    till.db.write((tx) => noteTrail(tx, id, key))
-    const headers = { 'Idempotency-Key': key }
-    const told = await ask(till, { method: 'POST', path, body, headers, timeoutMs: PATIENCE_MS })
-    const answer = 'ok' in told ? told : read(told)
-    till.db.write((tx) => {
-      if (answer.ok) answerErrand(tx, id, answer)
-      else if (!isOpen(told)) noteTrail(tx, id, null)
-    })
-    return answer
+    const settle = (told: Told | TenderRefusal) => {
+      const answer = 'ok' in told ? told : read(told)
+      till.db.write((tx) => {
+        if (answer.ok) answerErrand(tx, id, answer)
+        else if (!isOpen(told)) noteTrail(tx, id, null)
+      })
+      return answer
+    }
+    // Nothing is lost without him: asked again, it is the same act.
+    const told = await actPatiently(
+      till,
+      key,
+      (how) => {
+        till.db.write((tx) => noteTrail(tx, id, key))
+        return ask(till, { ...how, path, body, headers: { 'Idempotency-Key': key } })
+      },
+      settle,
+    )
+    return settle(told)
   }
   const asking = { kind, subject, asked, turn: `${kind} ${subject}` }
   const { errand, answer } = await runErrand<object, A | TenderRefusal>(till, asking, askOnce)

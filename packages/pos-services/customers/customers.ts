@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { PATIENCE_MS } from '@zoltpos/cloud-sync/line/online-flag'
 import { pullCustomers, scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
@@ -11,6 +12,7 @@ import { oneOf } from '@zoltpos/pos-core/fields'
 import { LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 
 export interface Customer {
@@ -85,7 +87,7 @@ export function listCustomers({ db }: Till, filter?: CustomerFilter | null): Cus
 }
 
 export async function refreshCustomers(till: Till, filter?: CustomerFilter | null): Promise<Customer[]> {
-  await pullCustomers(till, filter?.search).catch(() => null)
+  await within(till.clock, PATIENCE_MS, pullCustomers(till, filter?.search)).catch(() => null)
   return listCustomers(till, filter)
 }
 

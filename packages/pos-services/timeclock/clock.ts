@@ -1,4 +1,4 @@
-import { openPeriod, refreshZolttydleClock, zolttydleLinked } from '@zoltpos/cloud-sync/people/timeclock'
+import { openPeriod, zolttydleLinked } from '@zoltpos/cloud-sync/people/timeclock'
 import { signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -6,7 +6,7 @@ import { fdmFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { BreakAnswer, ClockInAnswer, ClockOutAnswer, PinRefusal } from './answers'
 import { timeclockPin } from './pin'
-import { clockPushNow, tellZolttydle } from './service'
+import { clockPushNow, hearZolttydle, tellZolttydle } from './service'
 import { fdmCatchUpWork, proofOf, whileClocking } from './work-events'
 import { type AskedWork, closeOpenSession, RUNNING_BREAK, WORK, ZOLTTYDLE } from './work-record'
 
@@ -49,12 +49,14 @@ async function startWork(
   strict: boolean,
 ): Promise<ClockInAnswer> {
   const { db } = till
-  if (zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
+  const isHeard = await hearZolttydle(till, staffId)
   const open = openPeriod(db, staffId)
   if (open?.external_source) return { ok: false, reason: 'open_elsewhere', source: open.external_source }
   if (strict && open) return { ok: false, reason: 'already_clocked_in' }
 
-  const done = await whileClocking(till, staffId, () => record(till, { kind: 'IN', staffId, notes }, strict))
+  const done = await whileClocking(till, staffId, () =>
+    record(till, { kind: 'IN', staffId, notes }, { strict, isHeard }),
+  )
   if (!done.ok) return done
   const { answer, written } = done
   const { id } = written
@@ -65,7 +67,7 @@ async function startWork(
 
 async function endWork(till: Till, staffId: string, strict: boolean): Promise<ClockOutAnswer> {
   const { db } = till
-  if (strict && zolttydleLinked(db, staffId)) await refreshZolttydleClock(till, staffId, 1)
+  const isHeard = await hearZolttydle(till, staffId)
   const open = openPeriod(db, staffId)
   if (strict && !open) return { ok: false, reason: 'not_clocked_in' }
   const source = open?.external_source
@@ -78,12 +80,14 @@ async function endWork(till: Till, staffId: string, strict: boolean): Promise<Cl
     return fdmFailure(error)
   }
 
-  const done = await whileClocking(till, staffId, () => record(till, { kind: 'OUT', staffId }, strict))
+  const done = await whileClocking(till, staffId, () =>
+    record(till, { kind: 'OUT', staffId }, { strict, isHeard }),
+  )
   return done.ok ? { ok: true, ...proofOf(done.answer.fdm) } : done
 }
 
 /** Has it signed, tells the staff-shift service, and notes it where that keeps no periods of its own. */
-const record = (till: Till, asked: AskedWork, strict: boolean) =>
+const record = (till: Till, asked: AskedWork, { strict, isHeard }: { strict: boolean; isHeard: boolean }) =>
   signThenWrite(till, WORK, { subject: asked.staffId, asked }, async (errand) => {
     const { db, clock } = till
     const { staffId, kind } = asked
@@ -93,7 +97,7 @@ const record = (till: Till, asked: AskedWork, strict: boolean) =>
     const starts = kind === 'IN'
     const noted = openPeriod(db, staffId)
     if (starts) db.write((tx) => closeOpenSession(tx, staffId, clock.now()))
-    const service = await tellZolttydle(till, staffId, starts ? 'start' : 'stop')
+    const service = isHeard ? await tellZolttydle(till, staffId, starts ? 'start' : 'stop') : 'queue'
     return { ...signed, service, period: starts ? openPeriod(db, staffId)?.id : noted?.id }
   })
 
@@ -108,10 +112,11 @@ export async function takeBreak(
   const { db } = till
   if (!zolttydleLinked(db, staffId)) return { ok: false, reason: 'not_linked' }
   const starts = action === 'start'
+  const isHeard = await hearZolttydle(till, staffId)
   const open = openPeriod(db, staffId)
   if (!open) return { ok: false, reason: 'not_clocked_in' }
   if (Boolean(open.on_break_since) === starts) return { ok: true }
-  if ((await tellZolttydle(till, staffId, starts ? 'break_start' : 'break_end')) !== 'queue')
+  if (isHeard && (await tellZolttydle(till, staffId, starts ? 'break_start' : 'break_end')) !== 'queue')
     return { ok: true }
 
   const now = utcStamp(till.clock.now())

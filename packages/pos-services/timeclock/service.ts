@@ -1,3 +1,4 @@
+import { hearSoon } from '@zoltpos/cloud-sync/line/delivery'
 import {
   type ClockAction,
   hasUnsentPeriod,
@@ -5,8 +6,16 @@ import {
   refreshZolttydleClock,
   sendZolttydleClock,
   zolttydleClockState,
+  zolttydleLinked,
 } from '@zoltpos/cloud-sync/people/timeclock'
 import type { Till } from '@zoltpos/till/till'
+
+/**
+ * Asked before an action, it brings the periods that the staff-shift service keeps. Where a question gets no answer
+ * nothing is asked for that might be done all the same: the till keeps the action itself.
+ */
+export const hearZolttydle = async (till: Till, staffId: string): Promise<boolean> =>
+  zolttydleLinked(till.db, staffId) && (await refreshZolttydleClock(till, staffId, 1)).reached
 
 /** Sends local work periods; nobody waits for it. */
 export function clockPushNow(till: Till) {
@@ -22,9 +31,9 @@ export async function tellZolttydle(
   staffId: string,
   action: ClockAction,
 ): Promise<'told' | 'queue' | 'conflict'> {
-  if (!zolttydleClockState(till.db, staffId).linked) return 'queue'
+  if (!zolttydleLinked(till.db, staffId)) return 'queue'
   // The service must not hear of a start before the end of the period before it.
-  await pushTimeclockBatch(till).catch(() => null)
+  await hearSoon(till, pushTimeclockBatch(till)).catch(() => null)
   if (hasUnsentPeriod(till.db, staffId)) return 'queue'
   const sent = await sendZolttydleClock(till, staffId, action)
   if (sent !== 'unreachable') return sent === 'conflict' ? 'conflict' : 'told'
