@@ -1,6 +1,6 @@
 import { sendOrQueueReceiptEmail } from '@zoltpos/cloud-sync/receipts/emails'
+import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/receipts/establishment-report'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
-import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/shop/establishment-report'
 import type { TestTill } from '@zoltpos/till/testing'
 import bcrypt from 'bcrypt'
 import { expect, test, vi } from 'vitest'

@@ -1,5 +1,5 @@
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
-import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/shop/establishment-report'
+import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/receipts/establishment-report'
 import { fetchPosProfile } from '@zoltpos/cloud-sync/shop/pos-profile'
 import { testFdm } from '@zoltpos/fdm/device/connection-test'
 import { claimPosProfile } from '@zoltpos/fdm/device/profile-claim'

@@ -2,7 +2,7 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { PATIENCE_MS } from '../line/online-flag'
-import { flushFdmJournal } from '../receipts/fdm-journal'
+import { flushFdmJournal } from './fdm-journal'
 
 type Report = { ok: true; report: unknown } | { ok: false; offline: boolean; reason: string }
 
