@@ -36,6 +36,7 @@ export function ResetTab({ onClose }: { onClose: () => void }) {
   async function sendNow() {
     setBusy('send')
     setError(null)
+    setRefused(null)
     try {
       setPending(await api.flushOutboundNow())
     } catch {

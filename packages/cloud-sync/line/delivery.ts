@@ -34,13 +34,10 @@ export function noteOutcome(till: Pick<Till, 'db' | 'clock'>, id: string, answer
   if (answer.ok) failures.delete(id)
   if (!isAboutRows(answer)) return
   const now = till.clock.now()
-  const { times, since } = failures.get(id) ?? { times: 0, since: now }
-  failures.set(
-    id,
-    isPermanentRejection(answer)
-      ? { times: times + MOST_TRIES, since: 0, at: now }
-      : { times: times + 1, since, at: now },
-  )
+  const { times = 0, since } = failures.get(id) ?? {}
+  // The row may have changed since it was refused for good.
+  const failed = { times: times + 1, since: since || now, at: now }
+  failures.set(id, isPermanentRejection(answer) ? { times: times + MOST_TRIES, since: 0, at: now } : failed)
 }
 
 /**
@@ -80,7 +77,7 @@ export async function deliver(
   return { ok: false, status: 0, reason: 'network_error' }
 }
 
-/** For who has queued something and would like to hear that it arrived. It is sent without him too. */
+/** For whoever has queued something and would like to hear that it arrived: he waits a little, and it goes on. */
 export const hearSoon = <T>({ cloud, clock }: Line, sending: Promise<T>): Promise<T | undefined> =>
   within(clock, cloud.online() ? PATIENCE_MS : 0, sending)
 

@@ -122,7 +122,7 @@ test('what is refused for good is known as such, what only failed isn’t', asyn
   queues.timeclock!(till, 0, 1)
   cloud.reply = () => refused(500)
   for (let n = 0; n < 5; n++) await drainAllOutboxes(till)
-  expect(getRefused(till)).toMatchObject({ activity: 2, timeclock: 0 })
+  expect(getRefused(till)).toMatchObject({ total: 0 })
   await till.clock.advance(HOUR)
   expect(getRefused(till)).toMatchObject({ activity: 2, timeclock: 1 })
   // Nobody there knows this till any more.

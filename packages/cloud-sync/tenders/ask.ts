@@ -49,7 +49,7 @@ const actsOf = perTill(() => new Map<string, Act<unknown>>())
  * the same one; an answer that nobody waits for any more goes to `late`.
  */
 export async function actPatiently<A>(
-  till: Pick<Till, 'db' | 'cloud' | 'clock'>,
+  till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>,
   name: string,
   start: (how: typeof ACT) => Promise<A>,
   late: (answer: A) => void,
@@ -68,11 +68,13 @@ export async function actPatiently<A>(
   const answer = await within(till.clock, PATIENCE_MS, act.answer)
   act.isAwaited = false
   if (answer !== undefined) return answer
-  void act.answer.then((ended) => {
-    if (act.isAwaited || act.isOver) return
-    act.isOver = true
-    late(ended)
-  })
+  act.answer
+    .then((ended) => {
+      if (act.isAwaited || act.isOver) return
+      act.isOver = true
+      late(ended)
+    })
+    .catch((error) => till.log.error('[tenders] late answer:', error))
   return LOST
 }
 

@@ -46,7 +46,7 @@ const LATER = [408, 409, 425, 429]
 const isOpen = (told: Told | TenderRefusal) =>
   isUnclear(told) || ('status' in told && LATER.includes(told.status))
 
-type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud'>
+type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
 
 async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>): Answer<A> {
   const { kind, subject, asked, path, body, read, isBookedLater } = act

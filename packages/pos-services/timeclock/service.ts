@@ -17,9 +17,12 @@ import type { Till } from '@zoltpos/till/till'
 export const hearZolttydle = async (till: Till, staffId: string): Promise<boolean> =>
   zolttydleLinked(till.db, staffId) && (await refreshZolttydleClock(till, staffId, 1)).reached
 
+/** A period that was refused before may be taken as it is now. */
+const CHANGED = { most: 2, immediate: true }
+
 /** Sends local work periods; nobody waits for it. */
 export function clockPushNow(till: Till) {
-  pushTimeclockBatch(till).catch((error) => till.log.error('[timeclock] push error:', error))
+  pushTimeclockBatch(till, CHANGED).catch((error) => till.log.error('[timeclock] push error:', error))
 }
 
 /**
@@ -33,7 +36,7 @@ export async function tellZolttydle(
 ): Promise<'told' | 'queue' | 'conflict'> {
   if (!zolttydleLinked(till.db, staffId)) return 'queue'
   // The service must not hear of a start before the end of the period before it.
-  await hearSoon(till, pushTimeclockBatch(till)).catch(() => null)
+  await hearSoon(till, pushTimeclockBatch(till, CHANGED)).catch(() => null)
   if (hasUnsentPeriod(till.db, staffId)) return 'queue'
   const sent = await sendZolttydleClock(till, staffId, action)
   if (sent !== 'unreachable') return sent === 'conflict' ? 'conflict' : 'told'
