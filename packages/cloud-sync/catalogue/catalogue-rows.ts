@@ -6,6 +6,7 @@ import {
   flagOr,
   numberOr,
   oneOf,
+  priceOr,
   textOf,
   textOrNull,
   textUnlessAbsent,
@@ -124,7 +125,7 @@ export function productRows(db: Db, source: ProductSource, newCategories: Fields
 type Kept = <T extends Value>(column: string, fresh: T) => T
 
 const snapshotColumns = (item: Fields, kept: Kept) => ({
-  price: numberOr(firstOf(item.price_tarif, item.price), 0),
+  price: priceOr(firstOf(item.price_tarif, item.price), kept('price', null)),
   cost: numberOr(firstOf(item.price_wholesale, item.cost), 0),
   barcode: textOrNull(item.ean) ?? textOrNull(item.barcode),
   notes: textOrNull(item.notes),
@@ -135,7 +136,7 @@ const snapshotColumns = (item: Fields, kept: Kept) => ({
 })
 
 const masterColumns = (item: Fields, kept: Kept) => ({
-  price: numberOr(item.price, 0),
+  price: priceOr(item.price, kept('price', null)),
   cost: numberOr(item.cost, 0),
   barcode: textOrNull(item.barcode),
   notes: null,
@@ -147,15 +148,16 @@ const masterColumns = (item: Fields, kept: Kept) => ({
 export function variantRows(db: Db): ToRow {
   const product = db.prepare('SELECT price FROM products WHERE id = ?')
   const inCarts = variantsInCarts(db)
-  return (item) => {
-    const price = r2(numberOf(item.price))
+  return (item, known) => {
+    const price = priceOr(item.price, known?.price)
     const stock = numberOr(item.stock_qty, null)
     return {
       id: textOf(item.id),
       product_id: textOf(item.product_id),
       name: textOf(item.label),
-      price,
-      price_modifier: r2(price - numberOf(product.get(textOf(item.product_id))?.price)),
+      price: price === null ? null : r2(price),
+      price_modifier:
+        price === null ? null : r2(r2(price) - numberOf(product.get(textOf(item.product_id))?.price)),
       variant_type: textUnlessAbsent(item.variant_type, 'other'),
       barcode: trimmedOrNull(item.barcode),
       sku: trimmedOrNull(item.sku),

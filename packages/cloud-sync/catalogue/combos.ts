@@ -7,6 +7,7 @@ import {
   type Fields,
   fieldsOf,
   numberOr,
+  priceOr,
   recordsOf,
   textOf,
   textOrNull,
@@ -151,7 +152,8 @@ function adoptCombos(tx: Tx, combos: Fields[]) {
   for (const combo of combos) {
     const id = textOf(combo.id)
     seen.add(id)
-    if (!pending.has(id)) writeCombo(tx, combo)
+    // One that the table refuses keeps no other from coming.
+    if (!pending.has(id)) tx.attempt(() => writeCombo(tx, combo))
   }
   for (const { id } of tx.prepare<{ id: string }>('SELECT id FROM combos WHERE active = 1').all()) {
     if (!seen.has(id)) tx.prepare('UPDATE combos SET active = 0 WHERE id = ?').run(id)
@@ -171,7 +173,7 @@ function writeCombo(tx: Tx, combo: Fields) {
   upsertRow(tx, 'combos', {
     id,
     name: textOf(combo.name),
-    price: numberOf(combo.price),
+    price: priceOr(combo.price, known?.price),
     vat_rate: numberOr(combo.vat_rate, 10),
     description: textOrNull(combo.description),
     name_translations: sent('name_translations', translationsOf(combo.name_translations)),

@@ -1,6 +1,6 @@
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { type Fields, itemsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, itemsOf, numberOr, priceOr, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds } from '../catalogue/catalog-outbox'
@@ -122,7 +122,7 @@ function applyAdditions({ log }: Pick<Till, 'log'>, tx: Tx, additions: Fields[] 
   let applied = 0
   for (const item of additions) {
     try {
-      upsert.run(textOf(item.id), textOf(item.name), numberOr(item.price, 0), numberOr(item.sort_order, 0))
+      upsert.run(textOf(item.id), textOf(item.name), priceOr(item.price, null), numberOr(item.sort_order, 0))
       applied++
     } catch (error) {
       log.error('[master] addition upsert fail:', error)

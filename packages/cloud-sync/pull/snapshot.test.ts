@@ -44,6 +44,26 @@ test.each([
   expect(row('products', 'p')).toMatchObject(stored)
 })
 
+test('a price that can not be read makes nothing free: the known one stays, and what has none is not sold', async () => {
+  const large = { id: 'l', product_id: 'p', label: 'Large', price: 12 }
+  await apply({ products: [pizza], variants: [large] })
+  const sent = { price: '6,50' }
+  await apply({
+    products: [
+      { ...pizza, ...sent, name: 'Margherita' },
+      { id: 'new', ...sent },
+    ],
+    variants: [
+      { ...large, ...sent },
+      { ...large, id: 'new', ...sent },
+    ],
+    product_prices: [{ product_id: 'p', service_type: 'takeaway', value: '6,50' }],
+  })
+  expect(row('products', 'p')).toMatchObject({ name: 'Margherita', price: 10, price_list2: 10 })
+  expect(row('product_variants', 'l')).toMatchObject({ price: 12, price_modifier: 2 })
+  expect([row('products', 'new'), row('product_variants', 'new')]).toEqual([undefined, undefined])
+})
+
 test('a size costs its own price, and one that is no longer sent is not sold', async () => {
   const large = { id: 'l', product_id: 'p', label: 'Large', price: 12 }
   await apply({ products: [pizza], variants: [large, { ...large, id: 's', label: 'Small', price: '8.5' }] })

@@ -43,6 +43,13 @@ export const numberOr = <T>(value: unknown, fallback: T): number | T => {
   return Number.isFinite(number) ? number : fallback
 }
 
+/**
+ * What something costs; nothing when nothing was sent. One that can't be read doesn't make it free: the known price stays,
+ * and without one it is null, which no table of articles takes.
+ */
+export const priceOr = (value: unknown, known: unknown): number | null =>
+  value === null || value === undefined || value === '' ? 0 : numberOr(value, numberOr(known, null))
+
 /** 1 or 0; the fallback when nothing was sent, while an empty text is 0. */
 export const flagOr = <T>(value: unknown, fallback: T): 0 | 1 | T => {
   const number = value === '' ? 0 : numberOr(value, null)
