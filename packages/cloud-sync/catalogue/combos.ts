@@ -17,6 +17,7 @@ import {
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverTogether } from '../line/delivery'
+import { asking, writeAnswer } from '../line/question'
 import type { Queue } from '../line/queue'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
@@ -117,26 +118,23 @@ export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud' | 'clock'>
 
 type CombosSync = { ok: true } | { ok: false; reason: string }
 
-export async function combosSync(till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<CombosSync> {
-  const { db, cloud } = till
-  if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
-  const first = await fetchCombos(till)
-  if (!first.ok) return first
-  let { combos } = first
-  const { known, all, total } = localComboChanges(db)
-  if (!known && combos.length === 0) {
-    if (all.length === 0) return { ok: true }
-    return (await pushLocalCombos(till)).ok ? { ok: true } : { ok: false, reason: 'push_failed' }
-  }
-  if (total > 0) {
-    if (!(await pushLocalCombos(till)).ok) return { ok: false, reason: 'push_failed' }
-    const again = await fetchCombos(till)
-    if (!again.ok) return again
-    combos = again.combos
-  }
-  db.write((tx) => adoptCombos(tx, combos))
-  return { ok: true }
-}
+export const combosSync = (till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<CombosSync> =>
+  asking(till, async (question) => {
+    const { db, cloud } = till
+    if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
+    const answer = await fetchCombos(till)
+    if (!answer.ok) return answer
+    const { combos } = answer
+    const { known, all, total } = localComboChanges(db)
+    const isFirst = !known && combos.length === 0
+    if (isFirst && all.length === 0) return { ok: true }
+    if (isFirst || total > 0) {
+      if (!(await pushLocalCombos(till)).ok) return { ok: false, reason: 'push_failed' }
+      return isFirst ? { ok: true } : combosSync(till)
+    }
+    const taken = writeAnswer(till, question, (tx) => adoptCombos(tx, combos), { whole: true })
+    return taken === null ? { ok: false, reason: 'edited_since' } : { ok: true }
+  })
 
 async function fetchCombos({ cloud }: Pick<Till, 'cloud'>) {
   const answer = await cloud.request({ path: '/api/pos/combos', timeoutMs: 15_000, background: true })

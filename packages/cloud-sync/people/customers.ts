@@ -4,6 +4,7 @@ import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
+import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { upsertCloudCustomers } from './snapshot-people'
 
@@ -87,11 +88,14 @@ export async function pullCustomers({ db, cloud }: CustomerTill, search?: string
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const wanted = search?.trim()
   const query = new URLSearchParams({ ...(wanted && { search: wanted }), limit: '200' })
-  const answer = await cloud.request({ path: `/api/pos/customers?${query}`, timeoutMs: 8000 })
-  if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'network_error' }
-  const customers = recordsOf(fieldsOf(answer.json).customers)
-  if (!customers) return { ok: false, reason: 'bad_payload' }
-  return { ok: true, count: db.write((tx) => upsertCloudCustomers(tx, customers)) }
+  return asking({ db }, async (question) => {
+    const answer = await cloud.request({ path: `/api/pos/customers?${query}`, timeoutMs: 8000 })
+    if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'network_error' }
+    const customers = recordsOf(fieldsOf(answer.json).customers)
+    if (!customers) return { ok: false, reason: 'bad_payload' }
+    const count = writeAnswer({ db }, question, (tx) => upsertCloudCustomers(tx, customers))
+    return count === null ? { ok: false, reason: 'till_changed' } : { ok: true, count }
+  })
 }
 
 export async function eraseCustomerInCloud(

@@ -86,9 +86,10 @@ function freeCard(tx: Tx, customerId: string, card: string | null): string | nul
   const holder = tx
     .prepare<{ pending_push: number }>(`SELECT pending_push FROM customers WHERE ${HOLDS_CARD} AND id <> ?`)
     .get(card, customerId)
-  if (holder?.pending_push === 1) return null
-  if (holder) tx.prepare(`UPDATE customers SET loyalty_card = NULL WHERE ${HOLDS_CARD}`).run(card)
-  return card
+  if (!holder) return card
+  if (holder.pending_push === 1) return null
+  const taken = tx.prepare(`UPDATE customers SET loyalty_card = NULL WHERE ${HOLDS_CARD}`).run(card)
+  return taken.changes > 0 ? card : null
 }
 
 export function applyStaff(till: Pick<Till, 'vault' | 'log'>, tx: Tx, staff: Fields[]): number {

@@ -5,6 +5,7 @@ import { letOthers } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
 import { isNews, type ProductSource, productRows, variantRows } from '../catalogue/catalogue-rows'
 import { type BasePriced, servicePrices, storeServicePricing } from '../catalogue/service-prices'
+import { type Question, writeAnswer } from '../line/question'
 import { type Part, sift } from './portions'
 
 // What of a pulled catalogue the till doesn't have yet: looking is done in between, so that little is left to write.
@@ -18,11 +19,14 @@ export interface CatalogueNews {
 /** Keeps the rules and answers the products whose takeaway or delivery price they change. */
 export async function repriced(
   { db, log }: Pick<Till, 'db' | 'log'>,
+  question: Question,
   { pricing_rules, product_prices }: Fields,
   source: 'pull' | 'master',
 ): Promise<Part> {
   try {
-    db.write((tx) => storeServicePricing(tx, recordsOf(pricing_rules) ?? [], recordsOf(product_prices) ?? []))
+    writeAnswer({ db }, question, (tx) =>
+      storeServicePricing(tx, recordsOf(pricing_rules) ?? [], recordsOf(product_prices) ?? []),
+    )
   } catch (error) {
     log.error(`[pricing] recompute (${source}) failed:`, error)
   }

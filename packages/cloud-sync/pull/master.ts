@@ -5,6 +5,7 @@ import { singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { pendingCatalogIds, pushFullCatalog, retryCatalogOutbox } from '../catalogue/catalog-outbox'
+import { asking, type Question } from '../line/question'
 import { goneProducts, newProducts, repriced } from './catalogue-parts'
 import { pullInTurn, writeParts } from './portions'
 import { notWaiting } from './sections'
@@ -49,12 +50,14 @@ async function syncMaster(till: Till): Promise<MasterResult> {
   const known = till.db.prepare('SELECT 1 FROM products LIMIT 1').get()
     ? till.settings.text('cloud.master_rev')
     : ''
-  const master = await pullMasterSnapshot(till, known)
-  if (master.ok !== true) return { ok: false, applied: 0, reason: textOf(master.reason) || 'pull_failed' }
-  if (master.unchanged || (known && textOf(master.rev) === known)) {
-    return { ok: true, applied: 0, skipped: true }
-  }
-  return { ok: true, applied: await applyMasterSnapshot(till, master) }
+  return asking(till, async (question) => {
+    const master = await pullMasterSnapshot(till, known)
+    if (master.ok !== true) return { ok: false, applied: 0, reason: textOf(master.reason) || 'pull_failed' }
+    if (master.unchanged || (known && textOf(master.rev) === known)) {
+      return { ok: true, applied: 0, skipped: true }
+    }
+    return { ok: true, applied: await applyMasterSnapshot(till, question, master) }
+  })
 }
 
 const failed = (reason: string) => ({ ok: false, reason })
@@ -130,7 +133,7 @@ const mayPass = ({ status }: Refusal) => status === 0 || status === 429 || statu
 const reasonOf = ({ status, reason }: Refusal) => (status < 300 ? reason : `http_${status}`)
 
 /** Makes the till's catalogue that of the master, but for what still waits to go up. */
-const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
+const applyMasterSnapshot = (till: Till, question: Question, master: Fields): Promise<number> =>
   pullInTurn(till, async () => {
     const categories = itemsOf(master.categories)
     const products = itemsOf(master.products)
@@ -146,12 +149,12 @@ const applyMasterSnapshot = (till: Till, master: Fields): Promise<number> =>
     const changed = await newProducts(db, 'master', items, categories)
     const gone = await goneProducts(db, sold)
     const { rev, generated_at, additions } = master
-    const written = await writeParts(till, [
+    const written = await writeParts(till, question, [
       {
         section: 'master categories',
         items: notWaiting(db, 'categories', categories).map((item) => ({ ...item, active: 1 })),
       },
-      await repriced(till, master, 'master'),
+      await repriced(till, question, master, 'master'),
       { section: 'master', items: changed },
       { section: 'gone products', items: gone },
       { section: 'rest of master', items: [{ rev, generated_at, additions }] },

@@ -11,11 +11,12 @@ import { applyCloudSnapshot } from './snapshot'
 const count = (db: Store, table: string) =>
   db.prepare<{ n: number }>(`SELECT COUNT(*) AS n FROM ${table}`).get()?.n ?? 0
 
-test('a power cut while a large catalogue is written leaves all of it or nothing', async () => {
+const products = Array.from({ length: 1000 }, (_, n) => ({ id: `p${n}`, name: `Article ${n}`, price: n }))
+const snapshot = { ok: true, products, server_time: '2027-01-04 09:00:00' }
+
+function pulling() {
   const db = openTestStore()
   const { file } = emptyFolder()
-  const products = Array.from({ length: 1000 }, (_, n) => ({ id: `p${n}`, name: `Article ${n}`, price: n }))
-  const snapshot = { ok: true, products, server_time: '2027-01-04 09:00:00' }
   const done = applyCloudSnapshot(testTill(db), snapshot)
   /** The disk as it is at that moment. */
   const diskWhen = async (name: string, reached: () => boolean) => {
@@ -23,6 +24,11 @@ test('a power cut while a large catalogue is written leaves all of it or nothing
     db.vacuumInto(file(name))
     return createStore(new Database(file(name)))
   }
+  return { db, done, diskWhen }
+}
+
+test('a power cut while a large catalogue is written leaves all of it or nothing', async () => {
+  const { db, done, diskWhen } = pulling()
   const early = await diskWhen('early.db', () => count(db, 'pull_parts') > 2)
   const late = await diskWhen('late.db', () => count(db, 'products') > 0)
   expect(count(late, 'products')).toBeLessThan(1000)
@@ -37,4 +43,18 @@ test('a power cut while a large catalogue is written leaves all of it or nothing
     expect([count(disk, 'products'), count(disk, 'pull_parts')]).toEqual([whole, 0])
     expect(till.settings.get('cloud.last_sync_at')).toBe(whole ? snapshot.server_time : null)
   }
+})
+
+test('what was changed before the power cut stays, and the back office sends it again', async () => {
+  const { db, done, diskWhen } = pulling()
+  const disk = await diskWhen('cut.db', () => {
+    if (count(db, 'products') === 0) return false
+    db.write((tx) => tx.prepare("INSERT INTO products (id, name) VALUES ('p999', 'Mine')").run())
+    return true
+  })
+  await done
+  const till = testTill(disk)
+  await finishPull(till)
+  expect(disk.prepare("SELECT name FROM products WHERE id = 'p999'").get()).toEqual({ name: 'Mine' })
+  expect([till.settings.get('cloud.last_sync_at'), count(disk, 'questions')]).toEqual([null, 0])
 })

@@ -3,6 +3,7 @@ import type { Fields } from '@zoltpos/pos-core/fields'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
+import { endQuestion, type Question, watch, writeAnswer } from '../line/question'
 import { SECTIONS, type Section } from './sections'
 
 // Thousands of rows in one transaction would keep a cashier waiting. They are written in portions, and the till sells
@@ -43,19 +44,20 @@ export const pullInTurn = <T>(till: Till, write: () => Promise<T>) => inTurn(til
  * Writes a pull and answers how many items were taken. A large one is first kept as it came: what a power cut leaves of
  * it is written at the next start, so the till never sells from half a catalogue.
  */
-export async function writeParts(till: Till, parts: Part[]): Promise<number> {
+export async function writeParts(till: Till, question: Question, parts: Part[]): Promise<number> {
   const { db } = till
   if (parts.reduce((sum, { items }) => sum + items.length, 0) <= PORTION) {
-    return db.write((tx) => parts.reduce((sum, part) => sum + writePart(till, tx, part), 0))
+    const write = (tx: Tx) => parts.reduce((sum, part) => sum + writePart(till, tx, question, part), 0)
+    return writeAnswer(till, question, write) ?? 0
   }
   forgetParts(db)
   for (const { section, items } of parts) {
     for (const portion of portionsOf(items, PORTION)) {
-      keepPart(db, JSON.stringify({ section, items: portion }))
+      keepPart(db, question, JSON.stringify({ section, items: portion }))
       await letOthers()
     }
   }
-  keepPart(db, COMPLETE)
+  keepPart(db, question, COMPLETE)
   return writeKeptParts(till)
 }
 
@@ -63,22 +65,34 @@ export async function writeParts(till: Till, parts: Part[]): Promise<number> {
 export async function finishPull(till: Till) {
   try {
     forgetParts(till.db, { unlessComplete: true })
+    watch(till)
+    const kept = till.db.prepare<KeptPart>(FIRST_PART).get()
     await writeKeptParts(till)
+    if (kept) endQuestion(till, kept.question)
   } catch (error) {
     till.log.error('[sync] pull cut short:', error)
   }
 }
 
+interface KeptPart {
+  seq: number
+  part: string
+  question: Question
+}
+
+const FIRST_PART = 'SELECT * FROM pull_parts ORDER BY seq LIMIT 1'
+
 async function writeKeptParts(till: Till): Promise<number> {
   const { db } = till
-  const first = db.prepare<{ seq: number; part: string }>('SELECT * FROM pull_parts ORDER BY seq LIMIT 1')
+  const first = db.prepare<KeptPart>(FIRST_PART)
   let taken = 0
   try {
     for (let kept = first.get(); kept; kept = first.get()) {
-      const { seq, part } = kept
+      const { seq, part, question } = kept
       taken += db.write((tx) => {
         tx.prepare('DELETE FROM pull_parts WHERE seq = ?').run(seq)
-        return part === COMPLETE ? 0 : writePart(till, tx, JSON.parse(part))
+        if (part === COMPLETE) return 0
+        return writeAnswer(till, question, (tx) => writePart(till, tx, question, JSON.parse(part))) ?? 0
       }, PULLED)
       await letOthers()
     }
@@ -90,13 +104,17 @@ async function writeKeptParts(till: Till): Promise<number> {
   }
 }
 
-const writePart = (till: Till, tx: Tx, { section, items }: Part): number => SECTIONS[section](till, tx, items)
+const writePart = (till: Till, tx: Tx, question: Question, { section, items }: Part): number =>
+  SECTIONS[section](till, tx, items, question)
 
 /** Stands after the last part of a pull that was kept whole. */
 const COMPLETE = 'complete'
 
-const keepPart = (db: Store, part: string) =>
-  db.write((tx) => tx.prepare('INSERT INTO pull_parts (part) VALUES (?)').run(part), PULLED)
+const keepPart = (db: Store, question: Question, part: string) =>
+  db.write(
+    (tx) => tx.prepare('INSERT INTO pull_parts (question, part) VALUES (?, ?)').run(question, part),
+    PULLED,
+  )
 
 function forgetParts(db: Store, { unlessComplete = false } = {}) {
   db.write((tx) => {

@@ -6,6 +6,7 @@ import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
+import { asking, heldBack, tookAll } from '../line/question'
 import { pushLocalCustomers } from '../people/customers'
 import { floorSync } from '../shop/floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
@@ -37,13 +38,16 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   const full = settings.get(FULL_PULL) !== null
   // Whoever asks for one from now on isn't served by this one.
   if (full) settings.set(FULL_PULL, 'running')
-  const snapshot = await pullCloudSnapshot(
-    till,
-    full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at')),
-  )
-  if (snapshot.ok !== true) return { applied: 0, ok: false }
-  const { applied } = await applyCloudSnapshot(till, snapshot)
-  if (full && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
+  const since = full ? null : sinceWithOverlap(settings.get('cloud.last_sync_at'))
+  const pulled = await asking(till, async (question) => {
+    const snapshot = await pullCloudSnapshot(till, since)
+    if (snapshot.ok !== true) return null
+    const { applied } = await applyCloudSnapshot(till, snapshot, { question })
+    return { applied, whole: tookAll(till.db, question) }
+  })
+  if (!pulled) return { applied: 0, ok: false }
+  const { applied, whole } = pulled
+  if (full && whole && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
   events.emit('cloud:sync-applied')
@@ -56,6 +60,7 @@ export function startPulls(till: Till): Stop {
   const cadence = () => settings.text('pos.sync_cadence') || 'instant'
   let knownRev: string | null = null
   let scheduledAt = Number.NEGATIVE_INFINITY
+  let caughtUp = 0
 
   async function pullWhenChanged() {
     // Asked every 5 s: without a line that would be most of what the till asks for.
@@ -68,11 +73,13 @@ export function startPulls(till: Till): Stop {
   }
 
   async function pullWhenDue() {
-    if (cadence() !== 'instant') {
+    // What the till didn't take of an answer can't wait for the night.
+    const left = heldBack(till)
+    if (cadence() !== 'instant' && left === caughtUp) {
       if (!isPullDue(cadence(), settings.text('pos.sync_hour'), scheduledAt, clock.now())) return
       scheduledAt = clock.now()
     }
-    await syncOnce(till)
+    if ((await syncOnce(till)).ok) caughtUp = left
   }
 
   const stops = [

@@ -13,6 +13,7 @@ import {
 } from '../catalogue/catalogue-rows'
 import { applyPromotions } from '../catalogue/promotions'
 import { applyCloudStock } from '../catalogue/stock-levels'
+import { type Question, tookAll } from '../line/question'
 import { applyNotices, applyShifts, applyStaff, upsertCloudCustomers } from '../people/snapshot-people'
 import { applyTimeclockRow } from '../people/timeclock'
 import {
@@ -24,7 +25,7 @@ import {
 } from '../shop/snapshot-settings'
 
 /** Writes some items of one kind and answers how many were taken. */
-type Write = (till: Till, tx: Tx, items: Fields[]) => number
+type Write = (till: Till, tx: Tx, items: Fields[], question: Question) => number
 
 const categories =
   (source: 'sync' | 'master'): Write =>
@@ -96,14 +97,16 @@ export const SECTIONS = {
     applyCompany(tx, snapshot)
     return applied
   },
-  received(till, tx, [snapshot = {}]) {
-    noteReceived(till, tx, snapshot)
+  received(till, tx, [snapshot = {}], question) {
+    noteReceived(till, tx, snapshot, tookAll(tx, question))
     return 0
   },
 
-  'rest of master'({ clock, log }, tx, [master = {}]) {
+  'rest of master'({ clock, log }, tx, [master = {}], question) {
     const applied = applyAdditions({ log }, tx, itemsOf(master.additions))
-    if (textOf(master.rev)) writeSetting(tx, 'cloud.master_rev', textOf(master.rev))
+    const rev = textOf(master.rev)
+    // What the till has kept of its own comes again with the next one.
+    if (rev && tookAll(tx, question)) writeSetting(tx, 'cloud.master_rev', rev)
     writeSetting(tx, 'cloud.master_synced_at', textOf(master.generated_at) || isoStamp(clock.now()))
     return applied
   },

@@ -1,5 +1,6 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { asking, type Question } from '../line/question'
 import { isCustomerNews } from '../people/snapshot-people'
 import { type CatalogueNews, newProducts, newStock, newVariants, repriced, together } from './catalogue-parts'
 import { pullInTurn, sift, writeParts } from './portions'
@@ -8,6 +9,8 @@ import { notWaiting } from './sections'
 interface ApplyOptions {
   /** The snapshot came from another till: what belongs to one register stays out. */
   fromPeer?: boolean
+  /** Under which it was asked for; without one it is as new as this moment. */
+  question?: Question
 }
 
 /** Everything that the back office knows, or what has changed since a UTC time. `ok` false on any failure. */
@@ -40,40 +43,44 @@ const OF_ONE_REGISTER = new Set(['fiscal_config', 'idle_config'])
 export const applyCloudSnapshot = (
   till: Till,
   snapshot: Fields,
-  { fromPeer = false }: ApplyOptions = {},
+  { fromPeer = false, question }: ApplyOptions = {},
 ): Promise<{ applied: number }> =>
-  pullInTurn(till, async () => {
-    if (snapshot.ok !== true) return { applied: 0 }
-    const { parts, known } = await catalogueNews(till, snapshot)
-    const people = itemsOf(snapshot.customers) ?? []
-    progress(till, 'customers', people.length, people.length)
-    const promotions = recordsOf(snapshot.promotions) ?? []
-    progress(till, 'promotions', promotions.length, promotions.length)
-    const changed = await sift(people, isCustomerNews(till.db))
-    parts.push({ section: 'customers', items: changed })
-    const short = Object.entries(snapshot).filter(
-      ([name]) => !LONG.has(name) && !(fromPeer && OF_ONE_REGISTER.has(name)),
-    )
-    parts.push({ section: 'rest', items: [Object.fromEntries(short)] })
-    const { server_time, company } = snapshot
-    if (!fromPeer) parts.push({ section: 'received', items: [{ server_time, company }] })
-    const applied = known + people.length - changed.length + (await writeParts(till, parts))
-    // A key of the shop's tills that was made for another company must not survive a move.
-    if (!fromPeer && fieldsOf(company).id) till.peers.checkKey()
-    return { applied }
-  })
+  question === undefined
+    ? asking(till, (now) => applyCloudSnapshot(till, snapshot, { fromPeer, question: now }))
+    : pullInTurn(till, () => apply(till, snapshot, fromPeer, question))
+
+async function apply(till: Till, snapshot: Fields, fromPeer: boolean, question: Question) {
+  if (snapshot.ok !== true) return { applied: 0 }
+  const { parts, known } = await catalogueNews(till, question, snapshot)
+  const people = itemsOf(snapshot.customers) ?? []
+  progress(till, 'customers', people.length, people.length)
+  const promotions = recordsOf(snapshot.promotions) ?? []
+  progress(till, 'promotions', promotions.length, promotions.length)
+  const changed = await sift(people, isCustomerNews(till.db))
+  parts.push({ section: 'customers', items: changed })
+  const short = Object.entries(snapshot).filter(
+    ([name]) => !LONG.has(name) && !(fromPeer && OF_ONE_REGISTER.has(name)),
+  )
+  parts.push({ section: 'rest', items: [Object.fromEntries(short)] })
+  const { server_time, company } = snapshot
+  if (!fromPeer) parts.push({ section: 'received', items: [{ server_time, company }] })
+  const applied = known + people.length - changed.length + (await writeParts(till, question, parts))
+  // A key of the shop's tills that was made for another company must not survive a move.
+  if (!fromPeer && fieldsOf(company).id) till.peers.checkKey()
+  return { applied }
+}
 
 const progress = ({ events }: Till, section: string, done: number, total: number) =>
   total > 0 && events.emit('cloud:sync-progress', { section, done, total })
 
-async function catalogueNews(till: Till, snapshot: Fields): Promise<CatalogueNews> {
+async function catalogueNews(till: Till, question: Question, snapshot: Fields): Promise<CatalogueNews> {
   const { db } = till
   const categories = notWaiting(db, 'categories', itemsOf(snapshot.categories) ?? [])
   progress(till, 'categories', categories.length, categories.length)
 
   const isPriced = Array.isArray(snapshot.pricing_rules) || Array.isArray(snapshot.product_prices)
   const source = isPriced ? 'priced snapshot' : 'unpriced snapshot'
-  const prices = isPriced ? [await repriced(till, snapshot, 'pull')] : []
+  const prices = isPriced ? [await repriced(till, question, snapshot, 'pull')] : []
 
   const products = notWaiting(db, 'products', itemsOf(snapshot.products) ?? [])
   const looked = (count: number) => progress(till, 'products', count, products.length)

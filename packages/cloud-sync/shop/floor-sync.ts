@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { upsertRow } from '@zoltpos/local-db/insert'
-import type { Tx } from '@zoltpos/local-db/store'
+import { isKnownRow, writeNews } from '@zoltpos/local-db/insert'
+import type { Tx, Value } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
+import { asking, type Question, writeAnswer } from '../line/question'
 import {
   CLOUD_SHAPES,
   floorEditedSince,
@@ -18,27 +19,29 @@ import {
 type FloorSync = { ok: true; pulled?: number; seeded?: number } | { ok: false; reason: string }
 
 /** After a pull: the newer of the two plans wins, and a back office without a plan gets the till's. */
-export async function floorSync(till: Till): Promise<FloorSync> {
+export const floorSync = (till: Till): Promise<FloorSync> => asking(till, (question) => sync(till, question))
+
+async function sync(till: Till, question: Question): Promise<FloorSync> {
   const { db, cloud, log } = till
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
   const answer = await cloud.request({ path: '/api/pos/tables', timeoutMs: 15_000, background: true })
   if (!answer.ok) return { ok: false, reason: answer.status ? `http_${answer.status}` : 'net' }
-  const plan = fieldsOf(answer.json)
-  const rooms = recordsOf(plan.rooms) ?? []
-  const tables = recordsOf(plan.tables) ?? []
-  const cloudTime = textOf(plan.updated_at).trim()
+  const sent = fieldsOf(answer.json)
+  const rooms = recordsOf(sent.rooms) ?? []
+  const tables = recordsOf(sent.tables) ?? []
+  const plan = { rooms, tables, cloudTime: textOf(sent.updated_at).trim() }
   const isEmpty = rooms.length === 0 && tables.length === 0
   if (!knowsShopFloor(db)) {
-    if (!isEmpty) return joinShopFloor(till, { rooms, tables, cloudTime })
-    db.write((tx) => noteSeenFloor(tx, cloudTime))
+    if (!isEmpty) return joinShopFloor(till, question, plan)
+    writeAnswer(till, question, (tx) => noteSeenFloor(tx, plan.cloudTime))
   }
 
   const dirtySince = getFloorDirty(db)
   if (dirtySince) {
-    if (!cloudTime || cloudTime <= floorEditedSince(db))
+    if (!plan.cloudTime || plan.cloudTime <= floorEditedSince(db))
       return pushed(await pushLocalFloor(till), 'push_failed')
     log.info(
-      `[floor] plan cloud plus récent que la retouche locale (${cloudTime} > ${dirtySince}) → on adopte le plan du magasin`,
+      `[floor] plan cloud plus récent que la retouche locale (${plan.cloudTime} > ${dirtySince}) → on adopte le plan du magasin`,
     )
   }
   if (isEmpty) {
@@ -48,37 +51,59 @@ export async function floorSync(till: Till): Promise<FloorSync> {
     const seeded = pushed(await pushLocalFloor(till), 'seed_failed')
     return seeded.ok ? { ok: true, seeded: n } : seeded
   }
-  db.write((tx) => {
-    adoptPlan(tx, rooms, tables)
-    closeOtherTables(tx, tables)
-    closeEmptyRooms(tx, rooms)
-    noteAdoptedFloor(tx, cloudTime)
-  })
-  return { ok: true, pulled: tables.length }
+  const taken = takePlan(till, question, plan, (tx) => closeOtherTables(tx, tables))
+  return taken ? { ok: true, pulled: tables.length } : EDITED_SINCE
 }
 
+interface Plan {
+  rooms: Fields[]
+  tables: Fields[]
+  cloudTime: string
+}
+
+/** A plan is taken whole or not at all: null when somebody moved a table while it was on its way. */
+const takePlan = <T>(till: Till, question: Question, plan: Plan, others: (tx: Tx) => T) =>
+  writeAnswer(
+    till,
+    question,
+    (tx) => {
+      adoptPlan(tx, plan)
+      noteAdoptedFloor(tx, plan.cloudTime)
+      const found = others(tx)
+      closeEmptyRooms(tx, plan.rooms)
+      return { found }
+    },
+    { whole: true },
+  )
+
+const EDITED_SINCE: FloorSync = { ok: false, reason: 'edited_since' }
+
 /** The first plan that a till sees of its shop is taken over; the tables that the till had before join it. */
-async function joinShopFloor(
-  till: Till,
-  { rooms, tables, cloudTime }: { rooms: Fields[]; tables: Fields[]; cloudTime: string },
-): Promise<FloorSync> {
-  const hasOwn = till.db.write((tx) => {
-    adoptPlan(tx, rooms, tables)
-    closeEmptyRooms(tx, rooms)
-    noteAdoptedFloor(tx, cloudTime)
-    const own = otherTables(tx, tables)
-    if (own.length > 0) markFloorDirty(tx, till.clock.now())
-    return own.length > 0
+async function joinShopFloor(till: Till, question: Question, plan: Plan): Promise<FloorSync> {
+  const taken = takePlan(till, question, plan, (tx) => {
+    const hasOwn = otherTables(tx, plan.tables).length > 0
+    if (hasOwn) markFloorDirty(tx, till.clock.now())
+    return hasOwn
   })
-  return hasOwn ? pushed(await pushLocalFloor(till), 'push_failed') : { ok: true, pulled: tables.length }
+  if (!taken) return EDITED_SINCE
+  return taken.found
+    ? pushed(await pushLocalFloor(till), 'push_failed')
+    : { ok: true, pulled: plan.tables.length }
 }
 
 const pushed = (answer: { ok: boolean; reason?: string }, otherwise: string): FloorSync =>
   answer.ok ? { ok: true } : { ok: false, reason: answer.reason || otherwise }
 
-function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
+/** Writes a room or a table that the till doesn't have so. Answers whether it was one. */
+export function putOnPlan(tx: Tx, table: 'rooms' | 'tables', row: Record<string, Value>): boolean {
+  const known = tx.prepare(`SELECT * FROM ${table} WHERE id = ?`).get(row.id)
+  writeNews(tx, table, row, known)
+  return !isKnownRow(row, known)
+}
+
+function adoptPlan(tx: Tx, { rooms, tables }: Plan) {
   for (const room of rooms) {
-    upsertRow(tx, 'rooms', {
+    putOnPlan(tx, 'rooms', {
       id: textOf(room.id),
       name: textOf(room.name) || 'Salle',
       sort_order: numberOr(room.ordinal, 0),
@@ -91,7 +116,7 @@ function adoptPlan(tx: Tx, rooms: Fields[], tables: Fields[]) {
   for (const table of tables) {
     const room = textOf(table.room_id)
     const shape = oneOf(table.shape, CLOUD_SHAPES, 'rect')
-    upsertRow(tx, 'tables', {
+    putOnPlan(tx, 'tables', {
       id: textOf(table.id),
       room_id: sentRooms.has(room) ? room : fallbackRoom(tx, rooms),
       name: textOf(table.name) || 'T',

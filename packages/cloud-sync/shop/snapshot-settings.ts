@@ -146,9 +146,9 @@ export function applyCompany(tx: Tx, { company }: Fields) {
   if (textOf(business_type)) keepSetting(tx, 'business_type', textOf(business_type))
 }
 
-/** How far this till has followed, and whose it is. */
-export function noteReceived({ clock }: Till, tx: Tx, { server_time, company }: Fields) {
-  keepSetting(tx, 'cloud.last_sync_at', textOf(server_time) || isoStamp(clock.now()))
+/** Whose this till is, and how far it has followed: what it left out of a pull comes again with the next one. */
+export function noteReceived({ clock }: Till, tx: Tx, { server_time, company }: Fields, tookAll: boolean) {
+  if (tookAll) keepSetting(tx, 'cloud.last_sync_at', textOf(server_time) || isoStamp(clock.now()))
   const { id } = fieldsOf(company)
   if (textOf(id)) keepSetting(tx, 'cloud.company_id', textOf(id))
 }

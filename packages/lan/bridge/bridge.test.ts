@@ -73,8 +73,14 @@ test('a till without internet gets the catalogue once, without what belongs to o
   ])
   expect(offline.till.settings.get('cloud.last_sync_at')).toBeNull()
 
+  // Changed there while the back office answers the till that asks for it.
+  bridge.cloud.reply = () => {
+    offline.till.db.write((tx) => tx.prepare('UPDATE products SET price = 9').run())
+    return accepted(snapshot)
+  }
   bridge.till.settings.set('cloud.master_rev', 'rev-3')
   expect(await pushToPeers(bridge.till)).toMatchObject({ data: 1 })
+  expect(offline.till.db.prepare('SELECT price FROM products').all()).toEqual([{ price: 9 }])
 })
 
 test('the cashier is asked once whether other tills may be brought up to date', async () => {

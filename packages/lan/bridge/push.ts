@@ -1,3 +1,4 @@
+import { endQuestion, openQuestion, type Question } from '@zoltpos/cloud-sync/line/question'
 import { applyCloudSnapshot, pullCloudSnapshot } from '@zoltpos/cloud-sync/pull/snapshot'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { OutdatedPeer } from '@zoltpos/pos-core/events'
@@ -72,12 +73,19 @@ export const pushToPeers = (
 async function sendCatalogue(till: BridgeTill, peers: Found[]) {
   if (!till.cloud.token()) return 0
   const revision = dataRevision(till.settings)
+  const company_id = till.peers.scope()
+  const send = (url: string, body: object, timeoutMs: number) =>
+    tell(till, `${url}/peer/apply-catalog`, { ...body, company_id }, timeoutMs)
+  // Each hears of it before the back office is asked: what is changed there from now on is newer than the answer.
+  const announced = await Promise.all(
+    peers.map(async (peer) => ({ ...peer, question: (await send(peer.url, {}, 2 * SECOND))?.question })),
+  )
   const snapshot = await pullCloudSnapshot(till, null)
   if (snapshot.ok !== true) return 0
-  const body = { ...stripRegisterSpecific(snapshot), company_id: till.peers.scope() }
+  const shared = stripRegisterSpecific(snapshot)
   let taken = 0
-  for (const { id, url } of peers) {
-    if (!(await tell(till, `${url}/peer/apply-catalog`, body, 60 * SECOND))) continue
+  for (const { id, url, question } of announced) {
+    if (!(await send(url, { ...shared, question }, 60 * SECOND))) continue
     bridgeMemory(till).sent.set(id, revision)
     taken++
   }
@@ -154,6 +162,18 @@ export async function helpPeers(till: BridgeTill) {
   till.events.emit('bridge:outdated', outdated)
 }
 
+const MOST_PATIENCE_MS = 10 * 60 * SECOND
+
+/** Another till is about to ask the back office for this one. */
+export function awaitPeerCatalogue(till: BridgeTill): Question {
+  const question = openQuestion(till)
+  till.clock.after(MOST_PATIENCE_MS, () => endQuestion(till, question))
+  return question
+}
+
 /** Another till's catalogue, for one that can't reach the back office. */
-export const applyPeerCatalogue = (till: BridgeTill, body: Fields) =>
-  applyCloudSnapshot(till, stripRegisterSpecific(body), { fromPeer: true })
+export async function applyPeerCatalogue(till: BridgeTill, { question, ...snapshot }: Fields) {
+  const asked = numberOr(question, undefined)
+  await applyCloudSnapshot(till, stripRegisterSpecific(snapshot), { fromPeer: true, question: asked })
+  if (asked !== undefined) endQuestion(till, asked)
+}

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { mutationAllowed } from '../peers/scope'
 import { BULK_BODY_LIMIT, type Routes, refuse, SMALL_BODY_LIMIT } from '../web/routes'
 import { type BridgeTill, bridgeMemory } from './memory'
-import { applyPeerCatalogue } from './push'
+import { applyPeerCatalogue, awaitPeerCatalogue } from './push'
 import { takeUpdateOffer } from './receive'
 
 /** What a till takes from another one that reaches the internet, and what it gives. */
@@ -11,6 +11,7 @@ export const bridgeRoutes = (till: BridgeTill): Routes => ({
     limit: BULK_BODY_LIMIT,
     async answer({ body }) {
       if (!mutationAllowed(till.peers.scope(), body.company_id)) return refuse(403, 'other_store')
+      if (body.ok !== true) return { json: { ok: true, question: awaitPeerCatalogue(till) } }
       try {
         await applyPeerCatalogue(till, body)
         return { json: { ok: true } }

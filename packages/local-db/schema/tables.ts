@@ -23,6 +23,7 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
   addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
+  addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   carryOverSigned(tx)
 }
 
@@ -215,6 +216,18 @@ const TABLES = [
     updated_at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
   'CREATE TABLE IF NOT EXISTS pull_parts (seq INTEGER PRIMARY KEY, part TEXT NOT NULL)',
+  // What the back office is being asked, and the rows that have changed since
+  `CREATE TABLE IF NOT EXISTS questions (
+    id INTEGER PRIMARY KEY AUTOINCREMENT,
+    writing INTEGER NOT NULL DEFAULT 0,
+    fared INTEGER NOT NULL DEFAULT 0
+  )`,
+  `CREATE TABLE IF NOT EXISTS changed_since (
+    question INTEGER NOT NULL REFERENCES questions (id) ON DELETE CASCADE,
+    name TEXT NOT NULL,
+    why INTEGER NOT NULL,
+    PRIMARY KEY (question, name)
+  ) WITHOUT ROWID`,
 ]
 
 export function ensureZTables(tx: Tx) {
