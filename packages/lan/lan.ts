@@ -1,4 +1,5 @@
 import { ageMs } from '@zoltpos/pos-core/age'
+import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import type { PeersDoor } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
@@ -98,6 +99,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
       return broadcastPeerEvents(parts, events, states)
     },
     list,
+    holdTable: (id) => orderElsewhere({ db }, id) !== null,
     fetch,
     open(sealed) {
       const shopKey = key.current()

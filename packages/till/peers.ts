@@ -25,6 +25,8 @@ export interface PeersDoor {
   broadcast(events: PeerEvent[], states: PeerState[]): Promise<{ ok: boolean }>
   /** Tills heard on the local network within the last 20 s. */
   list(): { id: string; url: string }[]
+  /** Whether one of them has a bill open on the table, as far as this till has heard. */
+  holdTable(tableId: string): boolean
   fetch(url: string, options?: { method?: string; body?: string; timeoutMs?: number }): Promise<PeerAnswer>
   /** What another till of the shop sealed with their common key; undefined for anything else. */
   open(sealed: string): unknown
@@ -58,6 +60,7 @@ export const noPeers: PeersDoor = {
   scope: () => '',
   broadcast: async () => ({ ok: false }),
   list: () => [],
+  holdTable: () => false,
   fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
   open: () => undefined,
   urls: () => [],

@@ -1,3 +1,4 @@
+import { noPeers } from '@zoltpos/till/peers'
 import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
@@ -45,6 +46,27 @@ test('tables that are gone in the back office go here too, but one room always s
   await floorSync(till)
   const active = (table: string) => till.db.prepare(`SELECT id FROM ${table} WHERE active = 1`).all()
   expect([active('rooms'), active('tables')]).toEqual([[{ id: 'sala' }], [{ id: 'table-1' }]])
+})
+
+test('a table with guests, here or at another till, stays on the plan until they have paid', async () => {
+  const tables = () =>
+    till.db
+      .prepare('SELECT id FROM tables WHERE active = 1 ORDER BY id')
+      .all()
+      .map(({ id }) => id)
+  const run = (sql: string) => till.db.write((tx) => tx.prepare(sql).run())
+  office.change(({ floor }) => {
+    floor.tables = floor.tables.slice(0, 1)
+  })
+  run("INSERT INTO orders (id, table_id) VALUES ('bill', 'table-2')")
+  till.peers = { ...noPeers, holdTable: (id) => id === 'table-3' }
+  await floorSync(till)
+  expect(tables()).toEqual(['table-1', 'table-2', 'table-3'])
+
+  run("UPDATE orders SET status = 'closed'")
+  till.peers = noPeers
+  await floorSync(till)
+  expect(tables()).toEqual(['table-1'])
 })
 
 test('a back office without a plan gets the one of the till', async () => {

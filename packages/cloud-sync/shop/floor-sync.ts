@@ -51,7 +51,7 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
     const seeded = pushed(await pushLocalFloor(till), 'seed_failed')
     return seeded.ok ? { ok: true, seeded: n } : seeded
   }
-  const taken = takePlan(till, question, plan, (tx) => closeOtherTables(tx, tables))
+  const taken = takePlan(till, question, plan, (tx) => closeOtherTables(till, tx, tables))
   return taken ? { ok: true, pulled: tables.length } : EDITED_SINCE
 }
 
@@ -140,9 +140,23 @@ function otherTables(tx: Tx, tables: Fields[]) {
   return activeIn(tx, 'SELECT id FROM tables WHERE active = 1').filter(({ id }) => !sent.has(id))
 }
 
-function closeOtherTables(tx: Tx, tables: Fields[]) {
-  for (const { id } of otherTables(tx, tables)) {
-    tx.prepare('UPDATE tables SET active = 0 WHERE id = ?').run(id)
+/** No table goes from under its guests: while it has a bill, here or at another till, it stands on the plan. */
+function closeOtherTables({ peers }: Till, tx: Tx, tables: Fields[]) {
+  const sent = idsOf(tables)
+  const bills = tx
+    .prepare("SELECT table_id FROM orders WHERE status IN ('open', 'in-progress', 'ready')")
+    .all()
+  const isTaken = new Set(bills.map(({ table_id }) => table_id))
+  const known = tx.prepare<{ id: string; room_id: string }>('SELECT id, room_id FROM tables').all()
+  for (const { id, room_id } of known) {
+    if (sent.has(id)) continue
+    const stays = isTaken.has(id) || peers.holdTable(id)
+    tx.prepare('UPDATE tables SET active = ? WHERE id = ? AND active = ?').run(
+      Number(stays),
+      id,
+      Number(!stays),
+    )
+    if (stays) tx.prepare('UPDATE rooms SET active = 1 WHERE id = ? AND active = 0').run(room_id)
   }
 }
 
