@@ -1,3 +1,4 @@
+import { beginAnew } from '@zoltpos/cloud-sync/line/question'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { isSyncableSetting } from '@zoltpos/cloud-sync/shop/syncable-settings'
 import { type Activity, logActivity } from '@zoltpos/local-db/activity'
@@ -47,6 +48,7 @@ function shownSetting({ settings }: Till, key: string): string | null {
 function setSetting(till: Till, key: string, value: string) {
   // The Belgian module's settings change only through its own checks.
   if (String(key).startsWith('fdm.')) return { ok: false, reason: 'fdm_protected' } as const
+  if (key === 'pos_token' && value !== till.settings.secret(key)) beginAnew(till)
   if (SEALED.has(key)) till.settings.setSecret(key, value)
   else till.settings.set(key, value)
   if (isSyncableSetting(key)) till.cloud.flush('settings')

@@ -1,3 +1,4 @@
+import { openQuestion, writeAnswer } from '@zoltpos/cloud-sync/line/question'
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { storeSale } from '@zoltpos/receipt/testing'
@@ -117,6 +118,7 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
     tx.prepare('INSERT INTO receipt_counters (year, counter) VALUES (2027, 12)').run()
     tx.prepare("INSERT INTO orders (id, type, status) VALUES ('o1', 'counter', 'open')").run()
   })
+  const question = openQuestion(till)
   expect(await channels()['db:reset-local']()).toMatchObject({
     ok: true,
     backupPath: 'pre-reset-2027-01-04T09-00-00-000Z.db',
@@ -128,4 +130,17 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
     null,
   ])
   expect([count('orders'), count('receipt_counters')]).toEqual([0, 1])
+  // An answer that is still on its way belongs to the former shop.
+  expect(writeAnswer(till, question, () => 'written')).toBeNull()
+})
+
+test('a new token begins with a full pull', () => {
+  const set = channels()['db:settings:set']
+  const pulledAt = () => till.settings.get('cloud.last_sync_at')
+  set('pos_token', 'a')
+  till.settings.set('cloud.last_sync_at', 'now')
+  set('pos_token', 'a')
+  expect(pulledAt()).toBe('now')
+  set('pos_token', 'b')
+  expect(pulledAt()).toBeNull()
 })

@@ -12,6 +12,7 @@ import {
   storeServerOf,
 } from './cluster'
 import { type HttpAnswer, isHealthy, jsonOf } from './http'
+import { beginAnew } from './question'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -24,11 +25,18 @@ interface RoutingOptions {
   ask(base: string, path: string, options: { timeoutMs: number; withToken?: boolean }): Promise<HttpAnswer>
 }
 
+const ADDRESS = 'cloud.address'
+
 /** Which server the till talks to: the shop's own, the company's home in the cluster, or the backup. */
 export function createRouting(
-  { settings, clock }: Pick<Till, 'settings' | 'clock'>,
+  { db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>,
   { primaryBase, backupBase, token, ask }: RoutingOptions,
 ) {
+  // The servers of the former back office would get the token of the new one.
+  if (settings.get(ADDRESS) !== primaryBase) {
+    beginAnew({ db })
+    settings.set(ADDRESS, primaryBase)
+  }
   const clustered = primaryBase.startsWith('https://')
   let active = primaryBase
   let nodes = clustered ? parsePersistedRoute(settings.json('cloud.cluster_route')) : []

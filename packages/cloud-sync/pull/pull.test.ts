@@ -47,6 +47,14 @@ test('a refused change of the catalogue makes the next pull a full one, until on
   expect(asked.map(({ query }) => 'since' in query)).toEqual([false, false, false, true])
 })
 
+test('a till that now belongs to another company has all of it after one pull', async () => {
+  await syncOnce(till)
+  till.db.write((tx) => tx.prepare("DELETE FROM products WHERE id = 'pizza-marinara'").run())
+  till.settings.set('cloud.company_id', 'former')
+  expect((await syncOnce(till)).ok).toBe(true)
+  expect(count('products')).toBe(60)
+})
+
 test('a full pull that is asked for while one is running is still done', async () => {
   await syncOnce(till)
   till.settings.set('cloud.force_full_pull', '1')

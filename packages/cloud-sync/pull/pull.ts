@@ -6,7 +6,7 @@ import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
-import { asking, heldBack, tookAll } from '../line/question'
+import { asking, beginAnew, heldBack, tookAll } from '../line/question'
 import { pushLocalCustomers } from '../people/customers'
 import { floorSync } from '../shop/floor-sync'
 import { applyCloudSnapshot, pullCloudSnapshot } from './snapshot'
@@ -42,10 +42,17 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   const pulled = await asking(till, async (question) => {
     const snapshot = await pullCloudSnapshot(till, since)
     if (snapshot.ok !== true) return null
+    const company = textOf(fieldsOf(snapshot.company).id)
+    if (since && company && company !== (settings.get('cloud.company_id') ?? company)) return 'other company'
     const { applied } = await applyCloudSnapshot(till, snapshot, { question })
     return { applied, whole: tookAll(till.db, question) }
   })
   if (!pulled) return { applied: 0, ok: false }
+  // What has changed there lately isn't all that the till lacks.
+  if (pulled === 'other company') {
+    beginAnew(till)
+    return syncOnce(till)
+  }
   const { applied, whole } = pulled
   if (full && whole && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
