@@ -15,6 +15,7 @@ import type {
   PaperReference,
   PeerOrder,
 } from '@zoltpos/pos-services/orders/answers'
+import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
 import { setCoupon } from '@zoltpos/pos-services/orders/credits'
@@ -41,6 +42,7 @@ export const orderChannels = (till: Till) => ({
   'db:orders:get': (orderId: string) => getOrder(till.db, orderId),
   'db:orders:open-for-table': (tableId: string | null) => openForTable(till.db, tableId),
   'db:orders:ids-exist': (orderIds: string[]) => existingIds(till.db, orderIds),
+  'db:orders:at-register': () => ordersAtRegister(till),
   'db:orders:create': (order: NewOrder) => createOrder(till, order),
   'db:orders:update': (orderId: string, patch: OrderPatch) => updateOrder(till, orderId, patch),
   'db:orders:delete': (orderId: string, staffId?: string | null, hold?: string | null) =>
@@ -74,7 +76,7 @@ export const orderChannels = (till: Till) => ({
     removeOrderItem(till, lineId, staffId),
   'db:order-corrections:add': (correction: Correction) => addOrderCorrection(till, correction),
 
-  'intake:entries': () => intakeEntries(till.db),
+  'intake:entries': () => intakeEntries(till),
   'intake:put': (key: string, entry: IntakeEntry) => putIntakeEntry(till, key, entry),
   'intake:remove': (keys: string[]) => removeIntakeEntries(till, keys),
 

@@ -5,6 +5,7 @@ import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
 import { useConfigStore } from '../state/config'
+import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
 
 const POLL_MS = 12_000
 
@@ -47,10 +48,23 @@ export function watchPendingOrders(beep = playAlertBeep) {
     }
   }
   follow(useConfigStore.getState().flags)
+  const leaveRegister = watchRegister()
   const unsubscribe = useConfigStore.subscribe(({ flags }) => follow(flags))
   return () => {
     unsubscribe()
+    leaveRegister()
     follow(new Set())
+  }
+}
+
+/** What no other page lists waits at the register, whatever the modules. */
+function watchRegister() {
+  const end = useOrdersAtRegister.subscribe(({ count }) => usePendingOrders.setState({ '/pos': count }))
+  void loadOrdersAtRegister()
+  const timer = setInterval(loadOrdersAtRegister, POLL_MS)
+  return () => {
+    end()
+    clearInterval(timer)
   }
 }
 

@@ -12,13 +12,8 @@ export function openCounterOrder(): Promise<string> {
 }
 
 async function findOrCreate() {
-  const active = await api.getOrders({ active: true }).catch(() => [])
-  // A kiosk's guest waits at the counter too, and another one's pizza must not land on his bill.
-  const order = active.find(
-    ({ type, table_id, origin_device, customer_name }) =>
-      type === 'counter' && !table_id && !origin_device && !customer_name,
-  )
-  return order ? order.id : createCounterOrder()
+  const open = await api.invoke('db:orders:at-register').catch(() => null)
+  return open?.counter ?? createCounterOrder()
 }
 
 export async function createCounterOrder(): Promise<string> {

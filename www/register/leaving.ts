@@ -6,7 +6,7 @@ import { createCounterOrder } from './counter-order'
 import { thankCustomer } from './customer-display'
 import { closeDialog } from './dialogs/open'
 import { registerFlags } from './flags'
-import { forgetOrderMeta, openPayment } from './order'
+import { forgetOrderMeta, openOrder, openPayment } from './order'
 import { forgetSale, staff } from './sale'
 import { usePosScreenStore } from './screen'
 
@@ -54,6 +54,18 @@ export async function cancelWhenEmpty(orderId: string): Promise<boolean> {
 export function resetSaleState() {
   forgetOrderMeta()
   forgetSale()
+}
+
+/** Goes on with another order. What is rung up stays on its own. */
+export async function takeUp(orderId: string) {
+  const before = cart().orderId
+  if (before && before !== orderId && !cart().items.length) await cancelWhenEmpty(before)
+  const order = await api.getOrderById(orderId)
+  resetSaleState()
+  const { setOrder, setOrderType } = cart()
+  setOrder(orderId, order.table_id, order.table_name)
+  setOrderType(order.type || 'counter')
+  await openOrder(goHome)
 }
 
 /** The customer has the receipt. */

@@ -1,5 +1,6 @@
 import { vatRateUpdates } from '@zoltpos/pos-core/cart-lines'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { isCalledFor, isCounterSale } from '@zoltpos/pos-core/whose-order'
 import { formatMoney } from '../format/money'
 import { forgetCardAuth, getCardAuth } from '../payment/card-auths'
 import { type Answer, api } from '../shell/api'
@@ -80,12 +81,13 @@ async function forgetPaidCard(orderId: string) {
 
 /**
  * Its receipts may cover it although nobody closed it: only the main process can tell. At a table the guests go on with
- * their bill.
+ * their bill, and what somebody comes for ends when he has it.
  */
-const closedAsPaid = async ({ id, paid_amount, table_id }: Order): Promise<boolean> =>
-  paid_amount > 0 &&
-  !table_id &&
-  (await api.updateOrder(id, { status: 'closed' }).then(
+const closedAsPaid = async (order: Order): Promise<boolean> =>
+  order.paid_amount > 0 &&
+  !order.table_id &&
+  !isCalledFor(order) &&
+  (await api.updateOrder(order.id, { status: 'closed' }).then(
     ({ ok }) => ok,
     () => false,
   ))
@@ -140,7 +142,8 @@ function show(order: Order) {
   screen.setState(({ orderMeta }) => ({
     orderMeta: { ...orderMeta, ...orderMetaFromOrder(order) },
     prepaidLines: parsePrepaidLines(order.prepaid_lines),
-    waitingGuest: order.customer_name || null,
+    guestName: order.customer_name || order.table_name || null,
+    isCounterSale: isCounterSale(order),
   }))
   return order
 }
@@ -193,4 +196,4 @@ export async function openSplit(): Promise<void> {
 }
 
 export const forgetOrderMeta = () =>
-  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], waitingGuest: null })
+  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], guestName: null, isCounterSale: true })

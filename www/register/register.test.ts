@@ -330,9 +330,11 @@ describe('opening the register', () => {
       order,
     )
     shop.run('UPDATE orders SET paid_amount = 10')
-    await visit()
-    await settled()
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(screen.getState().orderMeta.paid_amount).toBe(10))
     expect([cart().orderId, currentBill().amountDue]).toEqual([order, 0])
+    leave()
+    cart().setOrder(order)
     shop.run('UPDATE orders SET table_id = NULL')
     await visit()
     await vi.waitFor(() => expect([cart().orderId === order, shop.cart()]).toEqual([false, []]))
@@ -343,11 +345,12 @@ describe('opening the register', () => {
     shop = await openRegister({ modules: ['pricelists'] })
     const { id } = shop.orders['db:orders:create']({ type: 'delivery', price_list: 0 })
     cart().setOrder(id)
-    await visit()
-    expect(cart().priceList).toBe(3)
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(cart().priceList).toBe(3))
     await vi.waitFor(() =>
       expect(shop.row('SELECT price_list FROM orders WHERE id = ?', id)).toEqual({ price_list: 3 }),
     )
+    leave()
   })
 })
 

@@ -129,8 +129,10 @@ const newVisit = () => ({
 
   // Order and bill
   orderMeta: emptyOrderMeta,
-  /** Who waits for an order that was taken by name or came from outside. */
-  waitingGuest: null as string | null,
+  /** Whose order it is, if somebody gave a name. */
+  guestName: null as string | null,
+  /** Rung up for whoever stands at the counter, not for a table or somebody who waits. */
+  isCounterSale: true,
   /** Payments taken before the last one, such as a gift card. */
   prepaidLines: [] as PaymentLine[],
   precontoBusy: false,

@@ -5,6 +5,7 @@ import { followCloud, refreshCatalogue, reloadExtras } from './catalogue/catalog
 import { followReaders } from './codes/scanner'
 import { feedCustomerDisplay } from './customer-display'
 import { dialogData } from './dialogs/open'
+import { registerFlags } from './flags'
 import { goHome, setNavigate } from './leaving'
 import { openOrder } from './order'
 import { followOtherTills } from './peer-adoption'
@@ -45,14 +46,15 @@ export function enter(navigate: (path: string) => void): () => void {
   return () => {
     for (const end of ends) end()
     setNavigate(() => {})
-    leaveWaitingGuest()
+    leaveOthersBill()
   }
 }
 
-/** His order has a page of its own. Whoever comes back to the register has the next customer, who mustn't land on it. */
-function leaveWaitingGuest() {
+/** Whoever comes back to the register has the next customer, who mustn't land on the bill of somebody who waits. */
+function leaveOthersBill() {
   const { tableId, leaveOrder } = useCartStore.getState()
-  if (screen.getState().waitingGuest && !tableId) leaveOrder()
+  const isAtTable = tableId && registerFlags().tablesOn
+  if (!screen.getState().isCounterSale && !isAtTable) leaveOrder()
 }
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)

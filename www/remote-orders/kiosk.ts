@@ -1,18 +1,16 @@
 import type { KioskLine, KioskOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, type IntakeItem, intakeKey, type ToRingUp } from '@zoltpos/pos-core/intake'
 import { toCents } from '@zoltpos/pos-core/money'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { mediaOfCard } from '@zoltpos/pos-core/payments'
 import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { rememberCardAuth } from '../payment/card-auths'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
-import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
+import { newIntakeEntry } from '../state/intake'
 import { createBoard, entryOf, forgetStale } from './board'
 
 const AUTO_KEY = 'zoltpos-kiosk-auto'
-const OLDEST_MS = 2 * 24 * 3600_000
 const { t } = translator
 
 /** A menu is one line; what was added to a dish stands under it. */
@@ -64,24 +62,11 @@ export function setAutoTake(on: boolean) {
   void kioskBoard.load()
 }
 
-/** A paid order leaves the list once its bill has ended; a failed read says nothing about it. */
-async function dropRungUp() {
-  const { entries, put } = useInjectedOrdersStore.getState()
-  for (const [key, entry] of Object.entries(entries)) {
-    if (!entry.toRingUp) continue
-    const { localOrderId, at } = entry.toRingUp
-    const order = await api.getOrderById(localOrderId).catch(() => null)
-    const ended = order && (!order.id || hasEnded(order.status))
-    if (ended || Date.now() - at > OLDEST_MS) await put(key, { ...entry, toRingUp: null })
-  }
-}
-
 export const kioskBoard = createBoard<KioskOrder>(async () => {
   const answer = await api.invoke('kiosk:pending')
   if (!answer?.ok) return null
   const { orders } = answer
   await forgetStale('kiosk', orders)
-  await dropRungUp()
   const open = orders.filter(({ id }) => {
     const entry = entryOf('kiosk', id)
     return !(entry?.fired && entry.resolved)

@@ -51,13 +51,14 @@ test('what is added to a dish stands under it, as often as the dish; a menu is o
 test('a paid kiosk order keeps its record through a failed read, and its card is not charged again', async () => {
   shell.answers['kiosk:pending'] = () => ({ ok: true, orders: [kiosk], count: 1 })
   shell.answers['kiosk:ack'] = () => ({ ok: true })
+  shell.answers['payterm:open'] = () => ({ at: shop.till.clock.now() })
   await kioskBoard.load()
   await takeKioskOrder(kiosk)
   await kioskBoard.load()
   expect(kioskBoard.store.getState().orders).toEqual([])
 
-  const read = shell.answers['db:orders:get']!
-  shell.answers['db:orders:get'] = () => Promise.reject(new Error('line'))
+  const read = shell.answers['intake:entries']!
+  shell.answers['intake:entries'] = () => Promise.reject(new Error('line'))
   await kioskBoard.load()
   const record = waiting()[0]!
   const charge = getCardAuth(record.localOrderId)
@@ -73,7 +74,7 @@ test('a paid kiosk order keeps its record through a failed read, and its card is
     label: 'Kiosk · Debit',
   })
 
-  shell.answers['db:orders:get'] = read
+  shell.answers['intake:entries'] = read
   shop.run("UPDATE orders SET status = 'closed'")
   await kioskBoard.load()
   expect(waiting()).toEqual([])

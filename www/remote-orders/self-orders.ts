@@ -32,7 +32,7 @@ export const selfBoard = createBoard<SelfOrder>(async () => {
 export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit): Promise<boolean> {
   let taken = false
   await selfBoard.act(order.id, async () => {
-    const { id, table_id } = order
+    const { id, table_id, table_name } = order
     const origin = { source: 'self' } as const
     try {
       const entry = entryOf('self', id) ?? (await newEntry(id, edit ?? { ...order, note: order.note ?? '' }))
@@ -49,6 +49,7 @@ export async function validateSelfOrder(order: SelfOrder, edit?: SelfOrderEdit):
             id: newId,
             type: table_id ? 'dine-in' : 'counter',
             table_id: table_id || null,
+            table_label: table_name && `${t('selforder.table')} ${table_name}`,
             staff_id: staffId(),
             guests: 1,
             price_list: 1,

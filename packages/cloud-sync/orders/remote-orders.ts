@@ -3,7 +3,7 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { type ChangesDomain, changesBegin, changesGate, changesInvalidate } from '../line/changes'
-import { deliveryOrder, kioskOrder, onlineOrder, selfOrder } from './incoming'
+import { type DeliveryOrder, deliveryOrder, kioskOrder, onlineOrder, selfOrder } from './incoming'
 
 // Orders placed outside the till wait in the back office; the till asks for them and answers each.
 
@@ -144,6 +144,13 @@ export async function ackKioskOrder(till: Asking, id: string): Promise<{ ok: boo
 
 export const fetchDeliveryOrders = (till: Asking) =>
   fetchWhenChanged(till, 'delivery', '/api/pos/delivery/orders', deliveryOrder)
+
+/** Whether the delivery page has an order that this till cooks, by what the platforms said last. */
+export const isListedDelivery = (till: Asking, id: string): boolean =>
+  Boolean(till.cloud.token()) &&
+  ((lastAnswers(till).get('delivery')?.orders ?? []) as DeliveryOrder[]).some(
+    (order) => order.id === id && order.handled_here && ['accepted', 'confirmed'].includes(order.status),
+  )
 
 export async function resolveDeliveryOrder(
   till: Asking,

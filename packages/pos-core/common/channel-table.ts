@@ -160,6 +160,7 @@ export const CHANNELS = {
   'db:orders:get': { generic: true, member: 'getOrderById', alone: fails },
   'db:orders:open-for-table': { generic: true },
   'db:orders:ids-exist': { generic: true },
+  'db:orders:at-register': { generic: true },
   'db:orders:create': { generic: true, member: 'createOrder', alone: noId },
   'db:orders:update': { generic: true, member: 'updateOrder', alone: done },
   'db:orders:delete': { generic: true, member: 'deleteOrder', alone: done },

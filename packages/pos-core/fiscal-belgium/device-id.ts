@@ -53,6 +53,17 @@ export function originDeviceId({
   return null
 }
 
+/** Where an order came from, by the id that was recorded with it. */
+export function originSource(
+  deviceId: string | null,
+): 'self' | 'online' | 'kiosk' | 'delivery' | 'phone' | null {
+  if (!deviceId) return null
+  if (deviceId === SELF_ORDER) return 'self'
+  if (deviceId === ONLINE_ORDER) return 'online'
+  if (/^KIOSK-\d+$/.test(deviceId)) return 'kiosk'
+  return deviceId.startsWith('DELIVERY-') || [...PLATFORMS.values()].includes(deviceId) ? 'delivery' : 'phone'
+}
+
 /** For what a screen sends: it can't claim to be a phone. */
 export function originFromRenderer(origin: unknown): string | null {
   const { source, platform, kiosk } = fieldsOf(origin)

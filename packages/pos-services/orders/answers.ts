@@ -40,6 +40,8 @@ export interface NewOrder {
   id?: string
   type?: OrderType
   table_id?: string | null
+  /** Says where its guests sit, should the till not have that table. */
+  table_label?: string | null
   staff_id?: string | null
   customer_name?: string | null
   customer_phone?: string | null

@@ -27,7 +27,7 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
       status: 'open',
       table_id: tableId,
       staff_id: staffId,
-      customer_name: order.customer_name,
+      customer_name: order.customer_name ?? (tableId ? null : order.table_label),
       customer_phone: order.customer_phone,
       pickup_time: order.pickup_time,
       notes: order.notes,

@@ -1,20 +1,56 @@
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import type { IntakeEntry } from '@zoltpos/pos-core/intake'
+import type { IntakeEntry, ToRingUp } from '@zoltpos/pos-core/intake'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import type { Till } from '@zoltpos/till/till'
+import { stillDue } from './due'
+import { orderById } from './order'
+import { hasValidReceipt } from './paid'
 
 // How far each order from outside has come into this till, by the key of its source. It stands in the database: every
 // window of the till goes on where another one stopped.
 
-export const intakeEntries = (db: Db): Record<string, IntakeEntry> =>
+export const intakeEntries = (till: Reading): Record<string, IntakeEntry> =>
   Object.fromEntries(
-    db
-      .prepare<{ key: string; entry: string }>('SELECT key, entry FROM intake_entries ORDER BY rowid')
+    till.db
+      .prepare<Row>('SELECT key, entry FROM intake_entries ORDER BY rowid')
       .all()
-      .flatMap(({ key, entry }) => {
-        const stored = storedRecord(entry)
-        return stored ? [[key, stored as unknown as IntakeEntry]] : []
+      .flatMap((row) => {
+        const entry = read(till, row)
+        return entry ? [[row.key, entry]] : []
       }),
   )
+
+/** How an order came in, if it was made for one from outside. */
+export function intakeOf(till: Reading, orderId: string) {
+  const row = till.db
+    .prepare<Row>("SELECT key, entry FROM intake_entries WHERE entry ->> 'newOrderId' = ?")
+    .get(orderId)
+  const entry = row && read(till, row)
+  return entry ? { entry, outsideId: row.key.slice(row.key.indexOf(':') + 1) } : null
+}
+
+type Reading = Pick<Till, 'clock'> & { db: Db }
+
+interface Row {
+  key: string
+  entry: string
+}
+
+function read(till: Reading, { entry }: Row): IntakeEntry | null {
+  const stored = storedRecord(entry) as IntakeEntry | null
+  const { toRingUp } = stored ?? {}
+  return stored && toRingUp && !isToRingUp(till, toRingUp) ? { ...stored, toRingUp: null } : stored
+}
+
+const OLDEST_TO_RING_UP_MS = 2 * 24 * 3600_000
+
+/** A kiosk's order that has its receipt may still be cooked and fetched, but nobody rings it up again. */
+function isToRingUp({ db, clock }: Reading, { localOrderId, at }: ToRingUp): boolean {
+  const order = orderById(db, localOrderId)
+  if (!order || hasEnded(order.status) || clock.now() - at > OLDEST_TO_RING_UP_MS) return false
+  return !hasValidReceipt(db, order.id) || stillDue(db, order.id, clock.now()) > 0
+}
 
 export function putIntakeEntry({ db }: { db: Store }, key: string, entry: IntakeEntry): { ok: true } {
   db.write((tx) =>

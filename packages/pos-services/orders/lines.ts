@@ -8,6 +8,7 @@ import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
@@ -47,7 +48,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
   const refused = till.db.write((tx): Refused | null => {
     const order = orderById(tx, line.order_id)
     if (!order) return { reason: 'order_not_found' }
-    const paid = closeBeforeNext(tx, order, till.clock.now())
+    const paid = !isCalledFor(order) && closeBeforeNext(tx, order, till.clock.now())
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }

@@ -86,6 +86,8 @@ function newOrder(tx: Tx, phone: PhoneOrder): string {
     status: 'open',
     table_id,
     customer_name: table_id ? null : phone.customer_name,
+    // Nobody at the counter ordered it, and the next one there mustn't pay it.
+    origin_device: table_id ? null : (phone.origin_device ?? 'PHONE'),
     guests: 1,
     training: isTraining(tx) ? 1 : 0,
   })

@@ -4,7 +4,7 @@ import {
   changesInvalidate,
   onChangesDomain,
 } from '@zoltpos/cloud-sync/line/changes'
-import type { Db } from '@zoltpos/local-db/store'
+import { isModuleOn } from '@zoltpos/local-db/modules'
 import {
   type Fields,
   fieldsOf,
@@ -68,14 +68,10 @@ async function injectPhoneOrder(till: Till, order: Fields) {
   })
 }
 
-const takesPhoneOrders = (db: Db) =>
-  db.prepare("SELECT 1 FROM feature_flags WHERE key = 'module.phone_order' AND enabled = 1").get() !==
-  undefined
-
 /** Every 6 s, and as soon as the back office has something new. */
 export function startPhoneOrderLoop(till: Till): Stop {
   const step = async () => {
-    if (takesPhoneOrders(till.db)) await pollPhoneOrders(till)
+    if (isModuleOn(till.db, 'phone_order')) await pollPhoneOrders(till)
   }
   const stopLoop = startLoop({ name: 'phone', firstMs: PERIOD_MS, everyMs: PERIOD_MS, step }, till)
   const stopListening = onChangesDomain(till, 'phone', () => void step().catch(() => {}))

@@ -1,4 +1,5 @@
 import { logActivity } from '@zoltpos/local-db/activity'
+import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -89,7 +90,8 @@ function settleBill(
 ): OrderUpdated | Pick<Written, 'lost'> {
   const due = stillDue(tx, order.id, till.clock.now())
   if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
-  if (due === 0 && isToBeMade(order)) return { ok: false, reason: 'to_be_made' }
+  // Without a page to hand it over on, it is over with its payment.
+  if (due === 0 && isToBeMade(order) && isModuleOn(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
   const amount = settleHeld(tx, order)
   if (amount > 0) return { ok: false, reason: 'has_payments', amount }
   returnSparePoints(till, tx, order)

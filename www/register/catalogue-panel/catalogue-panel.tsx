@@ -10,6 +10,7 @@ import { useCartStore } from '../cart/cart'
 import { type CatalogueView, catalogueView } from '../catalogue/catalogue'
 import { deleteSelectedProducts, exitSelectMode } from '../catalogue/catalogue-selection'
 import { useModeBadges } from '../mode-badges'
+import { OpenOrders } from '../open-orders'
 import { type PosScreenState, usePosField, usePosScreenStore } from '../screen'
 import { CategoryBar, SearchField, SubcategoryRow } from './category-bar'
 import { OrderHeader } from './order-header'
@@ -32,6 +33,7 @@ export function CataloguePanel() {
   return (
     <section className="flex min-w-0 flex-1 flex-col">
       <OrderHeader />
+      <OpenOrders className="px-3 py-1" />
       {state.selectMode && <SelectionBar view={view} />}
       <CategoryBar view={view} canManage={canManage} />
       {state.searchOpen && <SearchField />}

@@ -16,7 +16,7 @@ export function OrderHeader() {
   const { t } = useTranslation()
   const { customersOn, pricelistsOn, tablesOn } = useRegisterFlags()
   const { orderId, tableId, tableName, guests } = useCartStore()
-  const waitingGuest = usePosScreenStore((state) => state.waitingGuest)
+  const guestName = usePosScreenStore((state) => state.guestName)
   const back = t(tablesOn ? 'pos.back_to_tables' : 'pos.cancel_sale')
   return (
     <header className="flex min-h-14 shrink-0 flex-wrap items-center justify-end gap-1.5 px-3 pt-2">
@@ -32,7 +32,7 @@ export function OrderHeader() {
       </Button>
       <h1 className="flex max-w-[calc(100%-3.25rem)] flex-auto flex-wrap items-baseline gap-x-2 text-lg font-semibold">
         <span className="truncate">
-          {tableName ?? waitingGuest ?? t(tablesOn ? 'pos.new_order' : 'pos.counter_sale')}
+          {tableName ?? guestName ?? t(tablesOn ? 'pos.new_order' : 'pos.counter_sale')}
         </span>
         {orderId && (
           <span className="text-xs font-normal tabular-nums text-muted-foreground">#{orderId.slice(-6)}</span>

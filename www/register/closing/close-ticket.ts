@@ -64,7 +64,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   let { order, meta, bill } = await billOf(orderId)
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
-    if (shown === 0) return endWithout(orderId, await handBack(orderId, bill))
+    if (shown === 0) return endCovered(orderId, await handBack(orderId, bill))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
   }
@@ -160,14 +160,30 @@ const sayChange = (back: number) => {
   if (back > 0) tell('ok', `${t('pos.change')}: ${formatMoney(back)}`, 8000)
 }
 
-/** The sale is over without a new receipt to hand out. */
-async function endWithout(orderId: string, back = 0) {
+/** Somebody closes a bill on which nothing is due. */
+async function endCovered(orderId: string, back: number) {
   sayChange(back)
+  const answer = await api.updateOrder(orderId, { status: 'closed' })
+  if (!answer.ok && answer.reason !== 'to_be_made') throw new Error(answer.reason)
+  leaveBill()
+  if (!answer.ok) {
+    const [button, page] = [t('takeaway.delivered'), t('nav.takeaway')]
+    void uiError(t('pos.paid_until_delivered', { button, page }))
+  }
+  return true
+}
+
+/** The sale is over without a new receipt to hand out. */
+async function endWithout(orderId: string) {
   await closeOrder(orderId)
+  leaveBill()
+  return true
+}
+
+function leaveBill() {
   screen.setState({ prepaidLines: [] })
   closeDialog('payment')
   finishSale()
-  return true
 }
 
 /** The receipt exists, although this payment was told otherwise. */

@@ -4,8 +4,7 @@ import { formatFiscalError } from '../../state/fiscal-texts'
 import { promptRtReference } from '../../state/rt-reference'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { useCartStore } from '../cart/cart'
-import { cancelWhenEmpty, goHome, resetSaleState } from '../leaving'
-import { openOrder } from '../order'
+import { takeUp } from '../leaving'
 import { staff } from '../sale'
 
 export type LoadMode = 'reopen' | 'duplicate'
@@ -77,15 +76,4 @@ async function askForPaper({ need, known, receipt_id }: Refused) {
     zMsg: t('pos.rt_ref.z'),
     docMsg: t('pos.rt_ref.doc'),
   })
-}
-
-async function takeUp(orderId: string) {
-  const before = cart().orderId
-  if (before && before !== orderId && !cart().items.length) await cancelWhenEmpty(before)
-  const order = await api.getOrderById(orderId)
-  resetSaleState()
-  const { setOrder, setOrderType } = cart()
-  setOrder(orderId, order.table_id, order.table_name)
-  setOrderType(order.type || 'counter')
-  await openOrder(goHome)
 }

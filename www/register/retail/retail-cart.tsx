@@ -20,6 +20,7 @@ import { TypedKeys } from '../cart-panel/typed-keys'
 import { toHandBack } from '../closing/money-taken'
 import { report } from '../message'
 import { useModeBadges } from '../mode-badges'
+import { OpenOrders } from '../open-orders'
 import { openPayment } from '../order'
 import { usePosField, usePosScreenStore } from '../screen'
 import { valueOfReturns } from '../special/returns'
@@ -42,6 +43,7 @@ export function RetailCart() {
       className="retail-cart flex min-w-0 flex-1 flex-col border-r"
       style={{ borderColor: 'var(--rt-line)' }}
     >
+      <OpenOrders className="px-3 pt-3" />
       <div className="relative flex min-h-0 flex-1 flex-col">
         <TypedKeys />
         <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">

@@ -1,0 +1,87 @@
+import '../shell/testing'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { receiptChannels } from '../../backend/receipts/channels'
+import { translator } from '../shell/i18n/translator'
+import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
+import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
+import { addProduct } from './cart/adding'
+import { useCartStore } from './cart/cart'
+import { persistAllNewItems } from './cart/saving'
+import { closeTicket } from './closing/close-ticket'
+import { takeUp } from './leaving'
+import { openRegister } from './testing'
+
+let shop: Awaited<ReturnType<typeof openRegister>>
+let receipts: ReturnType<typeof receiptChannels>
+const cart = () => useCartStore.getState()
+const close = {
+  method: 'cash',
+  cash: 0,
+  card: 0,
+  cardMedia: 'card',
+  cardAutomatic: false,
+  extra: [],
+} as const
+
+beforeEach(async () => {
+  await translator.changeLanguage('en')
+  shop = await openRegister()
+  receipts = receiptChannels(shop.till)
+  Object.assign(shell.answers, receipts)
+})
+
+async function order(fields: Parameters<(typeof shop.orders)['db:orders:create']>[0]) {
+  const { id } = shop.orders['db:orders:create'](fields)
+  await shop.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  return id
+}
+
+const listed = async () => {
+  await loadOrdersAtRegister()
+  return useOrdersAtRegister.getState().orders.map(({ id }) => id)
+}
+
+test('whoever opens a waiting bill finds his own sale in the list, and at the next visit on the screen', async () => {
+  const waiting = await order({ type: 'counter', origin: { source: 'self' } })
+  const leave = shop.enter()
+  await vi.waitFor(() => expect(cart().orderId).toBeTruthy())
+  const own = cart().orderId
+  await addProduct(shop.product('beer'))
+  await takeUp(waiting)
+  expect([cart().orderId, shop.cart(), await listed()]).toEqual([waiting, ['1 Soup 5'], [waiting, own]])
+  leave()
+  const end = shop.enter()
+  await vi.waitFor(() => expect(shop.cart()).toEqual(['1 Beer 4']))
+  await persistAllNewItems()
+  expect([shop.stored(waiting), shop.stored(own!)]).toEqual([['1 Soup 5'], ['1 Beer 4']])
+  end()
+})
+
+test.each(['in-progress', 'ready'] as const)(
+  'a paid takeaway order that is %s opens for more goods',
+  async (status) => {
+    const id = await order({ type: 'takeaway', customer_name: 'Emma' })
+    await receipts['db:receipts:create']({ order_id: id, total: 5, payments: [{ media: 'cash', amount: 5 }] })
+    await shop.orders['db:orders:update'](id, { status })
+    cart().setOrder(id)
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(shop.cart()).toEqual(['1 Soup 5']))
+    await addProduct(shop.product('beer'))
+    await persistAllNewItems()
+    expect([cart().orderId, shop.stored(id)]).toEqual([id, ['1 Soup 5', '1 Beer 4']])
+    leave()
+  },
+)
+
+test('a paid order that somebody still has to fetch says so when its bill is closed', async () => {
+  const id = await order({ type: 'takeaway', customer_name: 'Emma' })
+  await receipts['db:receipts:create']({ order_id: id, total: 5, payments: [{ media: 'cash', amount: 5 }] })
+  cart().setOrder(id)
+  const leave = shop.enter()
+  await vi.waitFor(() => expect(shop.cart()).toEqual(['1 Soup 5']))
+  expect(await closeTicket({ ...close, extra: [] })).toBe(true)
+  expect(useDialogStore.getState().dialog?.message).toContain('Delivered')
+  expect(shop.orders['db:orders:get'](id)).toMatchObject({ status: 'open' })
+  leave()
+})

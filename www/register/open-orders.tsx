@@ -1,0 +1,71 @@
+import type { OrderAtRegister } from '@zoltpos/pos-services/orders/at-register'
+import { QrCode, ShoppingBasket, Smartphone, UserRound, UtensilsCrossed } from 'lucide-react'
+import { useEffect } from 'react'
+import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../format/money'
+import { formatElapsed, pickupParts } from '../format/time'
+import type { Translate } from '../shell/i18n/translator'
+import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
+import { mergeClassNames } from '../ui/class-names'
+import { useNow } from '../ui/use-now'
+import { useCartStore } from './cart/cart'
+import { takeUp } from './leaving'
+import { report } from './message'
+
+/** Bills that no other page shows; a tap goes on with one. While there are none, it takes no room. */
+export function OpenOrders({ className }: { className?: string }) {
+  const { t } = useTranslation()
+  const onScreen = useCartStore((cart) => cart.orderId)
+  const orders = useOrdersAtRegister((state) => state.orders).filter(({ id }) => id !== onScreen)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what was on screen before may wait now, or have ended.
+  useEffect(() => void loadOrdersAtRegister(), [onScreen])
+  const now = useNow(orders.length ? 30_000 : 0)
+  if (!orders.length) return null
+  return (
+    <section className={mergeClassNames('shrink-0', className)} aria-label={t('pos.open_orders')}>
+      <h2 className="mb-1 text-xs font-medium text-muted-foreground">
+        {t('pos.open_orders')} · {orders.length}
+      </h2>
+      {/* A third row shows its upper edge, so that nobody takes two for all. */}
+      <ul className="grid max-h-36 grid-cols-[repeat(auto-fill,minmax(10rem,1fr))] gap-2 overflow-y-auto overscroll-contain">
+        {orders.map((order) => (
+          <li key={order.id}>
+            <OpenOrder order={order} now={now} />
+          </li>
+        ))}
+      </ul>
+    </section>
+  )
+}
+
+function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
+  const { t } = useTranslation()
+  const { icon: Icon, name } = labelOf(t, order)
+  const { id, pickup_time, created_at, due } = order
+  return (
+    <button
+      type="button"
+      onClick={() => void report(takeUp(id).then(loadOrdersAtRegister))}
+      className="flex min-h-14 w-full items-center gap-3 rounded-xl border bg-card px-3 py-2 text-left transition-transform active:scale-[.97]"
+    >
+      <Icon className="size-5 shrink-0 text-muted-foreground" />
+      <span className="min-w-0 flex-1">
+        <span className="block truncate text-sm font-semibold">{name}</span>
+        <span className="flex items-baseline gap-1.5 whitespace-nowrap text-sm tabular-nums">
+          {due > 0 ? formatMoney(due) : <span className="text-success-ink">{t('pos.order_paid')}</span>}
+          <span className="truncate text-xs text-muted-foreground">
+            {pickupParts(pickup_time).time || formatElapsed(created_at, now)}
+          </span>
+        </span>
+      </span>
+    </button>
+  )
+}
+
+function labelOf(t: Translate, { customer_name, table_name, source }: OrderAtRegister) {
+  if (customer_name) return { icon: UserRound, name: customer_name }
+  if (table_name) return { icon: UtensilsCrossed, name: table_name }
+  if (source === 'self') return { icon: QrCode, name: t('pos.order_by_qr') }
+  if (source) return { icon: Smartphone, name: t('pos.order_by_phone') }
+  return { icon: ShoppingBasket, name: t('pos.counter_sale') }
+}
