@@ -4,6 +4,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { expect, test } from 'vitest'
 import { openCounter } from '../receipts/testing'
+import { outOfSight } from './testing'
 
 /** Whole numbers below `most`, always the same ones for a seed. */
 function dice(seed: number) {
@@ -65,15 +66,18 @@ async function evening(seed: number): Promise<string[]> {
     (id: string) => orders['db:orders:reopen'](id),
   ]
   const act = () => acts[Math.max(0, roll(acts.length + 2) - 2)]!(ids[roll(2)]!)
-  for (let step = 0; step < 40; step++) await Promise.all(roll(3) ? [act()] : [act(), act()])
+  const faults: string[] = []
+  for (let step = 0; step < 40; step++) {
+    await Promise.all(roll(3) ? [act()] : [act(), act()])
+    faults.push(...outOfSight(till).map((flaw) => `${seed}: ${flaw}`))
+  }
 
-  const faults = ids.flatMap((id) => {
+  for (const id of ids) {
     const { status } = orders['db:orders:get'](id)
     const held = orders['db:orders:money-taken'](id)?.payments ?? []
-    return held.length && ['closed', 'cancelled'].includes(status ?? '')
-      ? [`${seed}: ${status}, and holds money`]
-      : []
-  })
+    if (held.length && ['closed', 'cancelled'].includes(status ?? ''))
+      faults.push(`${seed}: ${status}, and holds money`)
+  }
   const voided = (rows('SELECT id FROM receipts WHERE voided = 1') as { id: string }[]).map(({ id }) => id)
   const taken = [...cash].reduce((all, [id, amount]) => (voided.includes(id) ? all : all + amount), given)
   const back =
@@ -85,7 +89,7 @@ async function evening(seed: number): Promise<string[]> {
   return lost === 0 ? faults : [...faults, `${seed}: ${lost} of ${taken} is nowhere`]
 }
 
-test('whatever happens to a bill, its money is on a receipt, back with the guest, or still waits', async () => {
+test('whatever happens to a bill, it is on a screen, and its money on a receipt, back with the guest, or still waiting', async () => {
   const faults: string[] = []
   for (let seed = 1; seed <= 150; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])

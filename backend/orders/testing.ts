@@ -1,6 +1,11 @@
+import { isModuleOn } from '@zoltpos/local-db/modules'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { NewLine } from '@zoltpos/pos-services/orders/answers'
+import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
+import type { Order } from '@zoltpos/pos-services/orders/order'
+import { listTables } from '@zoltpos/pos-services/tables/tables'
 import { noPeers } from '@zoltpos/till/peers'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
@@ -60,6 +65,19 @@ export function openShop(doors: Partial<Till> = {}) {
     version: (orderId: string) =>
       row<{ version: number }>('SELECT version FROM orders WHERE id = ?', orderId)?.version,
   }
+}
+
+/** Goods that a cashier finds on no screen, and bills that a screen still shows although they have ended. */
+export function outOfSight(till: Till): string[] {
+  const floor = isModuleOn(till.db, 'tables') ? listTables(till).map(({ order }) => order?.id) : []
+  const shown = new Set([...floor, ...ordersAtRegister(till).orders.map(({ id }) => id)])
+  return till.db
+    .prepare<Pick<Order, 'id' | 'status'>>(
+      'SELECT id, status FROM orders o WHERE EXISTS (SELECT 1 FROM order_items WHERE order_id = o.id)',
+    )
+    .all()
+    .filter(({ id, status }) => shown.has(id) === hasEnded(status))
+    .map(({ id, status }) => `${status}, and ${shown.has(id) ? 'still' : 'not'} on a screen: ${id}`)
 }
 
 /** Printers at the given stations; `papers` holds what came out. */

@@ -165,10 +165,10 @@ function audit(evening: Evening) {
   auditMoney(evening, books)
   auditStock(evening, books)
   auditClosures(evening, books)
-  return books.flaws
+  return [...evening.unseen, ...books.flaws]
 }
 
-test('after any evening bills, receipts, money, cards, points and stock agree', {
+test('on any evening each open bill is on a screen, and in the end receipts, money, cards, points and stock agree', {
   timeout: EVENINGS * 5000,
 }, async () => {
   for (let seed = FIRST; seed < FIRST + EVENINGS; seed++) {

@@ -6,7 +6,7 @@ import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { catalogueChannels } from '../../../backend/catalogue/channels'
 import { closureChannels } from '../../../backend/closures/channels'
 import { customerChannels } from '../../../backend/customers/channels'
-import { openShop } from '../../../backend/orders/testing'
+import { openShop, outOfSight } from '../../../backend/orders/testing'
 import { receiptChannels } from '../../../backend/receipts/channels'
 import { tableChannels } from '../../../backend/tables/channels'
 import { PATHS } from '../../../tools/back-office/routes'
@@ -104,6 +104,8 @@ export function openEvening(seed: number) {
     changed: new Set<string>(),
     /** Paid in parts, each with reductions of its own: what they say of a VAT rate isn't what the whole bill would say. */
     repriced: new Set<string>(),
+    /** Bills that were on no screen, or stayed on one, after a step. */
+    unseen: [] as string[],
   }
 }
 
@@ -150,16 +152,23 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   promote: [1, changePromotions],
   correct: [1, correctPayment],
   close: [1, ({ call }) => call['closure:do']({ type: 'z' })],
+  floor: [1, ({ run }) => run("UPDATE feature_flags SET enabled = 1 - enabled WHERE key = 'module.tables'")],
 }
 const CHANCES = Object.entries(ACTS).flatMap(([name, [chance]]) => Array<string>(chance).fill(name))
 
-function orderAt({ call }: Evening, table: string | null): string {
+function orderAt({ call, pick }: Evening, table: string | null): string {
   const active = call['db:orders:list']({ active: true }).find(({ table_id }) => table_id === table)
-  return active?.id ?? call['db:orders:create']({ type: table ? 'dine-in' : 'counter', table_id: table }).id
+  if (active) return active.id
+  const byPhone = { origin: { source: 'self' } } as const
+  return call['db:orders:create'](
+    table
+      ? { table_id: table }
+      : pick({ type: 'counter' }, { type: 'counter', ...byPhone }, { table_id: 'gone', ...byPhone }),
+  ).id
 }
 
 export async function spend(evening: Evening) {
-  const { call, below, pick, log, edited, changed, till } = evening
+  const { call, below, pick, log, edited, changed, unseen, till } = evening
   for (let step = 0; step < STEPS; step++) {
     const callers = Array.from(
       { length: 1 + below(3) },
@@ -170,6 +179,7 @@ export async function spend(evening: Evening) {
       log.push(`${name} ${id.slice(0, 4)} ${JSON.stringify(answers[at])?.slice(0, 160)}`)
     for (const id of edited) if (call['db:orders:get'](id).paid_amount) changed.add(id)
     edited.clear()
+    unseen.push(...outOfSight(till).map((flaw) => `after step ${step} ${flaw}`))
     await till.clock.advance(60_000)
   }
 
