@@ -35,17 +35,22 @@ test('an order travels to another till and back with all it carries', async () =
     unit_price: 50,
     gift_card_code: '123456',
   })
-  await here.orders['db:orders:update'](id, { customer_id: 'cem' })
+  await here.orders['db:orders:update'](id, { customer_id: 'cem', suite_mode: true })
   expect(await adopt(there, { ...announced(here), table_id: 't4' })).toMatchObject({ ok: true, ended: false })
   expect(there.orders['db:orders:get'](id)).toMatchObject({
     status: 'in-progress',
     table_id: 't4',
     guests: 3,
     customer_id: 'cem',
+    suite_mode: 1,
     total: 62,
     items: [{ combo_id: 'lunch' }, { gift_card_code: '123456' }],
   })
   expect(there.told).toEqual([])
+
+  await there.orders['db:orders:update'](id, { suite_mode: false })
+  await adopt(here, { ...announced(there), table_id: 't4' })
+  expect(here.orders['db:orders:get'](id)).toMatchObject({ suite_mode: 0 })
 })
 
 test('what only this till knows of a line survives, the rest is the other till’s', async () => {

@@ -57,7 +57,7 @@ export async function openOrder(leave: () => void, again = true): Promise<void> 
   if (list !== priceList) setPriceList(list)
   if (registerFlags().pricelistsOn && order.price_list !== list) void writePriceList(order.id, list)
   setGuests(order.guests || 1)
-  screen.setState({ suiteMode: registerFlags().suiteUiOn && order.suite_mode === 1 })
+  followSuite(order)
 
   const customer = order.customer_id ? await api.getCustomer(order.customer_id).catch(() => null) : null
   if (cart().orderId !== order.id) return
@@ -91,6 +91,10 @@ const closedAsPaid = async (order: Order): Promise<boolean> =>
     ({ ok }) => ok,
     () => false,
   ))
+
+/** Served course by course: any till of the shop may say so. */
+export const followSuite = ({ suite_mode }: Pick<Order, 'suite_mode'>) =>
+  screen.setState({ suiteMode: registerFlags().suiteUiOn && suite_mode === 1 })
 
 function priceListOf({ type, price_list }: Order): number {
   if (price_list) return price_list

@@ -8,7 +8,7 @@ import { useCartStore } from './cart/cart'
 import { writeCart } from './cart/saving'
 import { closeDialog, dialogData } from './dialogs/open'
 import { finishSale } from './leaving'
-import { readOrder } from './order'
+import { followSuite, readOrder } from './order'
 import { usePosScreenStore } from './screen'
 
 /** Follows what other tills do to the order on screen, until the answered function is called. */
@@ -37,7 +37,9 @@ async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
     await writeCart()
     await api.adoptPeerOrder(peer)
   })
-  if (order && hasEnded(order.status)) leaveEnded()
+  if (!order) return
+  if (hasEnded(order.status)) return leaveEnded()
+  followSuite(order)
 }
 
 function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {

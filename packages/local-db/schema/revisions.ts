@@ -5,7 +5,7 @@ import { addMissingColumns } from './version'
 const SHARED_OF_LINE = `order_id, product_name, qty, unit_price, vat_rate, notes, course, status, discount_type,
   discount_value, variant_id, parent_item_id`
 const SHARED_OF_ORDER =
-  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id'
+  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id, suite_mode'
 
 /**
  * Two tills serve one table, and no two clocks agree: a counter tells which of two copies of a line is the newer one. It

@@ -169,7 +169,11 @@ export interface FireOptions {
   staffId?: string | null
 }
 
-export type Fired = { ok: true; fired: number } | FiscalFailure
+export type Fired =
+  | { ok: true; fired: number }
+  | FiscalFailure
+  /** Another till has cashed the order, and its kitchen had what was on it. */
+  | { ok: false; reason: 'paid_elsewhere'; fiscal_error?: undefined }
 export type Resent = { ok: true; resent: number } | FiscalFailure
 
 /** A cart line as the register parked it; it comes back unchanged. */
@@ -248,6 +252,8 @@ export interface PeerOrder {
   terms_revision?: number
   receipts?: PaidPart[]
   training?: 0 | 1
+  /** Served course by course. */
+  suite_mode?: 0 | 1
   /** What fiscal modules were told of it. */
   signed?: unknown
   paid_amount?: number | null

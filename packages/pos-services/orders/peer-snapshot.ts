@@ -19,6 +19,7 @@ interface OrderSnapshot {
   revision: number
   terms_revision: number
   training: 0 | 1
+  suite_mode: 0 | 1
   customer_id: string | null
   deleted_ids: string[]
   receipts: PaidPart[]
@@ -34,7 +35,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, customer_id
+         peer_paid_qty, revision, terms_revision, training, suite_mode, customer_id
        FROM orders WHERE id = ?`,
     )
     .get(orderId)

@@ -28,6 +28,7 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
        table_id = COALESCE(?, table_id),
        guests = COALESCE(?, guests),
        customer_id = CASE WHEN ? THEN ? ELSE customer_id END,
+       suite_mode = COALESCE(?, suite_mode),
        terms_revision = COALESCE(?, terms_revision)
      WHERE id = ?`,
   ).run(
@@ -40,6 +41,7 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
     (counts && amount(peer.guests)) || null,
     counts && peer.customer_id !== undefined ? 1 : 0,
     knownId(tx, 'customers', peer.customer_id),
+    peer.suite_mode === undefined ? null : Number(peer.suite_mode === 1),
     told ?? null,
     orderId,
   )
