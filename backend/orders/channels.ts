@@ -64,7 +64,8 @@ export const orderChannels = (till: Till) => ({
 
   'db:orders:fire-course': (orderId: string, course: number, options?: FireOptions | null) =>
     fireCourse(till, orderId, course, options),
-  'db:orders:fire-all': (orderId: string, staffId?: string | null) => fireAll(till, orderId, staffId),
+  'db:orders:fire-all': (orderId: string, staffId?: string | null, lineIds?: string[] | null) =>
+    fireAll(till, orderId, staffId, lineIds),
   'db:orders:resend': (orderId: string, course: number | null, options?: FireOptions | null) =>
     resendKitchen(till, orderId, course, options),
 

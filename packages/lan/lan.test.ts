@@ -380,6 +380,24 @@ test('a dish is sent, and an order from outside taken in, by one till', async ()
   expect(await takeInOrder(taken[0]!.ok ? bar.till : terrace.till, 'kiosk:7')).toEqual({ ok: true })
 })
 
+test('what another till has cooked and cashed isn’t cooked again; what was ordered since is, on its own bill', async () => {
+  const { bar, terrace, clock } = await shareTable()
+  terrace.till.db.write((tx) => tx.prepare("UPDATE order_items SET status = 'pending'").run())
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: 2 })
+  expect(await fireAll(terrace.till, 'order-1')).toEqual({ ok: false, reason: 'paid_elsewhere' })
+  const sent = () =>
+    terrace.till.db.prepare("SELECT product_name AS name FROM order_items WHERE status = 'sent'").all()
+  expect(sent()).toEqual([])
+  for (const { till, lan } of [bar, terrace]) startLanPeer(till, lan)
+  await vi.waitFor(async () => {
+    await clock.advance(100)
+    expect(activeOrderOf(terrace.till.db, 'table-5')).toMatchObject({ total: 2 })
+  })
+  const { id } = activeOrderOf(terrace.till.db, 'table-5')!
+  expect([await fireAll(terrace.till, id), sent()]).toEqual([{ ok: true, fired: 1 }, [{ name: 'Coffee' }]])
+})
+
 test('whoever adds to a table that another till holds joins its bill', async () => {
   const [bar, terrace] = [await start({ name: 'Bar' }), await start({ name: 'Terrace' })]
   seat(bar, 'order-1')

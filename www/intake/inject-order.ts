@@ -4,6 +4,7 @@ import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { useAuthStore } from '../state/auth'
 import { uiError } from '../state/dialogs'
+import { unsentText } from '../state/fiscal-texts'
 import { useInjectedOrdersStore } from '../state/intake'
 
 interface NewLine {
@@ -22,7 +23,7 @@ export interface IntakeHooks {
   createOrder(entry: IntakeEntry, id: string): Promise<string>
   /** A line whose id the order already has is not added again. False: the order has ended and takes none. */
   addItem(orderId: string, item: IntakeItem, line: NewLine): Promise<boolean>
-  fire(orderId: string): Promise<void>
+  fire(orderId: string, lineIds: string[] | null): Promise<void>
   /** True when the order's source took note. */
   resolve(entry: IntakeEntry): Promise<boolean>
   save(entry: IntakeEntry): Promise<void>
@@ -64,7 +65,7 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
     await record({ itemsAdded: at + 1, lineIds })
   }
   if (!now.fired) {
-    await hooks.fire(orderId)
+    await hooks.fire(orderId, now.lineIds?.filter((id) => id !== null) ?? null)
     await record({ fired: true })
   }
   if (!now.resolved && (await hooks.resolve(now).catch(() => false))) await record({ resolved: true })
@@ -73,9 +74,14 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
 
 class TakenElsewhere extends Error {}
 
+/** Its message is for the cashier. */
+class NotSent extends Error {}
+
 /** Says why an order from outside didn't come in. */
-export const tellIntakeFailed = (error: unknown, text: string) =>
-  void uiError(error instanceof TakenElsewhere ? translator.t('tables.taken_elsewhere') : text)
+export function tellIntakeFailed(error: unknown, text: string) {
+  if (error instanceof TakenElsewhere) return void uiError(translator.t('tables.taken_elsewhere'))
+  void uiError(error instanceof NotSent ? `${error.message}\n\n${text}` : text)
+}
 
 export const staffId = () => useAuthStore.getState().currentStaff?.id ?? null
 
@@ -110,9 +116,9 @@ export const tillHooks = (
     })
     return answer.ok !== false
   },
-  async fire(orderId) {
-    const answer = await api.fireAll(orderId, staffId())
-    if (answer?.ok === false) throw new Error('kitchen refused')
+  async fire(orderId, lineIds) {
+    const answer = await api.fireAll(orderId, staffId(), lineIds)
+    if (answer?.ok === false) throw new NotSent(unsentText(answer))
   },
   save: (entry) => useInjectedOrdersStore.getState().put(key, entry),
 })

@@ -15,7 +15,7 @@ import {
   reconcileDeliveryOrders,
 } from './delivery-intake'
 import { buildDeliveryFeeLines, mapDeliveryLines } from './delivery-lines'
-import { type IntakeHooks, injectOrder, tillHooks } from './inject-order'
+import { type IntakeHooks, injectOrder, tellIntakeFailed, tillHooks } from './inject-order'
 
 let shop: ReturnType<typeof openShop>
 const lines = () =>
@@ -90,14 +90,18 @@ test('an order that breaks off at any step goes on there: no line twice, no seco
 
 test('lines for a table that is open join its order, with the note on the first of them', async () => {
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  await shop.add({ order_id: id, product_name: 'Cake', unit_price: 6, course: 3 })
   const items = [item('Soup'), item('Bread')]
   const entry = newIntakeEntry({ source: 'self', id: 'a', items, note: 'no salt', resolveAction: 'validate' })
   const done = await injectOrder(entry, hooksOf({ findExistingOrder: async () => id }))
-  expect([done.localOrderId, orders(), lines()]).toEqual([id, 1, ['1 Soup sent (no salt)', '1 Bread sent']])
+  expect([done.localOrderId, orders()]).toEqual([id, 1])
+  // The dessert of the others still waits for its course.
+  expect(lines()).toEqual(['1 Cake pending', '1 Soup sent (no salt)', '1 Bread sent'])
 })
 
-test('a kitchen that refuses leaves the order to be resumed', async () => {
-  shell.answers['db:orders:fire-all'] = () => ({ ok: false, reason: 'module' })
+test('a kitchen that refuses leaves the order to be resumed, and the cashier reads why', async () => {
+  const refusal = { ok: false, fiscal_error: true, message: 'FDM request timed out' }
+  shell.answers['db:orders:fire-all'] = () => refusal
   let saved: IntakeEntry | undefined
   const entry = newIntakeEntry({
     source: 'self',
@@ -110,7 +114,8 @@ test('a kitchen that refuses leaves the order to be resumed', async () => {
     saved = now
   }
   const run = injectOrder(entry, hooksOf({ save }))
-  await expect(run).rejects.toThrow('kitchen refused')
+  tellIntakeFailed(await run.catch((error) => error), 'Tap “Resume”.')
+  expect(useDialogStore.getState().dialog?.message).toMatch(/fiscal module .+ doesn't answer.+“Resume”/s)
   expect(saved).toMatchObject({ itemsAdded: 1, fired: false })
 })
 

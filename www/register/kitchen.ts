@@ -1,7 +1,7 @@
-import { api } from '../shell/api'
+import { type Answer, api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
-import { fiscalRefusalText, reportFiscalError } from '../state/fiscal-texts'
+import { fiscalRefusalText, unsentText } from '../state/fiscal-texts'
 import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
 import { countOf, courseLabel, courseOf, coursesInCart, isAutoFireCourse, isUnsent } from './courses'
@@ -59,7 +59,7 @@ async function send() {
   const answer = suiteMode
     ? await api.fireCourse(orderId, 1, { upTo: true, staffId })
     : await api.fireAll(orderId, staffId)
-  if (await reportFiscalError(answer)) return
+  if (await reportUnsent(answer)) return
   const alone = suiteMode ? await fireAutoCourses(orderId, isFirst) : 0
   if (useCartStore.getState().orderId !== orderId) return
   if (tableId) {
@@ -71,6 +71,13 @@ async function send() {
   if (answer.ok && answer.fired + alone > 0) tell('ok', translator.t('pos.comanda_sent_counter'), 2500)
 }
 
+/** True: the kitchen got nothing, and the waiter has read why. */
+async function reportUnsent(answer: Answer<'db:orders:fire-all'>): Promise<boolean> {
+  if (answer.ok) return false
+  await uiError(unsentText(answer))
+  return true
+}
+
 /** Courses that leave by themselves whenever something is sent. Answers how many lines that were. */
 async function fireAutoCourses(orderId: string, isDone: (course: number) => boolean): Promise<number> {
   let fired = 0
@@ -78,7 +85,7 @@ async function fireAutoCourses(orderId: string, isDone: (course: number) => bool
   for (const course of waiting) {
     if (isDone(course) || !isAutoFireCourse(course)) continue
     const answer = await api.fireCourse(orderId, course, { staffId: staff()?.id })
-    if (await reportFiscalError(answer)) break
+    if (await reportUnsent(answer)) break
     if (answer.ok) fired += answer.fired
   }
   return fired
@@ -95,7 +102,7 @@ export async function fireSuite(course: number): Promise<void> {
   try {
     await persistAllNewItems()
     const answer = await api.fireCourse(orderId, course, { staffId: staff()?.id })
-    if (await reportFiscalError(answer)) return
+    if (await reportUnsent(answer)) return
     await fireAutoCourses(orderId, (fired) => fired === course)
     if (useCartStore.getState().orderId === orderId) await reloadCart('invio in cucina')
   } finally {

@@ -136,6 +136,12 @@ function refusedThoughPaid(result: Refusal): string {
   return translator.t('fiscal_errors.refused_paid', { reason })
 }
 
+/** Why the kitchen got nothing. */
+export const unsentText = ({ reason, code, message }: Refusal): string =>
+  reason === 'paid_elsewhere'
+    ? translator.t('tables.unsent_paid_elsewhere')
+    : formatFiscalError(code, message)
+
 /** Shows a fiscal refusal and waits until it is read. True: whoever asked must stop. */
 export async function reportFiscalError(result: object | null | undefined): Promise<boolean> {
   const refusal = result as Refusal | null | undefined

@@ -16,6 +16,11 @@ import { noteUndelivered } from './undelivered'
 
 type Courses = readonly [first: number, last: number]
 const EVERY_COURSE: Courses = [-Infinity, Infinity]
+/** Of these courses, and no others than these lines. */
+interface Wanted {
+  courses: Courses
+  lineIds?: readonly string[]
+}
 const coursesOf = (course: number, upTo: boolean): Courses => [upTo ? -Infinity : course, course]
 
 export async function fireCourse(
@@ -26,35 +31,68 @@ export async function fireCourse(
 ): Promise<Fired> {
   const upTo = Boolean(options?.upTo)
   const staffId = options?.staffId ?? null
-  const answer = await firePending(till, orderId, staffId, coursesOf(course, upTo))
+  const answer = await firePending(till, orderId, staffId, { courses: coursesOf(course, upTo) })
   if (answer.ok && answer.fired) {
     trace(till, orderId, staffId, 'order.fire_course', { course, upTo, fired_count: answer.fired })
   }
   return answer
 }
 
-export async function fireAll(till: Till, orderId: string, staffId: string | null = null): Promise<Fired> {
-  const answer = await firePending(till, orderId, staffId, EVERY_COURSE)
+/** `lineIds`: only those, whichever order they stand in by then. */
+export async function fireAll(
+  till: Till,
+  orderId: string,
+  staffId: string | null = null,
+  lineIds?: readonly string[] | null,
+): Promise<Fired> {
+  if (lineIds) return fireLines(till, lineIds, staffId)
+  const answer = await firePending(till, orderId, staffId, { courses: EVERY_COURSE })
   if (answer.ok && answer.fired) {
     trace(till, orderId, staffId, 'order.fire_all', { fired_count: answer.fired })
   }
   return answer
 }
 
-const firePending = (till: Till, orderId: string, staffId: string | null, courses: Courses): Promise<Fired> =>
-  inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, courses))
+/** What guests order by themselves joins a table where others still wait for their next course. */
+async function fireLines(till: Till, lineIds: readonly string[], staffId: string | null): Promise<Fired> {
+  const done: string[] = []
+  let fired = 0
+  for (;;) {
+    const orderId = orderWaitingFor(till.db, lineIds, done)
+    if (!orderId) return { ok: true, fired }
+    const answer = await firePending(till, orderId, staffId, { courses: EVERY_COURSE, lineIds })
+    if (!answer.ok) return answer
+    if (answer.fired) trace(till, orderId, staffId, 'order.fire_all', { fired_count: answer.fired })
+    fired += answer.fired
+    done.push(orderId)
+  }
+}
+
+const orderWaitingFor = (db: Db, lineIds: readonly string[], done: readonly string[]): string | undefined =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT o.id FROM order_items i JOIN orders o ON o.id = i.order_id
+       WHERE i.id IN (SELECT value FROM json_each(?)) AND i.status = 'pending'
+         AND o.status IN ('open', 'in-progress', 'ready') AND o.id NOT IN (SELECT value FROM json_each(?))`,
+    )
+    .get(JSON.stringify(lineIds), JSON.stringify(done))?.id
+
+const firePending = (till: Till, orderId: string, staffId: string | null, wanted: Wanted): Promise<Fired> =>
+  inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, wanted))
 
 async function signAndFire(
   till: Till,
   orderId: string,
   staffId: string | null,
-  courses: Courses,
+  wanted: Wanted,
 ): Promise<Fired> {
   if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
   // Another till may have sent the same dishes a moment ago.
   const claim = await claimOrder(till, orderId)
+  // It was cooked there. What was ordered here since gets a bill of its own as soon as the tills have spoken.
+  if (!claim.ok && claim.reason === 'paid_elsewhere') return { ok: false, reason: claim.reason }
   try {
-    return await signAndSend(till, orderId, staffId, courses)
+    return await signAndSend(till, orderId, staffId, wanted)
   } finally {
     if (claim.ok) claim.end()
   }
@@ -64,7 +102,7 @@ async function signAndSend(
   till: Till,
   orderId: string,
   staffId: string | null,
-  courses: Courses,
+  wanted: Wanted,
 ): Promise<Fired> {
   if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
   try {
@@ -74,7 +112,7 @@ async function signAndSend(
     return fdmFailure(error)
   }
   const sent = till.db.write((tx) => {
-    const lineIds = markSent(tx, orderId, 'waiting', courses)
+    const lineIds = markSent(tx, orderId, 'waiting', wanted)
     if (lineIds.length) {
       // With the lines, or a till that ends now would take them for told.
       if (till.cloud.token()) noteUndelivered(tx, orderId)
@@ -115,7 +153,7 @@ async function signAndResend(
   }
   const courses = course === null ? EVERY_COURSE : coursesOf(course, upTo)
   const sent = till.db.write((tx) => {
-    const lineIds = markSent(tx, orderId, 'had', courses)
+    const lineIds = markSent(tx, orderId, 'had', { courses })
     if (lineIds.length) {
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
@@ -136,14 +174,18 @@ function isActive(db: Db, orderId: string): boolean {
 }
 
 /** Lines that still wait, or those that the kitchen had before. */
-const markSent = (tx: Tx, orderId: string, which: 'waiting' | 'had', [first, last]: Courses): string[] =>
-  tx
+function markSent(tx: Tx, orderId: string, which: 'waiting' | 'had', wanted: Wanted): string[] {
+  const [first, last] = wanted.courses
+  const only = wanted.lineIds ? JSON.stringify(wanted.lineIds) : null
+  return tx
     .prepare<{ id: string }>(
       `UPDATE order_items SET status = 'sent', sent_at = datetime('now')
-       WHERE order_id = ? AND (status = 'pending') = ? AND COALESCE(course, 1) BETWEEN ? AND ? RETURNING id`,
+       WHERE order_id = ? AND (status = 'pending') = ? AND COALESCE(course, 1) BETWEEN ? AND ?
+         AND (? IS NULL OR id IN (SELECT value FROM json_each(?))) RETURNING id`,
     )
-    .all(orderId, which === 'waiting' ? 1 : 0, first, last)
+    .all(orderId, which === 'waiting' ? 1 : 0, first, last, only, only)
     .map((line) => line.id)
+}
 
 const trace = (till: Till, orderId: string, staffId: string | null, action: string, details: object) =>
   logActivity(till, { staff_id: staffId, action, entity: 'order', entity_id: orderId, details })
