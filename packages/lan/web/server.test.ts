@@ -41,6 +41,23 @@ test('one phone with half-open connections keeps nobody out, and nobody sends wh
   stranger.destroy()
 })
 
+test('forty phones behind one router that have ordered keep the next waiter waiting for nothing', async () => {
+  const { url, lan } = await shopTill()
+  onTestFinished(() => lan.stopServer())
+  const phones = Array.from({ length: 40 }, () =>
+    connect({ port: Number(new URL(url).port), host: '127.0.0.1' }),
+  )
+  await Promise.all(
+    phones.map((phone) => {
+      phone.on('error', () => {}).write('GET /api/services HTTP/1.1\r\nHost: till\r\n\r\n')
+      return once(phone, 'data')
+    }),
+  )
+  expect((await fetch(`${url}/api/services`)).status).toBe(200)
+  expect(phones.filter(({ closed }) => closed)).toHaveLength(1)
+  for (const phone of phones) phone.destroy()
+})
+
 test('a receipt can be fetched for an hour', async () => {
   const { lan, till } = await shopTill()
   onTestFinished(() => lan.stopServer())

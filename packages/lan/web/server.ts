@@ -1,6 +1,6 @@
 import { createReadStream } from 'node:fs'
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { pipeline } from 'node:stream/promises'
 import type { Log } from '@zoltpos/runtime/log'
 import type { PeerGuard, PeerProof } from '../peers/guard'
@@ -115,17 +115,44 @@ export async function startWebServer({ routes, guard, host, log }: WebServerOpti
   }
 }
 
+interface Connection {
+  socket: Socket
+  requests: number
+  /** What had come in when its last request was answered; null before there was one. */
+  read: number | null
+}
+
+/**
+ * Behind one address there may be a single phone, or a router with all waiters of the terrace. Phones keep connections that
+ * they don't use: the oldest of those makes room for a new one.
+ */
 function limitEachAddress(server: Server) {
-  const open = new Map<string, number>()
+  const open = new Map<string, Set<Connection>>()
+  const known = new WeakMap<Socket, Connection>()
   server.on('connection', (socket) => {
     const from = socket.remoteAddress ?? ''
-    const count = (open.get(from) ?? 0) + 1
-    if (count > MOST_OF_ONE) return void socket.destroy()
-    open.set(from, count)
+    const own = open.get(from) ?? new Set()
+    if (own.size >= MOST_OF_ONE) {
+      const idle = [...own].find(({ socket, requests, read }) => requests === 0 && socket.bytesRead === read)
+      if (!idle) return void socket.destroy()
+      own.delete(idle)
+      idle.socket.destroy()
+    }
+    const connection: Connection = { socket, requests: 0, read: null }
+    known.set(socket, connection)
+    open.set(from, own.add(connection))
     socket.on('close', () => {
-      const left = open.get(from)! - 1
-      if (left > 0) open.set(from, left)
-      else open.delete(from)
+      own.delete(connection)
+      if (own.size === 0 && open.get(from) === own) open.delete(from)
+    })
+  })
+  server.on('request', ({ socket }, response) => {
+    const connection = known.get(socket)
+    if (!connection) return
+    connection.requests++
+    response.on('close', () => {
+      connection.requests--
+      connection.read = socket.bytesRead
     })
   })
 }
