@@ -5,7 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
 import { createBell } from './peers/bell'
 import { createOrderClaims } from './peers/claims'
-import { createPeerFetch, createPeerSign } from './peers/client'
+import { createPeerFetch, createPeerSign, type PeerFetch } from './peers/client'
 import { broadcastPeerEvents } from './peers/cloud-events'
 import { createDiscovery, newPeerId } from './peers/discovery'
 import { createPeerGuard } from './peers/guard'
@@ -50,7 +50,12 @@ export function createLan(parts: LanParts, options: LanOptions) {
   // No two tills' clocks agree, but they hear the same back office.
   const now = () => cloud.time() ?? clock.now()
   const sign = createPeerSign({ now }, key)
-  const fetch = createPeerFetch(sign)
+  const ask = createPeerFetch(sign)
+  const fetch: PeerFetch = async (url, options) => {
+    const answer = await ask(url, options)
+    if (answer.ok && answer.verified) discovery.answeredAt(url)
+    return answer
+  }
   const documents = createDocuments(clock)
   const pairing = createPairing(parts)
 
@@ -75,6 +80,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
     fetch,
     webPort: () => server?.port ?? 0,
     isSelf,
+    key,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
   const claims = createOrderClaims(

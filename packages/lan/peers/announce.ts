@@ -3,6 +3,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { textOf } from '@zoltpos/pos-core/fields'
 import { directedBroadcast, type Interfaces, lanIfaces } from '../web/addresses'
 import { sameStore } from './scope'
+import { hmacHex } from './signing'
 
 export interface Announcement {
   /** A new one at each start of a till. */
@@ -10,20 +11,24 @@ export interface Announcement {
   /** Of its web server, the best first. */
   urls: string[]
   scope: string
+  /** Shows that the sender has the shop's key. Older tills don't sign, nor does one that has no key yet. */
+  sig?: string
 }
 
+/** Never the first line of a request's text, nor of an answer's. */
+const ANNOUNCE = 'announce'
+
+export const signAnnounce = (key: Buffer | null, { id, urls, scope }: Announcement): string | undefined =>
+  key ? hmacHex(key, [ANNOUNCE, id, scope, ...urls].join('\n')) : undefined
+
 /** Null for what isn't an announcement of another till of the same company. */
-export function parseAnnounce(
-  datagram: Buffer,
-  scope: string,
-  ownId: string,
-): Pick<Announcement, 'id' | 'urls'> | null {
+export function parseAnnounce(datagram: Buffer, scope: string, ownId: string): Announcement | null {
   const sent = storedRecord(datagram.toString('utf8'))
   const id = textOf(sent?.id)
   if (!id || id === ownId || !sameStore(scope, sent?.scope)) return null
   const several = Array.isArray(sent?.urls) && sent.urls.length > 0
   const urls = (several ? (sent.urls as unknown[]) : [sent?.url]).map(textOf).filter(Boolean)
-  return urls.length > 0 ? { id, urls } : null
+  return urls.length > 0 ? { id, urls, scope, sig: textOf(sent?.sig) } : null
 }
 
 /** Also one that an error has closed before. */

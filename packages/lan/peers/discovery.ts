@@ -6,8 +6,16 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Stop } from '@zoltpos/runtime/clock'
 import type { Till } from '@zoltpos/till/till'
 import type { Interfaces } from '../web/addresses'
-import { announceAllInterfaces, closeSocket, parseAnnounce } from './announce'
+import {
+  type Announcement,
+  announceAllInterfaces,
+  closeSocket,
+  parseAnnounce,
+  signAnnounce,
+} from './announce'
 import type { PeerFetch } from './client'
+import type { PeerKey } from './key'
+import { safeEqualHex } from './signing'
 
 export interface LanPeer {
   id: string
@@ -25,6 +33,8 @@ export interface Discovery {
   met(id: string, url: string): void
   /** Remembers which of a till's addresses answers. */
   prefer(peer: LanPeer, url: string): void
+  /** A till has signed an answer, whatever it was asked. */
+  answeredAt(url: string): void
   start(): Stop
 }
 
@@ -39,6 +49,7 @@ interface DiscoveryOptions {
   webPort(): number
   /** Whether an address leads to this very till. */
   isSelf(host: string): boolean
+  key: Pick<PeerKey, 'current'>
 }
 
 const LIVE_MS = 20_000
@@ -59,11 +70,13 @@ export const newPeerId = () => randomUUID()
 export function createDiscovery(
   { clock, log }: Pick<Till, 'clock' | 'log'>,
   id: string,
-  { port, interfaces, scope, urls, fetch, webPort, isSelf }: DiscoveryOptions,
+  { port, interfaces, scope, urls, fetch, webPort, isSelf, key }: DiscoveryOptions,
 ): Discovery {
   const known = new Map<string, LanPeer>()
-  /** Where the announcements came from that are looked into: one phone can't keep the tills from being asked. */
+  /** Where the announcements came from that are looked into, of those that anybody may have sent. */
   const asking: string[] = []
+  /** Tills that are being asked because their announcement had the shop's key. */
+  const expected = new Set<string>()
   let socket: Socket | null = null
   let complained = false
   let looked = () => {}
@@ -76,23 +89,33 @@ export function createDiscovery(
 
   async function hear(datagram: Buffer, from: string) {
     const announced = parseAnnounce(datagram, scope(), id)
-    if (!announced || asking.length >= MOST.asked) return
+    if (!announced) return
+    // However many strangers there are, they can't keep the shop's own tills from being asked.
+    if (safeEqualHex(announced.sig, signAnnounce(key.current(), announced))) {
+      if (expected.has(announced.id)) return
+      expected.add(announced.id)
+      return look(announced).finally(() => expected.delete(announced.id))
+    }
+    if (asking.length >= MOST.asked) return
     if (asking.filter((other) => other === from).length >= MOST.askedAtOnce) return
+    asking.push(from)
+    return look(announced).finally(() => asking.splice(asking.indexOf(from), 1))
+  }
+
+  async function look(announced: Announcement) {
     const peer = known.get(announced.id)
     // It comes in on several ways at once.
     if (peer ? ageMs(peer.answeredAt, clock.now()) < ANNOUNCE_MS / 2 : known.size >= MOST.tills) return
     const asked = announced.urls.filter((url) => hostOf(url) && !isSelf(hostOf(url))).slice(0, MOST.urls)
-    asking.push(from)
-    try {
-      const answers = await Promise.all(asked.map((url) => isTill(url, announced.id)))
-      const answering = asked.filter((_, at) => answers[at])
-      if (answering.length > 0) answered(announced.id, answering)
-    } finally {
-      asking.splice(asking.indexOf(from), 1)
-    }
+    const answers = await Promise.all(asked.map((url) => isTill(url, announced.id)))
+    const answering = asked.filter((_, at) => answers[at])
+    if (answering.length > 0) answered(announced.id, answering)
   }
 
   function answered(tillId: string, addresses: string[]) {
+    // Started again, it is a new one at its old address.
+    for (const { id, urls } of known.values())
+      if (id !== tillId && urls.some((url) => addresses.includes(url))) known.delete(id)
     const first = known.get(tillId)?.urls[0]
     const order = first && addresses.includes(first) ? [...new Set([first, ...addresses])] : addresses
     known.set(tillId, { id: tillId, urls: order, answeredAt: clock.now() })
@@ -129,7 +152,11 @@ export function createDiscovery(
     if (port === 0) return
     socket ??= listen()
     for (const peer of known.values()) if (!isLive(peer)) known.delete(peer.id)
-    announceAllInterfaces(interfaces(), port, { id, urls: urls(), scope: scope() })
+    const announcement = { id, urls: urls(), scope: scope() }
+    announceAllInterfaces(interfaces(), port, {
+      ...announcement,
+      sig: signAnnounce(key.current(), announcement),
+    })
   }
 
   return {
@@ -140,6 +167,10 @@ export function createDiscovery(
     },
     prefer(peer, url) {
       peer.urls = [url, ...peer.urls.filter((other) => other !== url)]
+    },
+    answeredAt(url) {
+      for (const peer of known.values())
+        if (peer.urls.some((own) => url.startsWith(`${own}/`))) peer.answeredAt = clock.now()
     },
     start() {
       tick()
