@@ -87,6 +87,18 @@ test("what a waiter's phone sends for nobody's table is no part of the next sale
   expect([names(), orders['db:orders:at-register']().count]).toEqual([['phone', 'counter'], 1])
 })
 
+test('in the shop layout no other page is in sight, and the register lists them all', async () => {
+  const { orders, add, names, pay } = await openShopWith([...EVERY, 'retail_ui'])
+  for (const order of [{ table_id: 't4' }, { type: 'takeaway', customer_name: 'Emma' }] as const) {
+    const { id } = orders['db:orders:create'](order)
+    await add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  }
+  expect(names()).toEqual(['4', 'Emma'])
+  const emma = orders['db:orders:at-register']().orders[1]!.id
+  await pay(emma, 5)
+  expect(await orders['db:orders:update'](emma, { status: 'closed' })).toEqual({ ok: true })
+})
+
 test('of two bills on one table the floor plan opens one, and the register has the other', async () => {
   const { orders, add, names } = await openShopWith(EVERY)
   for (const name of ['Soup', 'Beer']) {

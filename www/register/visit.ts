@@ -53,7 +53,7 @@ export function enter(navigate: (path: string) => void): () => void {
 /** Whoever comes back to the register has the next customer, who mustn't land on the bill of somebody who waits. */
 function leaveOthersBill() {
   const { tableId, leaveOrder } = useCartStore.getState()
-  const isAtTable = tableId && registerFlags().tablesOn
+  const isAtTable = tableId && registerFlags().tablesHome
   if (!screen.getState().isCounterSale && !isAtTable) leaveOrder()
 }
 

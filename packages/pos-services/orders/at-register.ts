@@ -13,6 +13,10 @@ import { activeOrderOf, type Order } from './order'
 
 type Listing = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
 
+/** The shop layout fills the screen: from there no cashier comes to another page. */
+export const hasPage = (db: Db, module: string): boolean =>
+  isModuleOn(db, module) && !isModuleOn(db, 'retail_ui')
+
 /** By its module: whether a page shows an order, and leads to its payment. */
 const PAGES: Record<string, (till: Listing, order: Order) => boolean> = {
   tables: ({ db }, { id, table_id }) =>
@@ -61,7 +65,7 @@ export function ordersAtRegister(till: Listing) {
   const { db, clock } = till
   const open = db.prepare<Order & { table_name: string | null; is_used: 0 | 1 }>(OPEN).all()
   const counter = open.findLast(isCounterSale)?.id ?? null
-  const isOnPage = Object.entries(PAGES).filter(([module]) => isModuleOn(db, module))
+  const isOnPage = Object.entries(PAGES).filter(([module]) => hasPage(db, module))
   const orders = open
     .filter((order) => order.is_used && !isOnPage.some(([, shows]) => shows(till, order)))
     .map(

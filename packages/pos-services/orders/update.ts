@@ -1,5 +1,4 @@
 import { logActivity } from '@zoltpos/local-db/activity'
-import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -8,6 +7,7 @@ import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
 import { bcastTable } from './announce'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
+import { hasPage } from './at-register'
 import { cancelRefusal } from './cancel'
 import { isToBeMade, returnSparePoints, stillDue } from './due'
 import { reportPaid } from './ended'
@@ -91,7 +91,7 @@ function settleBill(
   const due = stillDue(tx, order.id, till.clock.now())
   if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
-  if (due === 0 && isToBeMade(order) && isModuleOn(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
+  if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
   const amount = settleHeld(tx, order)
   if (amount > 0) return { ok: false, reason: 'has_payments', amount }
   returnSparePoints(till, tx, order)
