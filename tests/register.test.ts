@@ -119,6 +119,29 @@ test('a page that sends an order to its payment opens it once', async () => {
   expect(await payment.count()).toBe(0)
 })
 
+test.each([
+  ['a restaurant', [], /^Pay/],
+  ['a shop', ['module.retail_ui'], 'PAY'],
+])(
+  'at the register of %s a bill that no other page has is a tap away, and gone when it is paid',
+  async (...[, modules, pay]) => {
+    const { till, page, faults, tap } = await openCounter('/pos', ...modules)
+    const { id } = await till.call('db:orders:create', { type: 'counter', origin: { source: 'self' } })
+    await till.call('db:order-items:add', { order_id: id, product_name: 'Cake', qty: 1, unit_price: 7 })
+    await page.reload()
+    const open = page.getByRole('region', { name: 'Open orders' })
+    await open.getByRole('button', { name: /QR order.*€7.00/ }).click()
+    await open.getByRole('button', { name: /Counter sale.*€10.00/ }).waitFor()
+    await page.getByRole('button', { name: pay }).first().click()
+    await tap('Cash')
+    await page.keyboard.press('Enter')
+    await tap('Finish')
+    await page.getByText('2 items').waitFor()
+    expect(await open.count()).toBe(0)
+    expect(faults).toEqual([])
+  },
+)
+
 test("a shop's reader sells whatever lies over the register, or says that it can't", async () => {
   const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
   await page.getByText('2 items').waitFor()

@@ -6,6 +6,7 @@ import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
 import { useConfigStore } from '../state/config'
 import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
+import { usePhoneEventsStore } from '../state/phone-events'
 
 const POLL_MS = 12_000
 
@@ -59,11 +60,14 @@ export function watchPendingOrders(beep = playAlertBeep) {
 
 /** What no other page lists waits at the register, whatever the modules. */
 function watchRegister() {
-  const end = useOrdersAtRegister.subscribe(({ count }) => usePendingOrders.setState({ '/pos': count }))
+  const ends = [
+    useOrdersAtRegister.subscribe(({ count }) => usePendingOrders.setState({ '/pos': count })),
+    usePhoneEventsStore.subscribe(() => void loadOrdersAtRegister()),
+  ]
   void loadOrdersAtRegister()
   const timer = setInterval(loadOrdersAtRegister, POLL_MS)
   return () => {
-    end()
+    for (const end of ends) end()
     clearInterval(timer)
   }
 }
