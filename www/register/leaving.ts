@@ -62,6 +62,7 @@ export async function takeUp(orderId: string) {
   if (before && before !== orderId && !cart().items.length) await cancelWhenEmpty(before)
   const order = await api.getOrderById(orderId)
   resetSaleState()
+  usePosScreenStore.setState({ refundMode: false, vidangeMode: false })
   const { setOrder, setOrderType } = cart()
   setOrder(orderId, order.table_id, order.table_name)
   setOrderType(order.type || 'counter')
