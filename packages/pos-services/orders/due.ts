@@ -7,6 +7,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { givePointsBack, takeSparePoints } from './credits'
 import { reportGivenBack, settleHeld } from './money-taken'
@@ -45,8 +46,7 @@ export function owedOn(db: Db, { lines, gross, discountTotal }: OrderBill, sale:
  * Somebody comes for it later: it is paid in advance, and still has to be made. An order that the register only switched
  * to takeaway has neither a name nor a time.
  */
-export const isToBeMade = ({ type, status, customer_name, pickup_time, origin_device }: Order) =>
-  type === 'takeaway' && status !== 'ready' && Boolean(customer_name || pickup_time || origin_device)
+export const isToBeMade = (order: Order) => order.status !== 'ready' && isCalledFor(order)
 
 /**
  * An order that its receipts cover is over, whether somebody closed it or not: the next goods rung up on it would never
