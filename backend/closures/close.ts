@@ -2,6 +2,7 @@ import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-d
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
+import { TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
@@ -32,8 +33,7 @@ interface FdmReportRef {
 
 /** Reads the day as it stands; nothing is closed. */
 export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
-  const period = periodOf(till, ask)
-  const totals = zTotals(till.db, zSnapshot(till.db, period, till.clock.now()), period.day)
+  const totals = totalsNow(till, ask)
   let fdm: FdmReports | null
   try {
     fdm = await signReports(till, 'x', ask)
@@ -42,7 +42,7 @@ export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
     return { ...failure, reason: `FDM X: ${failure.message}`, totals }
   }
   const printed = await printReports(till, 'x', totals, fdm)
-  if (ask.manual) postManualClosure(till, period.day, totals)
+  if (ask.manual) postManualClosure(till, totals.date, totals)
   return { ok: true, print_failed: !printed, totals, fdm: refOf(fdm) }
 }
 
@@ -71,6 +71,7 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
     },
   )
   if (!run.ok) return { ...(refusal ?? {}), ok: false, reason: run.reason, totals: run.totals }
+  if (run.skipped === 'training') return { ...TRAINING, totals: totalsNow(till, ask) }
   if (run.skipped) throw new Error(`[closure] manual Z skipped: ${run.skipped}`)
   return { ok: true, print_failed: !printed, totals: run.totals, fdm: refOf(run.fiscal) }
 }
@@ -98,6 +99,11 @@ export async function autoZ(till: Till, day: string): Promise<ZRun> {
 function periodOf({ db, clock }: Till, { date }: ClosureAsk) {
   const hour = dayBoundaryHour(db)
   return { day: isDay(date) ? date : businessDay(clock.now(), hour), hour }
+}
+
+function totalsNow(till: Till, ask: ClosureAsk): ClosureTotals {
+  const period = periodOf(till, ask)
+  return zTotals(till.db, zSnapshot(till.db, period, till.clock.now()), period.day)
 }
 
 async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promise<FdmReports | null> {

@@ -1,6 +1,9 @@
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { addCashMovement } from '@zoltpos/sale-flow/cash'
 import { expect, test } from 'vitest'
+import { closureChannels } from '../closures/channels'
+import { autoZ } from '../closures/close'
 import { customerChannels } from '../customers/channels'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
@@ -74,9 +77,10 @@ test('the ticket that waits on the screen is begun by its first dish, not by its
   const { id } = orders['db:orders:create']({ type: 'counter' })
   const online = orders['db:orders:create']({ type: 'takeaway', origin: { source: 'online' } })
   till.settings.set('fdm.training', '1')
-  const add = (order_id: string) =>
+  const add = (order_id: string, origin?: OrderOrigin) =>
     orders['db:order-items:add']({
       order_id,
+      origin,
       product_id: 'pizza',
       product_name: 'Pizza',
       unit_price: 10,
@@ -85,9 +89,58 @@ test('the ticket that waits on the screen is begun by its first dish, not by its
   await add(id)
   expect(written(await pay(id, 10, by))).toMatchObject({ receipt_number: 0 })
   // A guest who orders from outside doesn't practise.
-  await add(online.id)
+  await add(online.id, { source: 'online' })
   expect(await pay(online.id, 10, by)).toMatchObject({ code: 'FDM_ORDER_IS_REAL' })
   till.settings.set('fdm.training', '0')
   written(await pay(online.id, 10, by))
   written(await pay(order('o1'), 10, by))
+})
+
+test('a practised Z closes nothing, and nobody has to close what was practised', async () => {
+  const { till, pay, order, fdm, receipts } = await openBelgianShop()
+  const { 'closure:do': close } = closureChannels(till)
+  const z = () => close({ type: 'z', staffId: CASHIER.id, manual: true })
+  const practise = async (id: string) => {
+    till.settings.set('fdm.training', '1')
+    written(await pay(order(id), 10, by))
+  }
+  const days = () => fdm.log.map(({ operation, input }) => `${operation} ${input.bookingDate}`)
+  written(await pay(order('lunch'), 10, by))
+
+  await practise('before')
+  expect(await z()).toMatchObject({ ok: false, code: 'FDM_TRAINING', totals: { revenue: 10 } })
+  expect(await autoZ(till, '2027-01-04')).toEqual({ ok: true, skipped: 'training' })
+  expect(await close({ type: 'x', staffId: CASHIER.id })).toMatchObject({ ok: true, totals: { revenue: 10 } })
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 10 })
+  till.settings.set('fdm.training', '0')
+  expect(await z()).toMatchObject({ ok: true, fdm: { reportNo: 1 } })
+
+  await practise('after')
+  expect(await z()).toMatchObject({ ok: false, code: 'FDM_TRAINING' })
+  till.settings.set('fdm.training', '0')
+  expect(await z()).toMatchObject({ ok: false, code: 'FDM_DAY_CLOSED' })
+  await till.clock.advance(24 * 3_600_000)
+  written(await pay(order('tomorrow'), 10, by))
+  expect(days().at(-1)).toBe('SALE 2027-01-05')
+})
+
+test('in training no line of a real order changes', async () => {
+  const { real, practice, orders, till } = await openSchool()
+  const soup = { product_id: 'pizza', product_name: 'Pizza', unit_price: 10, vat_rate: 12 }
+  const isReal = { ok: false, reason: 'order_is_real' }
+  const [line] = orders['db:orders:get'](real).items
+  expect(await orders['db:order-items:add']({ order_id: real, ...soup })).toEqual(isReal)
+  expect(await orders['db:order-items:update'](line!.id, { qty: 2 })).toEqual(isReal)
+  expect(await orders['db:order-items:remove'](line!.id)).toEqual(isReal)
+  // The kitchen goes on cooking, and guests go on ordering from outside.
+  expect(await orders['db:order-items:update'](line!.id, { status: 'ready' })).toEqual({ ok: true })
+  expect(
+    await orders['db:order-items:add']({ order_id: real, ...soup, origin: { source: 'self' } }),
+  ).toMatchObject({
+    vat_rate: 12,
+  })
+  expect(await orders['db:order-items:add']({ order_id: practice, ...soup })).toMatchObject({ vat_rate: 12 })
+  expect(orders['db:orders:get'](real).items).toHaveLength(2)
+  till.settings.set('fdm.training', '0')
+  expect(await orders['db:order-items:update'](line!.id, { qty: 2 })).toEqual({ ok: true })
 })

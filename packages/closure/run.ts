@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
+import { isTraining, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -32,7 +32,7 @@ interface ZInput extends ClosedPeriod {
 
 interface Skipped {
   ok: true
-  skipped: 'empty' | 'already'
+  skipped: 'empty' | 'already' | 'training'
 }
 
 export type ZRun =
@@ -72,6 +72,8 @@ async function closeDay(till: ClosureTill, input: ZInput, acts: ZActs): Promise<
 }
 
 function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: string; totals: ClosureTotals } {
+  // It would close the shop's real day.
+  if (isTraining(tx)) return { ok: true, skipped: 'training' }
   const snapshot = zSnapshot(tx, input, startedAt)
   if (input.source === 'auto' && isEmpty(snapshot)) return { ok: true, skipped: 'empty' }
   const id = randomUUID()

@@ -10,17 +10,17 @@ export const beSceActive = (db: Db) => isOn(db, 'fdm.sce_enabled') || isOn(db, '
 /** What is sold now is practice: it must leave no trace in real receipts, points, vouchers or orders. */
 export const isTraining = (db: Db) => beSceActive(db) && isOn(db, 'fdm.training')
 
-const TRAINING: FiscalFailure = {
+export const TRAINING = {
   ok: false,
   fiscal_error: true,
   reason: 'training',
   code: 'FDM_TRAINING',
   retryable: false,
-  message: 'Mode formation : les vrais tickets, points et bons ne se touchent pas.',
-}
+  message: 'Mode formation : les vrais tickets, journées, points et bons ne se touchent pas.',
+} satisfies FiscalFailure
 
 /** For what touches real money or goods. */
-export const trainingRefusal = (db: Db) => (isTraining(db) ? TRAINING : null)
+export const trainingRefusal = (db: Db): FiscalFailure | null => (isTraining(db) ? TRAINING : null)
 
 /** Sales go through the Italian fiscal printer. */
 export const rtIsEnabled = (db: Db) => isOn(db, 'rt.enabled')

@@ -48,6 +48,7 @@ interface HistoryRow
     | 'voided'
     | 'created_at'
     | 'refund_of'
+    | 'training'
     | 'type'
     | 'table_id'
   > {
@@ -64,7 +65,7 @@ export interface HistoryFilter {
 }
 
 const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
-     r.created_at, r.refund_of, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
+     r.created_at, r.refund_of, r.training, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
      CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
        ELSE COALESCE(
          (SELECT json_array_length(pricing, '$.lines') FROM receipt_pricing WHERE receipt_id = r.id),

@@ -1,5 +1,6 @@
 import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -88,13 +89,14 @@ async function injectDeliveryOrder(
     resolve: async () => true,
   })
   if (platform === 'deliveroo') await setDeliveryPrepStage(order.id, 'in_kitchen').catch(() => {})
-  await addFees(done, fees, hooks.save)
+  await addFees(done, fees, origin, hooks.save)
 }
 
 /** After the kitchen has the order: nobody cooks a fee. */
 async function addFees(
   entry: IntakeEntry,
   fees: ReturnType<typeof buildDeliveryFeeLines>,
+  origin: OrderOrigin,
   save: (entry: IntakeEntry) => Promise<void>,
 ) {
   const orderId = entry.localOrderId
@@ -111,6 +113,7 @@ async function addFees(
       unit_price,
       vat_rate,
       course: 1,
+      origin,
     })
     if (line.ok === false) throw new Error(`fee refused: ${line.reason}`)
     await api.updateOrderItem(id, { status: 'served' })

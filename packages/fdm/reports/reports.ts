@@ -38,7 +38,9 @@ export async function fdmSignReports(
     const finished = await finishedReport(turn, kind === 'z' ? 'REPORT_USER_Z' : 'REPORT_USER_X')
     if (finished) return finished
     if (kind === 'x') await closeStalePeriod(turn)
-    if (isMainPos(till.db) && turn.config.mode === 'production') await signPendingTerminalDays(turn)
+    const { training, mode } = turn.config
+    // An X may be practised, a terminal's Z not.
+    if (isMainPos(till.db) && mode === 'production' && !training) await signPendingTerminalDays(turn)
     if (kind === 'z' && !hasSomethingToReport(turn)) return 'already'
     return reportOpenPeriod(turn, kind, { staffId }, missing)
   })
@@ -50,22 +52,25 @@ async function finishedReport(turn: Turn, operation: string): Promise<FdmReports
   return replayed?.operation === operation ? reportsOf(replayed) : null
 }
 
-/** After the day's Z there is nothing to close, also when somebody took an X since: it would close tomorrow. */
+/** After the day's Z there is nothing to close, also when somebody took an X or practised since: it would close tomorrow. */
 function hasSomethingToReport({ till, config }: Turn): boolean {
   const open = openPeriod(till.db)
   if (!open) return false
-  if (open.bookingDate <= businessDate(till, config, till.clock.now())) return true
-  return hasActs(till, open) || unreportedTerminalEvents(till, open).entries.length > 0
+  const isAhead = open.bookingDate > businessDate(till, config, till.clock.now())
+  return (
+    hasActs(till, open, isAhead) ||
+    unreportedTerminalEvents(till, open).entries.some((entry) => !entry.training)
+  )
 }
 
-// Somebody counts the drawer, reprints a ticket and goes home.
-const hasActs = ({ db }: FdmTill, { id }: Period) =>
+/** Ahead of its day, a period may only hold that somebody counts the drawer, reprints a ticket and goes home. */
+const hasActs = ({ db }: FdmTill, { id }: Period, isAhead: boolean) =>
   db
     .prepare(
-      `SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND operation NOT LIKE 'REPORT_%'
-         AND operation NOT IN ('DRAWER_OPEN', 'MONEY_IN_OUT', 'WORK_IN', 'WORK_OUT', 'COPY') LIMIT 1`,
+      `SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND training = 0 AND (NOT ? OR operation NOT LIKE 'REPORT_%'
+         AND operation NOT IN ('DRAWER_OPEN', 'MONEY_IN_OUT', 'WORK_IN', 'WORK_OUT', 'COPY')) LIMIT 1`,
     )
-    .get(id) !== undefined
+    .get(id, isAhead ? 1 : 0) !== undefined
 
 const MOST_DAYS = 31
 

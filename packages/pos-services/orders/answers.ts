@@ -128,9 +128,14 @@ export type LineAdded =
   | { ok?: undefined; id: string; vat_rate: number }
   | { ok: false; reason: LineRefusal; id?: undefined; vat_rate?: undefined }
 
-export type LineRefusal = 'order_not_found' | 'order_ended' | 'impossible_amount'
+export type LineRefusal =
+  | 'order_not_found'
+  | 'order_ended'
+  | 'impossible_amount'
+  /** And the till is in training. */
+  | 'order_is_real'
 
-export type LineChanged = { ok: true } | { ok: false; reason: 'order_ended' | 'impossible_amount' }
+export type LineChanged = { ok: true } | { ok: false; reason: Exclude<LineRefusal, 'order_not_found'> }
 
 /** What of an order line a patch may change. */
 export const LINE_FIELDS = [

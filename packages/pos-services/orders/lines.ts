@@ -27,7 +27,7 @@ import { tombstoneItem } from './deletions'
 import { closeBeforeNext } from './due'
 import { reportPaid } from './ended'
 import { insertOrderLine } from './insert-line'
-import { type Order, type OrderLine, orderById } from './order'
+import { isOutOfPractice, type Order, type OrderLine, orderById } from './order'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './stock'
 import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
 import { inTurnOfLine, inTurnOfOrders } from './turn'
@@ -52,7 +52,9 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
-    followTraining(tx, order)
+    // Guests who order from outside don't practise.
+    const origin_device = originFromRenderer(line.origin)
+    if (!origin_device && isOutOfPractice(tx, followTraining(tx, order))) return { reason: 'order_is_real' }
     insertOrderLine(tx, {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       id,
@@ -60,7 +62,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
       status: line.status ?? 'pending',
       discount_type: null,
       discount_value: null,
-      origin_device: originFromRenderer(line.origin),
+      origin_device,
     })
     if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
     recalcOrderTotal(tx, line.order_id)
@@ -75,12 +77,15 @@ function addLine(till: Till, line: NewLine): LineAdded {
 }
 
 /** An empty ticket waits on the screen while somebody switches to training or back: its first line begins it. */
-function followTraining(tx: Tx, { id, training, origin_device }: Order) {
-  const now = isTraining(tx) ? 1 : 0
-  if (training === now || origin_device) return
-  tx.prepare(
-    'UPDATE orders SET training = ? WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = ?)',
-  ).run(now, id, id)
+function followTraining(tx: Tx, order: Order): Order {
+  const training = isTraining(tx) ? 1 : 0
+  if (order.training === training || order.origin_device) return order
+  const { changes } = tx
+    .prepare(
+      'UPDATE orders SET training = ? WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = ?)',
+    )
+    .run(training, order.id, order.id)
+  return changes > 0 ? { ...order, training } : order
 }
 
 interface Refused {
@@ -101,6 +106,7 @@ const lineById = (db: Db, lineId: string) =>
   db.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(lineId)
 
 const ENDED = { ok: false, reason: 'order_ended' } as const
+const IS_REAL = { ok: false, reason: 'order_is_real' } as const
 const IMPOSSIBLE = { ok: false, reason: 'impossible_amount' } as const
 
 export const updateOrderItem = (till: Till, lineId: string, patch: LinePatch): Promise<LineChanged> =>
@@ -113,7 +119,8 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     const line = lineById(tx, lineId)
     if (!line) return null
     // The kitchen may still be cooking what is paid already. Its price and quantity are history.
-    if (isSold(tx, line) && Object.keys(patch).some((field) => field !== 'status')) return ENDED
+    const refusal = Object.keys(patch).some((field) => field !== 'status') && changeRefusal(tx, line)
+    if (refusal) return refusal
     const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
     if (update) tx.prepare(update.sql).run(...update.params)
     if (status === 'sent')
@@ -138,9 +145,11 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
   return { ok: true }
 }
 
-const isSold = (db: Db, { order_id }: OrderLine) => {
+function changeRefusal(db: Db, { order_id }: OrderLine) {
   const order = orderById(db, order_id)
-  return order !== undefined && hasEnded(order.status)
+  if (!order) return null
+  if (hasEnded(order.status)) return ENDED
+  return isOutOfPractice(db, order) ? IS_REAL : null
 }
 
 const HIGH_VOID = 10
@@ -153,7 +162,8 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
   const removed = till.db.write((tx) => {
     const line = lineById(tx, lineId)
     if (!line) return []
-    if (isSold(tx, line)) return ENDED
+    const refusal = changeRefusal(tx, line)
+    if (refusal) return refusal
     const lines = withAddOns(tx, line).map((line) => ({
       line,
       station: kdsSentStatus(tx, line.id) ? kdsItemStation(tx, line.id) : null,

@@ -1,6 +1,11 @@
 import '../../shell/testing'
 import { beforeEach, expect, test } from 'vitest'
+import { translator } from '../../shell/i18n/translator'
+import { useToast } from '../../ui/toast'
+import { openRegister } from '../testing'
+import { addProduct } from './adding'
 import { EMPTY_CART_STATE, type NewCartLine, useCartStore, variantStockDelta } from './cart'
+import { persistAllNewItems } from './saving'
 
 const cart = () => useCartStore.getState()
 const soup: NewCartLine = {
@@ -53,4 +58,26 @@ test("only a variant that the order doesn't have yet moves its own stock", () =>
   const line = { ...soup, id: 'a', qty: 2, variant_id: 'large' }
   expect([5, 0, 2].map((qty) => variantStockDelta(line, qty))).toEqual([3, -2, 0])
   expect(variantStockDelta({ ...line, db_id: 'row' }, 5)).toBe(0)
+})
+
+test('what is practised on a real table comes off the cart again, and what was there stays', async () => {
+  await translator.changeLanguage('en')
+  const shop = await openRegister()
+  const table = shop.openTable('t4')
+  const leave = shop.enter()
+  await addProduct(shop.product('pizza'))
+  await persistAllNewItems()
+  for (const key of ['fdm.sce_enabled', 'fdm.training']) shop.till.settings.set(key, '1')
+  const isAsBefore = async () => {
+    await persistAllNewItems()
+    expect([shop.cart(), shop.stored(table)]).toEqual([['1 Pizza 10'], ['1 Pizza 10']])
+  }
+  await addProduct(shop.product('beer'))
+  await isAsBefore()
+  expect(useToast.getState().toast?.text).toMatch('This order is real')
+  await addProduct(shop.product('pizza'))
+  await isAsBefore()
+  useCartStore.getState().takeOff(useCartStore.getState().items[0]!.id)
+  await isAsBefore()
+  leave()
 })

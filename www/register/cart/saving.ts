@@ -7,7 +7,7 @@ import { openCounterOrder } from '../counter-order'
 import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
-import { type CartLine, lineNow, unwritten, useCartStore } from './cart'
+import { type CartLine, type LeftLine, lineNow, unwritten, useCartStore } from './cart'
 import { lineName } from './line-name'
 import { rowId, unwrittenFields } from './stored-line'
 
@@ -77,7 +77,7 @@ async function writeLeftLines(): Promise<unknown[]> {
     const { id, order_id, qty } = line
     try {
       if (qty > 0) await writeLine(order_id ?? (await openCounterOrder()), id)
-      else await api.removeOrderItem(rowId(line), staff()?.id)
+      else await removeLine(line)
       const now = lineNow(line)
       if (qty <= 0 || (now?.db_id && !unwrittenFields(now))) useCartStore.getState().forgetLeft(id)
     } catch (error) {
@@ -86,6 +86,12 @@ async function writeLeftLines(): Promise<unknown[]> {
     }
   }
   return faults
+}
+
+async function removeLine(line: LeftLine) {
+  const answer = await api.removeOrderItem(rowId(line), staff()?.id)
+  if (line.order_id && answer?.ok === false && answer.reason === 'order_is_real')
+    await undoPractice(line.order_id, line)
 }
 
 async function writeLine(orderId: string, id: string) {
@@ -111,7 +117,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   patchItems([{ id: line.id, stored: sent }])
   const answer = await api.addOrderItem({ ...sent, id: line.id, order_id, status: line.status })
   const { id: dbId, vat_rate } = answer
-  if (answer.ok === false) giveUp(order_id, line, answer.reason)
+  if (answer.ok === false) await giveUp(order_id, line, answer.reason)
   if (!dbId) return false
   for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
   if (!lineNow(line)) {
@@ -126,7 +132,8 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
 }
 
 /** The order would refuse the line for ever: it is gone, paid or cancelled, unless no shop sells what the line says. */
-function giveUp(orderId: string, line: CartLine, reason: string) {
+async function giveUp(orderId: string, line: CartLine, reason: string) {
+  if (reason === 'order_is_real') return undoPractice(orderId, line)
   const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
   const ended = reason !== 'impossible_amount'
   if (open === orderId && !tableId && ended) {
@@ -140,6 +147,19 @@ function giveUp(orderId: string, line: CartLine, reason: string) {
   const text =
     line.db_id && ended ? t('tables.paid_elsewhere') : t('pos.line_refused', { name: lineName(line) })
   tell('err', text, 5000)
+}
+
+/** Somebody practises on a table whose guests are real: it stays as it is, and the cart shows that. */
+async function undoPractice(orderId: string, line: CartLine) {
+  const cart = useCartStore.getState
+  const { db_id, variant_id, qty } = lineNow(line) ?? line
+  // A new line has taken it already.
+  if (!db_id && variant_id) void api.invoke('db:variants:release', variant_id, qty).catch(() => {})
+  cart().removeItem(line.id)
+  cart().forgetLeft(line.id)
+  tell('err', translator.t('fiscal_errors.FDM_ORDER_IS_REAL'), 5000)
+  const rows = await api.getOrderItems(orderId)
+  if (cart().orderId === orderId) cart().loadItems(rows)
 }
 
 function patchOf(line: CartLine, changes: Partial<LineFields>) {

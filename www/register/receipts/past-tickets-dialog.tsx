@@ -160,6 +160,9 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
       detail={details.filter(Boolean).join(' · ')}
       trailing={
         <>
+          {Boolean(ticket.training) && (
+            <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>
+          )}
           {ticket.voided ? (
             <Badge variant="destructive">{t('pos.special.old_ticket_voided')}</Badge>
           ) : (
@@ -200,6 +203,9 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
             .filter(Boolean)
             .join(' · ')}
         </p>
+        {Boolean(receipt.training) && (
+          <p className="font-semibold text-warning-ink">{t('pos.special.old_ticket_training')}</p>
+        )}
         {Boolean(receipt.voided) && (
           <p className="font-semibold text-destructive-ink">{t('pos.special.old_ticket_voided')}</p>
         )}
