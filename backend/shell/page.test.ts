@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { findBrowser } from './browser'
 import { steerPage } from './page'
@@ -43,9 +43,9 @@ test('the browser’s own tools close, whether they open before the till’s pag
   await expect.poll(addresses).toEqual([url])
 })
 
-test('a mouse’s back button leaves the cashier on the page', async () => {
+test('neither a mouse nor a key leads the cashier off the page', async () => {
   const { browser, url, open } = await openBrowser()
-  await steerPage(browser, { ...TILL, url })
+  await steerPage(browser, { ...TILL, url: `${url}till` })
   const { sessionId } = await browser.call('Target.attachToTarget', {
     targetId: (await open())[0]!.targetId,
     flatten: true,
@@ -53,10 +53,37 @@ test('a mouse’s back button leaves the cashier on the page', async () => {
   const run = async (expression: string) =>
     (await browser.call('Runtime.evaluate', { expression, awaitPromise: true }, sessionId)).result.value
   await expect.poll(() => run('document.body?.innerText')).toBe('Till')
+  // The page that the window opened with is forgotten.
+  const past = async () => (await browser.call('Page.getNavigationHistory', {}, sessionId)).entries.length
+  await expect.poll(past).toBe(1)
+
   await run("location.hash = 'sale'")
   const at = { x: 50, y: 50, button: 'back', clickCount: 1 }
   for (const type of ['mousePressed', 'mouseReleased'])
     await browser.call('Input.dispatchMouseEvent', { ...at, type }, sessionId)
   await run('new Promise((done) => setTimeout(done, 300))')
   expect(await run('location.hash')).toBe('#sale')
+  const reaches = (key: string) =>
+    run(`dispatchEvent(new KeyboardEvent('keydown', { key: '${key}', cancelable: true }))`)
+  expect([await reaches('BrowserBack'), await reaches('BrowserHome'), await reaches('Backspace')]).toEqual([
+    false,
+    false,
+    true,
+  ])
+})
+
+test('a window that was opened before gets what the till says of it, and keeps its own', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'page-'))
+  onTestFinished(() => rmSync(dataDir, { recursive: true, force: true, maxRetries: 9 }))
+  const file = join(dataDir, 'windows', 'main', 'Default', 'Preferences')
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(file, JSON.stringify({ translate: { enabled: true }, profile: { name: 'Till' } }))
+  const browser = await startInProfile(dataDir, 'main', findBrowser()!, ['--headless=new'])
+  await browser.end()
+  expect(JSON.parse(readFileSync(file, 'utf8'))).toMatchObject({
+    // Nothing is downloaded, and no page saved.
+    download_restrictions: 3,
+    translate: { enabled: false },
+    profile: { name: 'Till', password_manager_enabled: false },
+  })
 })

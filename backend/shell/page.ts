@@ -32,7 +32,7 @@ addEventListener('keydown', (event) => {
   // With Shift most of them open the browser's own tools.
   const allowed = shiftKey ? 'z' : 'acvxyz'
   const command = ((ctrlKey && !altKey) || metaKey) && key.length === 1 && !allowed.includes(key.toLowerCase())
-  const leaves = altKey && /^Arrow(Left|Right)$/.test(key)
+  const leaves = key.startsWith('Browser') || (altKey && /^Arrow(Left|Right)$/.test(key))
   if (command || leaves || (!altKey && /^F\\d+$/.test(key))) event.preventDefault()
 }, true)
 // A mouse's buttons for back and forward.
@@ -139,6 +139,10 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
     void answer.catch(() => {})
   })
   await call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+  // One step back would be the empty page that the window opened with.
+  browser.on('Page.frameNavigated', ({ frame }, session) => {
+    if (session === sessionId && !frame.parentId) void call('Page.resetNavigationHistory').catch(() => {})
+  })
 
   const { windowId } = await browser.call('Browser.getWindowForTarget', { targetId })
   const setBounds = (bounds: object) => browser.call('Browser.setWindowBounds', { windowId, bounds })
