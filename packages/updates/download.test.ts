@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { downloadVerified } from './download'
+import { downloadVerified, getJson } from './download'
 import { newFolder, newUpdateServer } from './testing'
 
 const line = { userAgent: 'ZoltPos/1.0.0 (linux; x86_64)' }
@@ -66,4 +66,12 @@ test('a till whose chosen network is gone downloads over any other', async () =>
   const dead = { ...line, localAddress: '203.0.113.7' }
   await downloadVerified(url, join(folder, 'new.bin'), {}, dead)
   expect(existsSync(join(folder, 'new.bin'))).toBe(true)
+})
+
+test('an answer without an end fills neither the memory nor the disk', async () => {
+  const { server, folder, fetch } = await offered()
+  server.fault({ line: 'endless' })
+  await expect(getJson(`${server.api}/projects/zoltpos/check`, line)).rejects.toThrow('too long')
+  await expect(fetch({ size: 1_000_000 })).rejects.toThrow('size_mismatch')
+  expect(readdirSync(folder)).toEqual([])
 })

@@ -3,8 +3,8 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import type { IncomingMessage } from 'node:http'
 import { request } from 'node:https'
-import { buffer } from 'node:stream/consumers'
 import { pipeline } from 'node:stream/promises'
+import { bodyOf, LONGEST_ANSWER } from '@zoltpos/runtime/requests'
 
 /** How requests to the update server leave this till. */
 export interface Line {
@@ -24,8 +24,11 @@ interface Downloaded {
 export type OnProgress = (received: number, total: number | undefined) => void
 
 const CHECK_SILENCE_MS = 10_000
+const CHECK_LASTS_MS = 60_000
 const DOWNLOAD_SILENCE_MS = 120_000
 const MOST_REDIRECTS = 5
+/** No release is larger; without an end, a download would fill the disk that the shop's sales need. */
+const LARGEST_FILE = 2 ** 31
 
 export function isSecureDownloadUrl(url: unknown): url is string {
   try {
@@ -35,13 +38,19 @@ export function isSecureDownloadUrl(url: unknown): url is string {
   }
 }
 
-function open(url: string, line: Line, silenceMs: number, accept?: string): Promise<IncomingMessage> {
+function open(
+  url: string,
+  line: Line,
+  silenceMs: number,
+  { accept, signal }: { accept?: string; signal?: AbortSignal } = {},
+): Promise<IncomingMessage> {
   return new Promise((done, failed) => {
     let answer: IncomingMessage | undefined
     const asked = request(url, {
       headers: { 'User-Agent': line.userAgent, ...(accept && { Accept: accept }) },
       localAddress: line.localAddress ?? undefined,
       timeout: line.silenceMs ?? silenceMs,
+      signal,
     })
     asked.on('response', (response) => {
       answer = response
@@ -61,16 +70,20 @@ async function onEitherLine<T>(line: Line, work: (line: Line) => Promise<T>): Pr
 
 export const getJson = (url: string, line: Line): Promise<unknown> =>
   onEitherLine(line, async (line) => {
-    const response = await open(url, line, CHECK_SILENCE_MS, 'application/json')
+    const response = await open(url, line, CHECK_SILENCE_MS, {
+      accept: 'application/json',
+      signal: AbortSignal.timeout(CHECK_LASTS_MS),
+    })
     const { statusCode = 0 } = response
-    const bytes = await buffer(response)
+    const text = await bodyOf(response, LONGEST_ANSWER)
     if (statusCode >= 400) throw new Error(`http_${statusCode}`)
-    return JSON.parse(bytes.toString('utf8'))
+    return JSON.parse(text)
   })
 
 async function downloadOnce(
   url: string,
   file: string,
+  expectedSize: number | null | undefined,
   line: Line,
   onProgress?: OnProgress,
   redirects = MOST_REDIRECTS,
@@ -79,17 +92,26 @@ async function downloadOnce(
   const response = await open(url, line, DOWNLOAD_SILENCE_MS)
   const { statusCode = 0, headers } = response
   if (statusCode < 200 || statusCode > 299) {
-    response.resume()
+    response.destroy()
     if (statusCode < 300 || statusCode > 399 || !headers.location) throw new Error(`http_${statusCode}`)
     if (redirects === 0) throw new Error('too_many_redirects')
-    return downloadOnce(new URL(headers.location, url).href, file, line, onProgress, redirects - 1)
+    return downloadOnce(
+      new URL(headers.location, url).href,
+      file,
+      expectedSize,
+      line,
+      onProgress,
+      redirects - 1,
+    )
   }
   const total = Number(headers['content-length']) || undefined
   const hash = createHash('sha256')
+  const most = Math.min(expectedSize || LARGEST_FILE, LARGEST_FILE)
   let size = 0
   async function* counted(chunks: AsyncIterable<Buffer>) {
     for await (const chunk of chunks) {
       size += chunk.length
+      if (size > most) throw new Error(`size_mismatch (${size} ≠ ${most})`)
       hash.update(chunk)
       onProgress?.(size, total)
       yield chunk
@@ -117,7 +139,7 @@ export async function downloadVerified(
   line: Line,
   onProgress?: OnProgress,
 ): Promise<Downloaded> {
-  const got = await onEitherLine(line, (line) => downloadOnce(url, file, line, onProgress))
+  const got = await onEitherLine(line, (line) => downloadOnce(url, file, expected.size, line, onProgress))
   const flaw =
     expected.size && expected.size !== got.size
       ? `size_mismatch (${got.size} ≠ ${expected.size})`

@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { createServer } from 'node:https'
 import type { AddressInfo } from 'node:net'
+import { pipeline, Readable } from 'node:stream'
 import { compareVersions, isNewer } from '@zoltpos/pos-core/versions'
 import { throwAwayAuthority } from '../certificates'
 import { newReleaseKey, type ReleaseKey, signRelease } from './sign'
@@ -39,8 +40,8 @@ interface UpdateFault {
   /** Answers a download with this status; together with `location` it leads elsewhere. */
   status?: number
   location?: string
-  /** What becomes of a download: half of it, half and then silence, or a changed one. */
-  line?: 'cut' | 'silent' | 'falsify'
+  /** What becomes of a download: half of it, half and then silence, a changed one. "endless": of every answer. */
+  line?: 'cut' | 'silent' | 'falsify' | 'endless'
   /** Bytes a second. */
   speed?: number
 }
@@ -58,6 +59,7 @@ export async function startUpdateServer({
   const authority = throwAwayAuthority('ZoltPOS demo update server')
   const server = createServer(authority.issue('localhost', LOCAL), (request, reply) => {
     requests.push(request.url ?? '')
+    if (fault.line === 'endless') return void pipeline(Readable.from(forEver()), reply, () => {})
     const { pathname, searchParams } = new URL(request.url ?? '/', 'https://updates')
     const [, kind, project, action, version] =
       /^\/(?:api\/(projects)|files)\/([^/]+)\/([^/]+)(?:\/([^/]+))?$/.exec(pathname) ?? []
@@ -153,3 +155,7 @@ export async function startUpdateServer({
 
 const json = (reply: ServerResponse, data: object) =>
   void reply.writeHead(200, { 'Content-Type': 'application/json' }).end(JSON.stringify({ ok: true, data }))
+
+function* forEver() {
+  for (;;) yield Buffer.alloc(2 ** 16, ' ')
+}
