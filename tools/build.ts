@@ -1,6 +1,8 @@
-import { rmSync } from 'node:fs'
+import { rmSync, writeFileSync } from 'node:fs'
+import { resolve } from 'node:path'
 import { type BuildOptions, build as bundle } from 'esbuild'
-import { type BuildEnvironmentOptions, build as buildPages, type PluginOption } from 'vite'
+import { type BuildEnvironmentOptions, build as buildPages, type Plugin, type PluginOption } from 'vite'
+import { licencesOf } from './licences'
 
 /** Compiled parts and what reads files beside itself can't be bundled. */
 export const mainProcess: BuildOptions = {
@@ -26,14 +28,29 @@ export const mainProcess: BuildOptions = {
   banner: { js: "import{createRequire as $r}from'node:module';const require=$r(import.meta.url);" },
 }
 
-export const buildMain = () => bundle(mainProcess)
+/** Answers the files that are in it. */
+export const buildMain = async () =>
+  Object.keys((await bundle({ ...mainProcess, metafile: true })).metafile.inputs)
 
-export async function buildScreens(build?: BuildEnvironmentOptions, plugins?: PluginOption[]) {
+const noteFiles = (files: string[]): Plugin => ({
+  name: 'note-files',
+  generateBundle(_options, written) {
+    files.push(...this.getModuleIds())
+    for (const file of Object.values(written))
+      if (file.type === 'asset') files.push(...file.originalFileNames.map((name) => resolve('www', name)))
+  },
+})
+
+/** Answers the files that are in it. */
+export async function buildScreens(build?: BuildEnvironmentOptions, plugins: PluginOption[] = []) {
+  // Its base styles are in ours, and no list says so.
+  const files = [resolve('node_modules/tailwindcss/index.css')]
   const { NODE_ENV } = process.env
   // A test runner's own would give the interface's slow form, which does everything twice to find faults.
   process.env.NODE_ENV = 'production'
   try {
-    await buildPages({ logLevel: 'warn', build, plugins })
+    await buildPages({ logLevel: 'warn', build, plugins: [...plugins, noteFiles(files)] })
+    return files
   } finally {
     if (NODE_ENV) process.env.NODE_ENV = NODE_ENV
     else delete process.env.NODE_ENV
@@ -42,7 +59,7 @@ export async function buildScreens(build?: BuildEnvironmentOptions, plugins?: Pl
 
 export async function build() {
   rmSync('dist', { recursive: true, force: true })
-  await Promise.all([buildMain(), buildScreens()])
+  return (await Promise.all([buildMain(), buildScreens()])).flat()
 }
 
 /** Tills take a release only when one of their own keys has signed it; without a key they would take anything. */
@@ -55,6 +72,8 @@ function requireReleaseKeys() {
 
 if (process.argv[1]?.endsWith('build.ts')) {
   const part = process.argv[2]
-  if (part === 'release') requireReleaseKeys()
-  await (part === 'main' ? buildMain() : part === 'www' ? buildScreens() : build())
+  if (part === 'release') {
+    requireReleaseKeys()
+    writeFileSync('dist/licences.txt', licencesOf(await build()))
+  } else await (part === 'main' ? buildMain() : part === 'www' ? buildScreens() : build())
 }
