@@ -12,6 +12,7 @@ import { ownCommand, registerScheme, setLoginItem } from './registration'
 import type { Run } from './run'
 import { systemStorage } from './vault'
 import { browserWindows } from './windows'
+import { teachWindowState } from './x-server'
 
 interface DesktopOptions {
   dataDir: string
@@ -154,6 +155,7 @@ export function desktopHost(options: DesktopOptions): Host {
     openWindow,
     async openScreenPage(page) {
       if (!windows || hidden) return null
+      if (platform === 'linux') await teachWindowState(env)
       const screens = await displays()
       const primary = screens.findIndex((display) => display.primary)
       return windows.openUnseen(page, screens.length > 1 ? `Screen ${primary + 1}` : 'Entire screen')
