@@ -67,6 +67,10 @@ test('the main till reports what its terminals signed, and they follow its day',
   ])
 
   await clock.advance(DAY)
+  // Whoever practises an X closes no terminal's day with it.
+  main.till.settings.set('fdm.training', '1')
+  await main.signReports('x', z)
+  main.till.settings.set('fdm.training', '0')
   const [late, ...others] = await fdmTerminalTick(main.fdm)
   expect(late).toMatchObject({ bookingDate: '2027-01-04', supplementary: true, reportNo: 2 })
   expect(others).toEqual([])

@@ -112,6 +112,7 @@ test('a practised Z closes nothing, and nobody has to close what was practised',
   expect(await autoZ(till, '2027-01-04')).toEqual({ ok: true, skipped: 'training' })
   expect(await close({ type: 'x', staffId: CASHIER.id })).toMatchObject({ ok: true, totals: { revenue: 10 } })
   expect(receipts['db:cash:summary']()).toMatchObject({ expected: 10 })
+  expect(receipts['db:receipts:history']()).toMatchObject([{ training: 1 }, { training: 0 }])
   till.settings.set('fdm.training', '0')
   expect(await z()).toMatchObject({ ok: true, fdm: { reportNo: 1 } })
 
