@@ -37,6 +37,7 @@ export function makeRaster(base64: string, widthDots: number, log: Log): Uint8Ar
 function rasterOf(picture: Picture, widthDots: number): Uint8Array {
   const { width, height } = picture
   const heightDots = Math.max(1, Math.round((height * widthDots) / width))
+  if (widthDots * heightDots > MOST_DOTS) throw new Error(`${heightDots} rows are too many`)
   const rowBytes = Math.ceil(widthDots / 8)
   const bits = new Uint8Array(rowBytes * heightDots)
   const light = scaled(picture, widthDots, heightDots)

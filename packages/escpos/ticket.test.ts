@@ -97,6 +97,12 @@ test('a logo is drawn in black dots; one that can’t be read costs no ticket', 
 })
 
 test('a logo with more dots than any ticket shows is left out', async () => {
-  const large = PNG.sync.write(new PNG({ width: 4000, height: 2600 }), { colorType: 0 })
-  expect(await logoMaker(memoryLog())(large.toString('base64'), 384)).toBeNull()
+  // The second is a thread that becomes as wide as the paper.
+  for (const size of [
+    { width: 4000, height: 2600 },
+    { width: 2, height: 2000 },
+  ]) {
+    const large = PNG.sync.write(new PNG(size), { colorType: 0 })
+    expect(await logoMaker(memoryLog())(large.toString('base64'), 384)).toBeNull()
+  }
 })
