@@ -98,6 +98,24 @@ async function firstPage(browser: Browser): Promise<{ targetId: string; sessionI
   }
 }
 
+/** One step back from the till's page lies the empty one that the window opened with. Nobody shall end there. */
+async function leaveBehind(browser: Browser, sessionId: string, url: string) {
+  const call = (method: string, params?: Record<string, unknown>) => browser.call(method, params, sessionId)
+  const { frameTree } = await call('Page.getFrameTree')
+  const empty = frameTree.frame.url
+  // A page that has only just come may refuse.
+  const forgetPast = (tries: number) =>
+    void call('Page.resetNavigationHistory').catch(() => {
+      if (tries > 1) setTimeout(forgetPast, 50, tries - 1)
+    })
+  browser.on('Page.frameNavigated', ({ frame }, session) => {
+    if (session !== sessionId || frame.parentId) return
+    // Somebody was quicker than that.
+    if (frame.url === empty && empty !== url) void call('Page.navigate', { url }).catch(() => {})
+    else forgetPast(100)
+  })
+}
+
 /** Sends the window to its address and keeps it, and whatever it opens, where it belongs. */
 export async function steerPage(browser: Browser, wanted: PageOptions): Promise<Page> {
   const { title, profile, allows, refused, heard } = wanted
@@ -139,11 +157,6 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
     void answer.catch(() => {})
   })
   await call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
-  // One step back would be the empty page that the window opened with.
-  browser.on('Page.frameNavigated', ({ frame }, session) => {
-    if (session === sessionId && !frame.parentId) void call('Page.resetNavigationHistory').catch(() => {})
-  })
-
   const { windowId } = await browser.call('Browser.getWindowForTarget', { targetId })
   const setBounds = (bounds: object) => browser.call('Browser.setWindowBounds', { windowId, bounds })
   let isFull = wanted.fullScreen ?? false
@@ -167,6 +180,7 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
   for (const source of scripts)
     if (source) await call('Page.addScriptToEvaluateOnNewDocument', { source: `{${source}}` })
 
+  await leaveBehind(browser, sessionId, url)
   await call('Page.navigate', { url })
   if (!wanted.fullScreen && !wanted.bounds) await setBounds({ windowState: 'maximized' })
 
