@@ -157,6 +157,7 @@ export async function steerPage(browser: Browser, wanted: PageOptions): Promise<
     void answer.catch(() => {})
   })
   await call('Fetch.enable', { patterns: [{ resourceType: 'Document' }] })
+
   const { windowId } = await browser.call('Browser.getWindowForTarget', { targetId })
   const setBounds = (bounds: object) => browser.call('Browser.setWindowBounds', { windowId, bounds })
   let isFull = wanted.fullScreen ?? false
