@@ -57,20 +57,25 @@ function hasSomethingToReport({ till, config }: Turn): boolean {
   const open = openPeriod(till.db)
   if (!open) return false
   const isAhead = open.bookingDate > businessDate(till, config, till.clock.now())
-  return (
-    hasActs(till, open, isAhead) ||
-    unreportedTerminalEvents(till, open).entries.some((entry) => !entry.training)
-  )
+  const isDue = isAhead ? hasActs(till, open) : !isPracticeAlone(till, open)
+  return isDue || unreportedTerminalEvents(till, open).entries.some((entry) => !entry.training)
 }
 
-/** Ahead of its day, a period may only hold that somebody counts the drawer, reprints a ticket and goes home. */
-const hasActs = ({ db }: FdmTill, { id }: Period, isAhead: boolean) =>
+// Somebody counts the drawer, reprints a ticket and goes home.
+const hasActs = ({ db }: FdmTill, { id }: Period) =>
   db
     .prepare(
-      `SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND training = 0 AND (NOT ? OR operation NOT LIKE 'REPORT_%'
-         AND operation NOT IN ('DRAWER_OPEN', 'MONEY_IN_OUT', 'WORK_IN', 'WORK_OUT', 'COPY')) LIMIT 1`,
+      `SELECT 1 FROM fdm_events WHERE booking_period_id = ? AND training = 0 AND operation NOT LIKE 'REPORT_%'
+         AND operation NOT IN ('DRAWER_OPEN', 'MONEY_IN_OUT', 'WORK_IN', 'WORK_OUT', 'COPY') LIMIT 1`,
     )
-    .get(id, isAhead ? 1 : 0) !== undefined
+    .get(id) !== undefined
+
+const isPracticeAlone = ({ db }: FdmTill, { id }: Period) =>
+  db
+    .prepare<{ practised: 0 | 1 | null }>(
+      'SELECT MIN(training) AS practised FROM fdm_events WHERE booking_period_id = ?',
+    )
+    .get(id)?.practised === 1
 
 const MOST_DAYS = 31
 
