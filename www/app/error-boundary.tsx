@@ -35,7 +35,7 @@ export class ErrorBoundary extends Component<Props, { failure?: { reason: unknow
         </p>
         <button
           type="button"
-          onClick={() => location.reload()}
+          onClick={loadAnew}
           style={{ background: '#e8ecf3', color: '#0b0b0f' }}
           className="mt-2 min-h-12 rounded-xl px-6 font-semibold"
         >

@@ -1,4 +1,4 @@
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
 import { IdleWatcher } from '../idle/idle-watcher'
 import { AppDialogHost } from '../overlays/app-dialog-host'
 import { CriticalUpdateDialog } from '../overlays/critical-update-dialog'
@@ -12,11 +12,10 @@ import { TrainingBanner } from '../overlays/training-banner'
 import { UpdateOverlay } from '../overlays/update-overlay'
 import { VoidReasonDialog } from '../overlays/void-reason-dialog'
 import { ZAutoToast } from '../overlays/z-auto-toast'
+import { lazyPage } from '../ui/lazy-page'
 import { ToastHost } from '../ui/toast'
 
-const VirtualKeyboard = lazy(() =>
-  import('../keyboard/virtual-keyboard').then(({ VirtualKeyboard }) => ({ default: VirtualKeyboard })),
-)
+const VirtualKeyboard = lazyPage(() => import('../keyboard/virtual-keyboard'))
 
 /** What lies over every page, on a till and on a kitchen display. The table of layers decides what covers what. */
 export const Overlays = () => (

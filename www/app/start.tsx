@@ -1,25 +1,30 @@
 import '../ui/design.css'
-import { lazy, type ReactNode, StrictMode, Suspense } from 'react'
+import { type ReactNode, StrictMode, Suspense } from 'react'
 import { createRoot } from 'react-dom/client'
 import { api } from '../shell/api'
 import { customerDisplayWindow } from '../shell/customer-display-window'
 import { installClickSound } from '../shell/i18n/sounds'
 import { untilAnswered } from '../shell/until-answered'
 import { startTableSharing } from '../state/peer-tables'
+import { lazyPage } from '../ui/lazy-page'
 import { applyLiteFx, storedTheme } from './lite-fx'
 import { explainSplash } from './splash'
 
-const App = lazy(() => import('./app'))
+const App = lazyPage(() => import('./app'))
 // Neither the customer's window nor a till that cannot open its database loads the till itself.
-const CustomerDisplay = lazy(() => import('./pages').then((pages) => ({ default: pages.CustomerDisplay })))
-const DbRecoveryScreen = lazy(() =>
-  import('../recovery/recovery-screen').then(({ DbRecoveryScreen }) => ({ default: DbRecoveryScreen })),
-)
+const CustomerDisplay = lazyPage(() => import('../customer-display/customer-display'))
+const DbRecoveryScreen = lazyPage(() => import('../recovery/recovery-screen'))
 
 document.documentElement.classList.toggle('dark', storedTheme(localStorage) !== 'light')
 applyLiteFx()
 
-const root = createRoot(document.getElementById('root')!)
+const root = createRoot(document.getElementById('root')!, {
+  // Nothing else is left to say it.
+  onUncaughtError(error) {
+    console.error('[start]', error)
+    loadAnew()
+  },
+})
 
 const show = (content: ReactNode) =>
   root.render(

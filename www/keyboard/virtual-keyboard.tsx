@@ -13,7 +13,7 @@ interface VirtualKeyboardProps {
   emoji?: boolean
 }
 
-export function VirtualKeyboard({ kiosk = false, emoji = true }: VirtualKeyboardProps) {
+export default function VirtualKeyboard({ kiosk = false, emoji = true }: VirtualKeyboardProps) {
   const { t } = useTranslation()
   const [keyboard] = useState(createKeyboard)
   const state = useStore(keyboard.store)

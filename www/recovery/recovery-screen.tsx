@@ -12,7 +12,7 @@ import { Spinner } from '../ui/spinner'
 import { createRecovery, type Recovery, type RecoveryStatus, recoveryReasonKey } from './recovery'
 
 /** All that a till can show whose database stays closed. It needs neither a login nor a store of the till. */
-export function DbRecoveryScreen({ status }: { status: RecoveryStatus }) {
+export default function DbRecoveryScreen({ status }: { status: RecoveryStatus }) {
   const { t } = useTranslation()
   const [recovery] = useState(() => createRecovery(status))
   useEffect(() => recovery.attach(), [recovery])

@@ -1,5 +1,6 @@
-import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
+import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
 import { useCartStore } from './cart/cart'
 import { CartPanel } from './cart-panel/cart-panel'
@@ -12,9 +13,7 @@ import { openPayment } from './order'
 import { keepOrderOverReload } from './page-reload'
 import { enter, prepareVisit } from './visit'
 
-const RetailLayout = lazy(() =>
-  import('./retail/retail-layout').then((module) => ({ default: module.RetailLayout })),
-)
+const RetailLayout = lazyPage(() => import('./retail/retail-layout'))
 
 keepOrderOverReload()
 

@@ -3,6 +3,7 @@ import { create } from 'zustand'
 import { createJSONStorage, persist } from 'zustand/middleware'
 import { api } from '../shell/api'
 import { pushIdleToCustomerDisplay } from '../shell/customer-display'
+import { loadModule } from '../shell/load-module'
 
 export const CASHIER_CODE_LENGTH = 3
 /** The setting with the till's own language, for whoever has not logged in yet. */
@@ -83,5 +84,5 @@ export function sameCashier() {
 /** Whether a gate that asks for a supervisor lets the present cashier through. */
 export const isCurrentStaffPrivileged = () => isSupervisorStaff(useAuthStore.getState().currentStaff)
 
-const preferences = () => import('./cashier-prefs')
+const preferences = () => loadModule(() => import('./cashier-prefs'))
 const ignore = () => {}

@@ -1,5 +1,6 @@
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { loadModule } from '../shell/load-module'
 import { untilAnswered } from '../shell/until-answered'
 
 interface Config {
@@ -41,7 +42,7 @@ export const useConfigStore = create<Config>((set) => ({
   async applyConfig({ businessType, enabledFlags }) {
     const flags = new Set(enabledFlags)
     await api.setSetting('business_type', businessType)
-    const { MODULES } = await import('./module-catalog')
+    const { MODULES } = await loadModule(() => import('./module-catalog'))
     await api.setFlagsBulk(MODULES.map(({ key }) => ({ key, enabled: flags.has(key) })))
     set({ businessType, flags })
   },

@@ -1,4 +1,5 @@
 import { isTextKey, type Translate, translator } from '../shell/i18n/translator'
+import { uiError } from './dialogs'
 
 /** What a refusal of the fiscal device or the printer carries. */
 export interface Refusal {
@@ -146,7 +147,6 @@ export const unsentText = ({ reason, code, message }: Refusal): string =>
 export async function reportFiscalError(result: object | null | undefined): Promise<boolean> {
   const refusal = result as Refusal | null | undefined
   if (refusal?.fiscal_error !== true) return false
-  const { uiError } = await import('./dialogs')
   await uiError(formatFiscalError(refusal.code, refusal.message))
   return true
 }

@@ -1,4 +1,5 @@
-import { lazy, Suspense } from 'react'
+import { Suspense } from 'react'
+import { lazyPage } from '../ui/lazy-page'
 import { DeletedTablesDialog, DeleteTableDialog } from './deleted-tables'
 import { closeDialog, useFloorStore } from './floor'
 import { GuestsPrompt } from './guests-prompt'
@@ -6,9 +7,7 @@ import type { Go } from './opening'
 import { RoomsDialog } from './rooms-dialog'
 import { TableDialog } from './table-dialog'
 
-const SelfOrderQrSheet = lazy(() =>
-  import('./qr-sheet').then(({ SelfOrderQrSheet }) => ({ default: SelfOrderQrSheet })),
-)
+const SelfOrderQrSheet = lazyPage(() => import('./qr-sheet'))
 
 export function FloorDialogs({ go }: { go: Go }) {
   const dialog = useFloorStore((floor) => floor.dialog)

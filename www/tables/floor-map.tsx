@@ -34,7 +34,7 @@ interface FloorMapProps {
 }
 
 /** The room to scale: a centimetre is a pixel. */
-export function FloorMap({ onOpen }: FloorMapProps) {
+export default function FloorMap({ onOpen }: FloorMapProps) {
   const allTables = useFloorStore((floor) => floor.tables)
   const room = useFloorStore((floor) => floor.rooms.find(({ id }) => id === floor.roomId))
   const editing = useFloorStore((floor) => floor.editing)

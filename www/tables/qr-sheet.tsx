@@ -17,7 +17,7 @@ function selfOrderAddress(companyId: string, table: { id: string; name: string }
 }
 
 /** A page to print, cut and stick: one code for each table. */
-export function SelfOrderQrSheet({ onClose }: { onClose: () => void }) {
+export default function SelfOrderQrSheet({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation()
   const tables = useFloorStore((floor) => floor.tables)
   const [companyId, setCompanyId] = useState<string | null>(null)

@@ -10,12 +10,13 @@ import {
   ShoppingCart,
   Trash2,
 } from 'lucide-react'
-import { lazy, Suspense, useCallback, useEffect } from 'react'
+import { Suspense, useCallback, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { useFlag } from '../state/config'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { Button } from '../ui/button'
+import { lazyPage } from '../ui/lazy-page'
 import { LoadingScreen } from '../ui/loading-screen'
 import { Segmented } from '../ui/segmented'
 import { markOf, useBookingStore } from './booking-link'
@@ -26,7 +27,7 @@ import { startCounterSale, tapTable } from './opening'
 import { isTableOccupied } from './state'
 import { TableCard } from './table-card'
 
-const FloorMap = lazy(() => import('./floor-map').then(({ FloorMap }) => ({ default: FloorMap })))
+const FloorMap = lazyPage(() => import('./floor-map'))
 
 /** The home of table service: every table with its state, and the way to its order. */
 export default function Tables() {

@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { loadModule } from '../shell/load-module'
 
 /** Enough for paper. */
 const SHARP = 240
@@ -15,7 +16,7 @@ export function QrImage({ text, size, alt }: QrImageProps) {
   const [made, setMade] = useState({ text: '', image: '' })
   useEffect(() => {
     let wanted = true
-    import('qrcode')
+    loadModule(() => import('qrcode'))
       .then((qr) =>
         qr.toDataURL(text, { width: Math.max(size, SHARP), margin: 1, errorCorrectionLevel: 'M' }),
       )

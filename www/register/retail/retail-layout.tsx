@@ -8,7 +8,7 @@ import { RetailCart } from './retail-cart'
 import { RetailTiles } from './retail-tiles'
 
 /** The register of a shop: a till roll, and large keys for departments. */
-export function RetailLayout() {
+export default function RetailLayout() {
   const theme = useAppStore((state) => state.appearance.retailTheme)
   useKeys((event) => {
     // Typed digits are the quantity: nobody is asked again.

@@ -1,8 +1,9 @@
 import i18next, { type LanguageDetectorModule } from 'i18next'
 import { initReactI18next } from 'react-i18next'
+import { loadModule } from '../load-module.ts'
 import type { TextKey } from './keys.ts'
 import { detectLanguage, type Language, rememberLanguage, SUPPORTED_LANGUAGES } from './languages.ts'
-import { withPlurals } from './plurals.ts'
+import { type Dictionary, withPlurals } from './plurals.ts'
 
 /** The one translator. Components reach it through `useTranslation` of react-i18next, everything else from here. */
 export const translator = i18next.createInstance()
@@ -20,7 +21,8 @@ const dictionaries = {
   nl: () => import('../../locales/nl.json'),
 } satisfies Record<Language, unknown>
 
-const texts = async (language: Language) => withPlurals((await dictionaries[language]()).default)
+const texts = async (language: Language) =>
+  withPlurals((await loadModule<{ default: Dictionary }>(dictionaries[language])).default)
 
 const load = async (language: Language) =>
   translator.addResourceBundle(language, 'translation', await texts(language), true)
