@@ -32,6 +32,6 @@ export function QrImage({ text, size, alt }: QrImageProps) {
   return made.text === text ? (
     <img src={made.image} alt={alt} style={style} className="w-full" />
   ) : (
-    <span style={{ ...style, width: size }} className="block aspect-square rounded bg-neutral-200" />
+    <span style={{ ...style, width: size }} className="block aspect-square rounded bg-black/15" />
   )
 }

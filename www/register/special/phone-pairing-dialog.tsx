@@ -83,7 +83,7 @@ function Code({ link }: { link: PhonePairing }) {
         {pairing ? (
           <QrImage text={pairingCode(pairing)} size={QR_SIZE} alt={t('phone_pair.code_label')} />
         ) : (
-          <span className="block rounded bg-neutral-200" style={{ width: QR_SIZE, height: QR_SIZE }} />
+          <span className="block rounded bg-black/15" style={{ width: QR_SIZE, height: QR_SIZE }} />
         )}
       </div>
       <div>
