@@ -16,6 +16,7 @@ beforeEach(() => {
     'db:staff:find-by-code': (code: string) => (code === '101' ? anna : null),
     'db:staff:verify-code-pin': (_code: string, pin: string) => (pin === '1234' ? anna : null),
     'db:staff:pin-lock': () => lock,
+    'db:staff:list': () => [{ ...anna, active: 1 }],
   }
 })
 afterEach(() => vi.useRealTimers())
@@ -47,10 +48,17 @@ test('an unknown code says so and can be typed again; Enter looks a shorter one 
   expect(shell.called('db:staff:find-by-code')).toEqual([['999'], ['7']])
 })
 
-test('after a reset nobody is known: the till says that it has no shop, whatever the code', async () => {
-  shell.answers['net:info'] = () => ({ hasPosToken: false })
-  shell.answers['db:staff:list'] = () => []
-  expect((await open('999')).getState().error).toBe('login.not_connected')
+test.each([
+  ['not_connected', { hasPosToken: false, online: false }, {}],
+  ['unreachable', { hasPosToken: true, online: false }, {}],
+  ['unreachable', { hasPosToken: true, online: true }, { ok: false, reason: 'http_502' }],
+  ['refused', { hasPosToken: true, online: true }, { ok: false, reason: 'http_401' }],
+  ['no_staff', { hasPosToken: true, online: true }, { ok: true, applied: 0 }],
+])('a till that knows nobody says why, whatever the code: %s', async (why, line, sync) => {
+  shell.answers['net:info'] = () => line
+  shell.answers['cloud:sync-master'] = () => sync
+  shell.answers['db:staff:list'] = () => [{ ...anna, active: 0 }]
+  expect((await open('999')).getState().error).toBe(`login.${why}`)
 })
 
 test('a wrong PIN stays said until the next digit, also after the wait that it brings', async () => {

@@ -84,11 +84,16 @@ export const createLogin = () =>
       }
     }
 
-    /** After a reset the till knows nobody: another code would help as little. */
+    /** A till that knows nobody yet says why: another code would help as little. */
     async function whyUnknown(): Promise<TextKey> {
-      const connection = await api.invoke('net:info').catch(() => null)
-      const alone = connection?.hasPosToken === false && (await api.getStaff()).length === 0
-      return alone ? 'login.not_connected' : 'login.invalid_code'
+      const knowsSomebody = async () => (await api.getStaff()).some(({ active }) => active)
+      if (await knowsSomebody()) return 'login.invalid_code'
+      const line = await api.invoke('net:info')
+      if (!line?.hasPosToken) return 'login.not_connected'
+      if (!line.online) return 'login.unreachable'
+      const answer = await api.syncMaster()
+      if (answer.ok) return (await knowsSomebody()) ? 'login.check_failed' : 'login.no_staff'
+      return /^http_40[13]$/.test(answer.reason) ? 'login.refused' : 'login.unreachable'
     }
 
     async function checkPin() {
