@@ -46,6 +46,12 @@ async function fire(...products: string[]) {
   return id
 }
 
+test('the dishes are there while the list of staff still waits for the back office', async () => {
+  shell.answers['db:staff:list'] = () => new Promise(() => {})
+  void fire('pizza')
+  await vi.waitFor(() => expect(own()).toEqual([['pizza sent']]))
+})
+
 test('an order is ready once kitchen and bar are, and taking it back cooks nothing twice', async () => {
   await fire('pizza', 'beer')
   const { own: entries } = useKitchenStore.getState()

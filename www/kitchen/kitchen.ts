@@ -74,8 +74,8 @@ export const longestFirst = (own: readonly KitchenOrder[]) =>
 
 let cashiers: { at: number; codes: Record<string, string> } = { at: Number.NEGATIVE_INFINITY, codes: {} }
 
-async function cashierCodes() {
-  if (ageMs(cashiers.at, Date.now()) < CASHIERS_MS) return cashiers.codes
+async function readCashiers() {
+  if (ageMs(cashiers.at, Date.now()) < CASHIERS_MS) return
   const staff = await api.getStaff().catch(() => null)
   if (staff)
     cashiers = {
@@ -84,8 +84,12 @@ async function cashierCodes() {
         staff.flatMap(({ id, cashier_code }) => (cashier_code ? [[id, String(cashier_code)]] : [])),
       ),
     }
-  return cashiers.codes
 }
+
+const withCashier = (entry: KitchenOrder): KitchenOrder => ({
+  ...entry,
+  cashier: cashiers.codes[entry.order.staff_id ?? ''],
+})
 
 let asked = 0
 
@@ -96,7 +100,6 @@ export async function loadKitchen() {
   try {
     const orders = await api.getOrders({ active: true, cooking: true })
     const registerNumber = await api.getSetting('register_number').catch(() => null)
-    const codes = await cashierCodes()
     const ids = orders.map(({ id }) => id)
     const lines = await api
       .invoke('db:order-items:for-orders', ids)
@@ -105,8 +108,7 @@ export async function loadKitchen() {
     const now = Date.now()
     const entries = orders.map((order): KitchenOrder => {
       const items = (lines[order.id] ?? []).filter((line) => isWaiting(line) && targetOf(line) === station)
-      const cashier = codes[order.staff_id ?? '']
-      return { order, items, waitMinutes: waitMinutes(items, order.created_at, now), cashier }
+      return withCashier({ order, items, waitMinutes: waitMinutes(items, order.created_at, now) })
     })
     set({
       own: entries.filter(({ items }) => items.length > 0),
@@ -115,6 +117,9 @@ export async function loadKitchen() {
     })
     const shared = await sharedTickets(orders, station).catch(() => [])
     if (own === asked) set({ shared })
+    // The list of staff waits for the back office, the dishes don't.
+    await readCashiers()
+    if (own === asked) set({ own: kitchen().own.map(withCashier) })
   } catch (error) {
     console.error('[kitchen] load:', error)
   }

@@ -14,6 +14,8 @@ interface BoardFrameProps {
   /** Shown beside the title when something waits. */
   count: number
   loading: boolean
+  /** The last read failed: what is shown may be old, and an empty list says nothing. */
+  failed: boolean
   onRefresh: () => void
   /** Between title and refresh button. */
   tools?: ReactNode
@@ -27,7 +29,7 @@ interface BoardFrameProps {
 /** The one frame of all boards for orders from outside: a head, and a card for each order. */
 export function BoardFrame(props: BoardFrameProps) {
   const { t } = useTranslation()
-  const { title, count, loading, onRefresh, tools, above, empty, emptyHint, children } = props
+  const { title, count, loading, failed, onRefresh, tools, above, empty, emptyHint, children } = props
   return (
     <div className="flex h-full flex-col">
       <header className="flex flex-wrap items-center gap-3 px-4 pt-4 pb-3">
@@ -52,13 +54,18 @@ export function BoardFrame(props: BoardFrameProps) {
       </header>
       <div className="flex min-h-0 flex-1 flex-col overflow-y-auto px-4 pb-4">
         {above}
+        {failed && (
+          <div className="mb-4">
+            <Notice tone="error">{t('delivery.load_failed')}</Notice>
+          </div>
+        )}
         {loading ? (
           <LoadingScreen />
         ) : children.length > 0 ? (
           <ul className="grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] items-start gap-4">
             {children}
           </ul>
-        ) : (
+        ) : failed ? null : (
           <div className="m-auto p-8 text-center">
             <p className="text-xl font-semibold">{empty}</p>
             {emptyHint && <p className="mt-1 text-muted-foreground">{emptyHint}</p>}

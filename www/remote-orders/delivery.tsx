@@ -3,7 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../ui/button'
 import { useBoard } from './board'
-import { BoardFrame, Notice } from './board-frame'
+import { BoardFrame } from './board-frame'
 import { DeliveryAvailabilityDialog } from './delivery-availability'
 import { deliveryBoard, openDeliveryPage, useDeliveryPage } from './delivery-board'
 import { DeliveryCard } from './delivery-card'
@@ -27,6 +27,7 @@ export default function Delivery() {
         title={t('delivery.title')}
         count={shown.filter(({ status }) => status === 'placed').length}
         loading={loading}
+        failed={failed}
         onRefresh={() => void deliveryBoard.load()}
         tools={
           <Button variant="outline" className="h-touch" onClick={() => setStockOpen(true)}>
@@ -34,16 +35,7 @@ export default function Delivery() {
             {t('delivery.stock_open')}
           </Button>
         }
-        above={
-          <>
-            <StoreBar />
-            {failed && (
-              <div className="mb-4">
-                <Notice tone="error">{t('delivery.load_failed')}</Notice>
-              </div>
-            )}
-          </>
-        }
+        above={<StoreBar />}
         empty={t('delivery.empty')}
       >
         {shown.map((order) => (

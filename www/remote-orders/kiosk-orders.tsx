@@ -29,7 +29,7 @@ const POLL_MS = 8_000
 /** Orders that were paid on a kiosk: taken over for the kitchen, then rung up. */
 export default function KioskOrders() {
   const { t } = useTranslation()
-  const { orders, loading } = useBoard(kioskBoard, POLL_MS)
+  const { orders, loading, failed } = useBoard(kioskBoard, POLL_MS)
   const [auto, setAuto] = useState(isAutoTake)
   const taken = useInjectedOrdersStore(({ entries }) => toRingUp(entries).length)
   return (
@@ -37,6 +37,7 @@ export default function KioskOrders() {
       title={t('kiosk.title')}
       count={orders.length}
       loading={loading}
+      failed={failed}
       onRefresh={() => void kioskBoard.load()}
       tools={
         <Switch

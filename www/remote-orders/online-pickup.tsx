@@ -29,12 +29,13 @@ const BADGES: Record<OnlineOrder['status'], BadgeProps['variant']> = {
 /** Orders from the shop's web page, to be fetched at an hour. */
 export default function OnlinePickup() {
   const { t } = useTranslation()
-  const { orders, loading } = useBoard(onlineBoard, POLL_MS, { domains: ['online'] })
+  const { orders, loading, failed } = useBoard(onlineBoard, POLL_MS, { domains: ['online'] })
   return (
     <BoardFrame
       title={t('online.title')}
       count={orders.filter(({ status }) => status === 'pending').length}
       loading={loading}
+      failed={failed}
       onRefresh={() => void onlineBoard.load()}
       empty={t('online.empty')}
     >

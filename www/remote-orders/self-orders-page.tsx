@@ -18,13 +18,17 @@ const POLL_MS = 30_000
 export default function SelfOrders() {
   const { t } = useTranslation()
   const [editing, setEditing] = useState<SelfOrder | null>(null)
-  const { orders, loading } = useBoard(selfBoard, POLL_MS, { domains: ['selforder'], paused: !!editing })
+  const { orders, loading, failed } = useBoard(selfBoard, POLL_MS, {
+    domains: ['selforder'],
+    paused: !!editing,
+  })
   return (
     <>
       <BoardFrame
         title={t('selforder.title')}
         count={orders.length}
         loading={loading}
+        failed={failed}
         onRefresh={() => void selfBoard.load()}
         empty={t('selforder.empty')}
         emptyHint={t('selforder.empty_hint')}
