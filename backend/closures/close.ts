@@ -4,6 +4,7 @@ import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
@@ -50,7 +51,7 @@ export async function closeX(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
 export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer> {
   // Its receipt would be the next day's.
   await finishWhatWasSigned(till)
-  let refusal: FiscalFailure | null = null
+  let refusal: Partial<FiscalFailure> = {}
   let printed = true
   const run = await runZ(
     till,
@@ -61,7 +62,11 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
           refusal = fdmFailure(error)
           throw new Error(`FDM Z: ${refusal.message}`)
         })
-        await printRtZ(till)
+        await printRtZ(till).catch((error: Error) => {
+          const { cause } = error
+          refusal = { message: messageOf(cause), ...(cause instanceof RtError && { code: cause.code }) }
+          throw error
+        })
         recordWhatIsKnown(till)
         return fdm
       },
@@ -70,7 +75,7 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
       },
     },
   )
-  if (!run.ok) return { ...(refusal ?? {}), ok: false, reason: run.reason, totals: run.totals }
+  if (!run.ok) return { ...refusal, ok: false, reason: run.reason, totals: run.totals }
   if (run.skipped === 'training') return { ...TRAINING, totals: totalsNow(till, ask) }
   if (run.skipped) throw new Error(`[closure] manual Z skipped: ${run.skipped}`)
   return { ok: true, print_failed: !printed, totals: run.totals, fdm: refOf(run.fiscal) }
@@ -124,7 +129,7 @@ async function printRtZ({ fiscal, log }: Till) {
   } catch (error) {
     const message = messageOf(error)
     log.error('[closure] rapport RT Z refusé:', message)
-    throw new Error(`RT Z: ${message}`)
+    throw new Error(`RT Z: ${message}`, { cause: error })
   }
 }
 

@@ -1,6 +1,7 @@
 import { accepted, type TestCloud, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
 import { type HandClock, handClock } from '@zoltpos/runtime/clock'
 import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
@@ -85,7 +86,10 @@ test.each([
     'z',
     {
       ...noFiscalDevices,
-      italian: { ...noFiscalDevices.italian, zReport: () => Promise.reject(new Error('no paper')) },
+      italian: {
+        ...noFiscalDevices.italian,
+        zReport: () => Promise.reject(new RtError('no paper', { code: 'PAPER_OUT' })),
+      },
     },
     'RT Z: no paper',
     undefined,
@@ -96,6 +100,7 @@ test.each([
     const answer = await closureChannels(testTill(db, { clock, fiscal, printer }))['closure:do']({ type })
     expect(answer).toMatchObject({ ok: false, reason, totals: { revenue: 10 } })
     expect('fiscal_error' in answer ? answer.fiscal_error : undefined).toBe(fiscal_error)
+    if (reason.startsWith('RT')) expect(answer).toMatchObject({ code: 'PAPER_OUT', message: 'no paper' })
     expect([isOpen(), printed]).toEqual([true, []])
   },
 )

@@ -2,7 +2,7 @@ import type { Errand } from '@zoltpos/local-db/errands'
 
 /** What every Italian fiscal printer does, whatever it speaks. */
 export interface RtClient {
-  testConnection(): Promise<{ ok: boolean; message: string }>
+  testConnection(): Promise<{ ok: boolean; message: string; code?: string }>
   status(): Promise<RtStatus>
   signSale(sale: RtSale, errand: Errand, isRefund?: boolean): Promise<RtSignResult>
   /** Not every protocol can void a document. */

@@ -84,8 +84,8 @@ export function itService(till: RtTill) {
 
 /** Whether the printer can be reached. */
 export async function testRtLink(till: RtTill) {
-  const { ok, message } = await itService(till).ask('testConnection')
-  return { ok, message: message || (ok ? 'RT joignable' : 'RT injoignable') }
+  const { ok, message, ...failure } = await itService(till).ask('testConnection')
+  return { ok, ...failure, message: message || (ok ? 'RT joignable' : 'RT injoignable') }
 }
 
 /** The same with what was tested, for the settings screen. */

@@ -8,6 +8,7 @@ import {
   ITALIAN,
   italianFrom,
   italianInput,
+  rtTestOutcome,
 } from './fiscal/fiscal-form'
 import { pendingKinds } from './pending-kinds'
 import { printerSummary } from './printers/families'
@@ -75,6 +76,24 @@ test.each([
   [{}, ''],
 ])('a test of the module that ends with %o', (answer, text) =>
   expect(fdmTestFailureText(translator.t, answer)).toBe(`FDM connection failed. ${text}`.trim()),
+)
+
+test.each([
+  [
+    { ok: true, message: 'K3F · pronta', simulated: false },
+    { text: 'Fiscal printer reachable', detail: 'K3F · pronta' },
+  ],
+  [
+    { ok: false, message: 'K3F connect failed: refused' },
+    { text: expect.stringContaining("doesn't answer") },
+  ],
+  [
+    { ok: false, message: 'Plus de papier', code: 'PAPER_OUT' },
+    { text: expect.stringContaining('out of paper') },
+  ],
+  [null, { text: 'Fiscal printer unreachable' }],
+])('a test of the fiscal printer speaks the language of the interface: %j', (answer, outcome) =>
+  expect(rtTestOutcome(translator.t, answer as never)).toMatchObject(outcome),
 )
 
 test('kinds that the reset has no name for are added up in the last line', () => {

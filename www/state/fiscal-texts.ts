@@ -19,6 +19,8 @@ const FISCAL_ERROR_CODES = [
   'REFUND_UNSUPPORTED',
   'VOID_UNSUPPORTED',
   'SALE_INCONSISTENT',
+  'DAY_NOT_OPEN',
+  'FISCAL_MEMORY_FULL',
   'FDM_MISSING_INSZ',
   'FDM_CONFIG_INCOMPLETE',
   'FDM_SDK_IN_PROD',
@@ -70,10 +72,10 @@ const asSentence = (text: string) => `${text.charAt(0).toUpperCase()}${text.slic
 const DEVICE_TROUBLES = [
   [/^(Network error contacting FDM|FDM request timed out)/, 'no_answer'],
   [
-    /^(K3F (connect|timeout|connessione chiusa)|Network error contacting RT|RT request timed out)/,
+    /^(K3F (connect|timeout|connessione chiusa)|Network error contacting RT|RT request timed out|RT injoignable|Erreur réseau|Délai dépassé|L'imprimante RT est hors ligne)/,
     'printer_no_answer',
   ],
-  [/^K3F error ERR213/, 'printer_busy'],
+  [/^(K3F error ERR213|L'imprimante RT n'est pas prête)/, 'printer_busy'],
 ] as const
 
 const troubleOf = (message: string | null | undefined) =>

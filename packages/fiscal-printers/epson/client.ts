@@ -98,7 +98,7 @@ export function epsonClient(options: Options, till: Pick<Till, 'db' | 'clock' | 
     testConnection: () =>
       post(statusQuery(), 'testConnection').then(
         ({ serial }) => ({ ok: true, message: `RT en ligne${serial ? ` (${serial})` : ''}` }),
-        failed,
+        (error) => ({ ...failed(error), code: error instanceof RtError ? error.code : undefined }),
       ),
     async status() {
       const reply = await post(statusQuery(), 'status')

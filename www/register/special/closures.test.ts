@@ -72,10 +72,14 @@ test('in Belgium a silent terminal is asked for again, or left out on purpose', 
   await vi.waitFor(() => expect(dialogData('establishmentReport')).toEqual({ date: '2027-01-04' }))
 })
 
-test('what the fiscal module refuses is said in words', async () => {
-  shell.answers['closure:do'] = () => ({ ok: false, fiscal_error: true, code: 'FDM_TERMINALS_MISSING' })
-  expect(await closeDay('x')).toEqual({
-    ok: false,
-    text: translator.t('fiscal_errors.FDM_TERMINALS_MISSING'),
-  })
+test.each([
+  [{ fiscal_error: true, code: 'FDM_TERMINALS_MISSING' }, /^A terminal of this register/],
+  [{ code: 'PAPER_OUT', message: 'Carta esaurita', reason: 'RT Z: Carta esaurita' }, /out of paper/],
+  [
+    { message: 'K3F connect failed', reason: 'RT Z: K3F connect failed' },
+    /^The fiscal printer doesn't answer/,
+  ],
+])('what a fiscal device refuses is said in words: %j', async (refusal, text) => {
+  shell.answers['closure:do'] = () => ({ ok: false, ...refusal })
+  expect(await closeDay('x')).toEqual({ ok: false, text: expect.stringMatching(text) })
 })

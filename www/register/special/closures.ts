@@ -24,8 +24,8 @@ export async function closeDay(type: 'x' | 'z'): Promise<Outcome | null> {
     allowMissingTerminals: missing === 'force',
   })
   if (!answer.ok) {
-    const { fiscal_error, code, message, reason } = answer
-    const text = fiscal_error ? formatFiscalError(code, message) : reason || t('pos.special.print_fail')
+    const { code, message, reason } = answer
+    const text = code || message ? formatFiscalError(code, message) : reason || t('pos.special.print_fail')
     return { ok: false, text }
   }
   if (type === 'z' && answer.fdm) void offerEstablishmentReport(answer.fdm.bookingDate)

@@ -2,6 +2,7 @@ import type { Answer } from '../../shell/api'
 import type { Translate } from '../../shell/i18n/translator'
 import { isRtSimulated, rtRunMode } from '../../state/fiscal-device'
 import { formatFiscalError, isFiscalErrorCode } from '../../state/fiscal-texts'
+import type { Outcome } from '../../ui/notice'
 
 type Told = Answer<'fdm:config:get'>
 export type BelgianSettings = Told['be']
@@ -96,6 +97,17 @@ export const belgianInput = (be: Belgian, { password, sharedSecret }: Secrets) =
   ...(password && { password }),
   ...(sharedSecret.trim() && { sharedSecret: sharedSecret.trim() }),
 })
+
+/** What the printer says of itself is for the technician, in its own language. */
+export function rtTestOutcome(t: Translate, answer: Answer<'rt:test'> | null): Outcome {
+  const { ok = false, message } = answer ?? {}
+  if (!ok) {
+    const code = answer && 'code' in answer ? answer.code : undefined
+    return { ok, text: message ? formatFiscalError(code, message) : t('printer.rt_test_fail') }
+  }
+  if (answer && 'simulated' in answer && answer.simulated) return { ok, text: t('printer.rt_test_simulated') }
+  return { ok, text: t('printer.rt_test_ok'), detail: message }
+}
 
 /** Names a test server of the module's maker: ".../FDM01/graphql" is "FDM01". */
 export const sdkServerName = (url: string) => /\/(FDM[^/]*)\//.exec(url)?.[1] ?? url

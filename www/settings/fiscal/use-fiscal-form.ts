@@ -16,6 +16,7 @@ import {
   type Italian,
   italianFrom,
   italianInput,
+  rtTestOutcome,
 } from './fiscal-form'
 
 export type Country = 'IT' | 'BE'
@@ -159,15 +160,7 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
     if (await save()) await during('test', country === 'IT' ? testPrinter : testModule)
   }
   async function testPrinter() {
-    const answer = await api.invoke('rt:test')
-    const text =
-      answer?.ok && 'simulated' in answer && answer.simulated
-        ? t('printer.rt_test_simulated')
-        : answer?.message
-    setOutcome({
-      ok: answer?.ok === true,
-      text: text || t(answer?.ok ? 'printer.rt_test_ok' : 'printer.rt_test_fail'),
-    })
+    setOutcome(rtTestOutcome(t, await api.invoke('rt:test')))
   }
   async function testModule() {
     const answer = await api.invoke('fdm:test')
