@@ -5,9 +5,14 @@ import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { formatUiDate } from '../format/time'
 import { api } from '../shell/api'
+import { formatFiscalError } from '../state/fiscal-texts'
 import { NewsCard } from './news-card'
 
 const DONE_MS = 20_000
+
+/** The main process names the device before its words. */
+const whyRefused = (reason: string) =>
+  formatFiscalError(undefined, reason.replace(/^(FDM|RT) Z: /, '')).replace(/\.$/, '')
 
 /** How the automatic Z closure went. What needs somebody stays until it is closed. */
 export function ZAutoToast() {
@@ -36,7 +41,7 @@ export function ZAutoToast() {
       {done
         ? t('zauto.done', { date, tickets: news.tickets, revenue: formatMoney(news.revenue, 'EUR') })
         : news.status === 'failed'
-          ? t('zauto.failed', { date, reason: news.reason })
+          ? t('zauto.failed', { date, reason: whyRefused(news.reason) })
           : t('zauto.needs_review', { date })}
     </NewsCard>
   )

@@ -19,6 +19,7 @@ import {
   openNewReservation,
   openReservations,
   releaseTable,
+  serverNumber,
   shiftIsoDate,
   showDate,
   tableChoices,
@@ -110,7 +111,7 @@ function Body() {
       <div className="m-auto max-w-md p-6 text-center">
         <p className="text-lg font-semibold">
           {t('reservations.error')}
-          {error !== 'reservations_unavailable' && ` — ${error}`}
+          {serverNumber(error)}
         </p>
         <p className="mt-2 text-muted-foreground">{t('reservations.connect_hint')}</p>
       </div>
@@ -185,7 +186,8 @@ function TableColumn({ reservation }: { reservation: Reservation }) {
   const { t } = useTranslation()
   const { tables, all, busyId } = useReservationsStore()
   const busy = busyId === reservation.id
-  const { assignedTableId } = reservation
+  const { assignedTableId, guest } = reservation
+  const wish = t(assignedTableId ? 'reservations.change_table' : 'reservations.assign_table')
   const choices = useMemo(() => tableChoices(reservation, tables, all), [reservation, tables, all])
   return (
     <div className="ml-auto flex w-56 flex-col gap-1 lg:w-72">
@@ -206,12 +208,13 @@ function TableColumn({ reservation }: { reservation: Reservation }) {
         </p>
       )}
       <TouchSelect
+        aria-label={`${guest?.fullName ?? ''} ${wish}`.trim()}
         value=""
         disabled={busy}
         onChange={(event) => event.target.value && void assignTable(reservation, event.target.value)}
       >
         <option value="" disabled>
-          {t(assignedTableId ? 'reservations.change_table' : 'reservations.assign_table')}
+          {wish}
         </option>
         {choices.map(({ id, text, locked }) => (
           <option key={id} value={id} disabled={locked}>

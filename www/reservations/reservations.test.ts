@@ -2,8 +2,10 @@ import type { Reservation } from '@zoltpos/cloud-sync/shop/booking'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
+import { useDialogStore } from '../state/dialogs'
 import { createNewReservation } from './new-reservation'
 import {
+  assignTable,
   coversOf,
   openReservations,
   shiftIsoDate,
@@ -91,3 +93,13 @@ test.each(['network_error', 'http_504', 'http_409'])(
     expect(booking.store.getState().error).toBe('reservations.err_email')
   },
 )
+
+test.each([
+  ['http_503', 'Assignment failed (503)'],
+  ['network_error', 'Assignment failed'],
+  ['table_taken', 'This table is already taken at that time. Choose another one.'],
+])('a table that is refused with %s says it in words', async (reason, text) => {
+  shell.answers['zoltbook:assign-table'] = () => ({ ok: false, reason })
+  void assignTable(booked('a', {}), 't1')
+  await vi.waitFor(() => expect(useDialogStore.getState().dialog).toMatchObject({ message: text }))
+})

@@ -159,7 +159,13 @@ async function changeTable(
 function refusalText(reason?: string) {
   const { t } = translator
   if (reason === 'table_taken') return t('reservations.table_taken_error')
-  return `${t('reservations.assign_failed')}${reason ? ` (${reason})` : ''}`
+  return t('reservations.assign_failed') + serverNumber(reason)
+}
+
+/** Whoever is called for help asks for it; all other codes are the till's own. */
+export function serverNumber(reason = '') {
+  const [, number] = /^http_(\d+)$/.exec(reason) ?? []
+  return number ? ` (${number})` : ''
 }
 
 export const assignTable = (reservation: Reservation, tableId: string) =>

@@ -68,7 +68,7 @@ function refusalText(answer: CouponAnswer, code: string): string {
   const key = couponReasonKey(answer)
   if (key === 'pos.coupon_invalid' && reservedCodeKind(code) === 'coupon')
     return translator.t('pos.coupon_unknown', { code })
-  return translator.t(key, { code: answer.reason ?? '' })
+  return translator.t(key, { code: (answer.reason ?? '').replace('http_', '') })
 }
 
 /** The order keeps it too: another till or the next start find the same bill. */
