@@ -10,6 +10,7 @@ import {
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { NavLink } from 'react-router'
+import { NewsSlot } from '../overlays/news-card'
 import { isTextKey } from '../shell/i18n/translator'
 import type { Staff } from '../state/auth'
 import { BUSINESS_TYPES } from '../state/business-types'
@@ -48,7 +49,6 @@ export function Sidebar(props: SidebarProps) {
   const items = NAV_ITEMS.filter((item) => isOpen(item, flags))
   return (
     <aside
-      data-collapsed={collapsed || undefined}
       className={mergeClassNames(
         'panel flex w-60 shrink-0 flex-col border-r transition-[width] duration-200 ease-calm',
         collapsed && 'w-[4.75rem]',
@@ -65,6 +65,7 @@ export function Sidebar(props: SidebarProps) {
           <Item key={item.path} item={item} collapsed={collapsed} />
         ))}
       </Pages>
+      {!collapsed && <NewsSlot className="max-h-1/2 overflow-y-auto p-2" />}
       <footer
         // A small screen has room for the pages first; the status bar says who is at the till.
         className={mergeClassNames(

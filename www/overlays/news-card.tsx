@@ -10,15 +10,12 @@ import { Layer } from '../ui/layer'
 const useSlot = create<{ element: HTMLElement | null }>(() => ({ element: null }))
 const setSlot = (element: HTMLElement | null) => useSlot.setState({ element })
 
-/** For a page without a side bar: news take their place in it, and lie over nothing. */
+/** Where there is room for them, in a wide side bar or a page without one: news lie over nothing there. */
 export const NewsSlot = ({ className }: { className: string }) => (
   <div ref={setSlot} className={mergeClassNames('flex shrink-0 flex-col gap-2 empty:hidden', className)} />
 )
 
-/**
- * Where news stand, one above the other, at the left. A wide side bar has room for them, so that the sale and the
- * buttons below stay in reach.
- */
+/** News, one above the other. Without a place of their own they lie at the left, where the sale stays in reach. */
 export function NewsCorner({ children }: { children: ReactNode }) {
   const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
   const slot = useSlot((state) => state.element)
@@ -28,9 +25,7 @@ export function NewsCorner({ children }: { children: ReactNode }) {
       on="updateCard"
       className={mergeClassNames(
         'pointer-events-none flex flex-col gap-2',
-        isAuthenticated
-          ? 'bottom-56 left-2 w-56 in-[body:has([data-collapsed])]:bottom-11 in-[body:has([data-collapsed])]:left-[5.25rem]'
-          : 'bottom-5 left-5 w-96 max-w-[calc(100vw-2.5rem)]',
+        isAuthenticated ? 'bottom-11 left-[5.25rem] w-56' : 'bottom-5 left-5 w-96 max-w-[calc(100vw-2.5rem)]',
       )}
     >
       {children}

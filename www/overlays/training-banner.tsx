@@ -11,11 +11,8 @@ export function TrainingBanner() {
   const { t } = useTranslation()
   if (!useTraining()) return null
   return (
-    <Layer on="training" className="pointer-events-none inset-x-0 top-0 flex justify-center px-4">
-      <p
-        role="status"
-        className="animate-slide-down rounded-b-xl bg-warning px-4 py-1 text-center text-xs font-bold text-black"
-      >
+    <Layer on="training" data-training className="pointer-events-none inset-x-0 top-0">
+      <p role="status" className="truncate bg-warning px-4 text-center text-xs/6 font-bold text-black">
         {t('pos.training_banner')}
       </p>
     </Layer>

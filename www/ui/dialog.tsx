@@ -43,7 +43,7 @@ export function Dialog({ on = 'sheet', onClose, ...rest }: DialogProps) {
     <Layer
       on={on}
       className={mergeClassNames(
-        'inset-0 flex animate-fade items-center justify-center bg-shade/45',
+        'inset-x-0 top-(--banner) bottom-0 flex animate-fade items-center justify-center bg-shade/45',
         rest.width !== 'full' && 'p-4',
       )}
       onPointerDown={(event) => {

@@ -32,7 +32,11 @@ export function ToastHost() {
   if (!toast) return null
   const { icon: Icon, tint } = LOOK[toast.kind]
   return (
-    <Layer on="toast" className="pointer-events-none inset-x-0 top-4 flex justify-center px-4">
+    <Layer
+      on="toast"
+      data-toast
+      className="pointer-events-none inset-x-0 top-[calc(1rem+var(--banner))] flex justify-center px-4"
+    >
       <div
         key={toast.text}
         role={toast.kind === 'err' ? 'alert' : 'status'}

@@ -12,10 +12,9 @@ import { usePosField } from '../screen'
 /** From the goods down to what is left to pay. */
 export function Totals({ compact }: { compact: boolean }) {
   const { t } = useTranslation()
-  const { billTotal, amountDue, dueAfterPrepaid, promoAmount } = useBill()
+  const { billTotal, dueAfterPrepaid, promoAmount } = useBill()
   const [meta] = usePosField('orderMeta')
-  const [prepaidLines] = usePosField('prepaidLines')
-  const { discount_type, discount_value, prepaid_total, paid_amount } = meta
+  const { discount_type, discount_value, prepaid_total } = meta
   return (
     <div className="flex flex-col text-sm">
       {discount_value > 0 && (
@@ -34,6 +33,20 @@ export function Totals({ compact }: { compact: boolean }) {
         </Row>
       )}
       <Total amount={billTotal} compact={compact} />
+      <PaidSoFar />
+      <CashRounding due={dueAfterPrepaid} />
+    </div>
+  )
+}
+
+/** What the guest gave already, down to what is left. */
+export function PaidSoFar() {
+  const { t } = useTranslation()
+  const { amountDue, dueAfterPrepaid } = useBill()
+  const [{ paid_amount }] = usePosField('orderMeta')
+  const [prepaidLines] = usePosField('prepaidLines')
+  return (
+    <>
       {paid_amount > 0 && (
         <>
           <Row name={t('pos.split_already_paid')}>−{formatMoney(paid_amount)}</Row>
@@ -55,8 +68,7 @@ export function Totals({ compact }: { compact: boolean }) {
           </Row>
         </>
       )}
-      <CashRounding due={dueAfterPrepaid} />
-    </div>
+    </>
   )
 }
 

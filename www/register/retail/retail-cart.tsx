@@ -16,6 +16,7 @@ import { quantityText } from '../cart-panel/cart-line'
 import { useNewestInView } from '../cart-panel/newest-in-view'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
 import { Step, Steps } from '../cart-panel/step'
+import { PaidSoFar } from '../cart-panel/totals'
 import { TypedKeys } from '../cart-panel/typed-keys'
 import { toHandBack } from '../closing/money-taken'
 import { report } from '../message'
@@ -123,6 +124,11 @@ function RetailTotals() {
             >
               {formatMoney(returned ?? billTotal)}
             </p>
+            {!refundMode && (
+              <div className="text-sm **:whitespace-normal">
+                <PaidSoFar />
+              </div>
+            )}
           </div>
           <button
             type="button"
