@@ -158,12 +158,19 @@ test("a shop's reader sells whatever lies over the register, or says that it can
   await page.keyboard.press('Enter')
   await page.getByText('BAR — €1.50 added').waitFor()
 
-  await tap('PAY')
-  await tap('Cash')
-  await page.keyboard.press('Enter')
-  await page.getByText('PAYMENT COMPLETED').waitFor()
+  const pay = async () => {
+    await tap('PAY')
+    await tap('Cash')
+    await page.keyboard.press('Enter')
+    await page.getByText('PAYMENT COMPLETED').waitFor()
+  }
+  await pay()
   await scan(page, '5410041001204')
   await scan(page, '5410041001204')
   await page.getByText('2 items').waitFor()
+  await pay()
+  await page.keyboard.type('5410041001204', { delay: 90 })
+  await page.keyboard.press('Enter')
+  await page.getByText('1 item').waitFor()
   expect(faults).toEqual([])
 })

@@ -54,16 +54,18 @@ function hearReader(event: KeyboardEvent): boolean {
   if (key.length === 1 && typed.fast) return false
   const { text, burst, before } = typed
   Object.assign(typed, { text: '', burst: '' })
-  if (key !== 'Enter' || burst.length < SHORTEST_SCAN) return false
+  // Nobody types anything over a paid sale, so there a code may come as slowly as on the register itself.
+  const free = !field && (!isPageCovered() || usePosScreenStore.getState().dialogs.at(-1)?.name === 'receipt')
+  const code = free ? text : burst
+  if (key !== 'Enter' || (isPageCovered() ? code : burst).length < SHORTEST_SCAN) return false
   // A field that asks for a code has it now, and so has a supervisor's question.
   if (isPageCovered() && (useSupervisorStore.getState().pending || (field && !takesNoCode(field))))
     return false
   if (field) replaceText(field, before)
   usePosScreenStore.setState({ entry: '' })
-  const code = field || isPageCovered() ? burst : text
   void report(scanCode(code, code !== burst))
   // What lies over the register still has to forget the digits that it heard.
-  return field !== null || !isPageCovered()
+  return field !== null || free
 }
 
 const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
