@@ -1,3 +1,4 @@
+import type { PrinterModel } from '@zoltpos/pos-core/printer-models'
 import type { TextLine } from '@zoltpos/till/ticket-line'
 import type { CodePages, Page } from './code-pages'
 
@@ -123,7 +124,7 @@ export const FAMILIES = {
     code128: null,
   },
   CUSTOM: epson,
-} satisfies Record<string, Commands>
+} satisfies Record<PrinterModel, Commands>
 
 export function commandsOf(model = 'EPSON'): Commands {
   if (!Object.hasOwn(FAMILIES, model)) throw new Error(`unknown printer family: ${model}`)

@@ -1,9 +1,11 @@
+import type { BelgianPayment } from '@zoltpos/pos-core/fiscal-belgium/payment-types'
 import type { Operation } from './operations'
 import type { FdmDevice, PosDevice, Turnover, UserTotals } from './reports/report-totals'
 
 // What the module takes and answers. The order of the members is the order in which they are sent.
 
-export type Language = 'FR' | 'NL' | 'EN' | 'DE'
+export const LANGUAGES = ['FR', 'NL', 'EN', 'DE'] as const
+export type Language = (typeof LANGUAGES)[number]
 export type TicketMedium = 'PAPER' | 'DIGITAL' | 'PAPER_DIGITAL' | 'NONE'
 export type VatLabel = 'A' | 'B' | 'C' | 'D' | 'X'
 export interface Header {
@@ -81,7 +83,7 @@ export type AmountType = 'PAYMENT' | 'TIP' | 'ROUNDING' | 'DRAWER_DECLARATION' |
 export interface Financial {
   id: string
   name: string
-  type: string
+  type: BelgianPayment
   provider?: string
   inputMethod: 'AUTOMATIC' | 'MANUAL'
   amount: number

@@ -1,8 +1,7 @@
+import { type EachLanguage, LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
 import { isMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 
-const LANGUAGES = ['fr', 'it', 'en', 'nl'] as const
-type Language = (typeof LANGUAGES)[number]
-type Texts = Record<string, readonly [fr: string, it: string, en: string, nl: string]>
+type Texts = Record<string, EachLanguage>
 
 const TICKET = {
   qr_hint: [

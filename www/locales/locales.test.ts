@@ -1,4 +1,5 @@
 import { VOUCHER_TITLES } from '@zoltpos/pos-core/cart-lines'
+import type { Language } from '@zoltpos/pos-core/languages'
 import { expect, test } from 'vitest'
 import { type Dictionary, withPlurals } from '../shell/i18n/plurals.ts'
 import en from './en.json'
@@ -6,7 +7,12 @@ import fr from './fr.json'
 import it from './it.json'
 import nl from './nl.json'
 
-const texts = { fr: flat(fr), it: flat(it), en: flat(en), nl: flat(nl) }
+const texts: Record<Language, ReturnType<typeof flat>> = {
+  fr: flat(fr),
+  it: flat(it),
+  en: flat(en),
+  nl: flat(nl),
+}
 const languages = Object.keys(texts) as (keyof typeof texts)[]
 const keys = Object.keys(texts.fr)
 

@@ -10,7 +10,7 @@ import {
 } from '@zoltpos/pos-core/fiscal-belgium/identifiers'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
-import type { Drawer, FdmClient, Language } from '../event'
+import { type Drawer, type FdmClient, LANGUAGES, type Language } from '../event'
 import type { FdmTill } from '../till'
 import { buildClientTls, type StoredPems } from './certificates'
 import { type ClientConfig, type FdmAuth, GraphqlFdmClient } from './client'
@@ -65,8 +65,6 @@ export function readConfig(till: ConfigTill): FdmConfig {
 
 export const beSimulates = ({ settings, app }: Pick<FdmTill, 'settings' | 'app'>): boolean =>
   settings.get('fdm.mode') === 'simulator' && simulatorAllowed({ settings, app })
-
-const LANGUAGES = ['FR', 'NL', 'EN', 'DE'] as const
 
 export const languageFrom = (text: unknown): Language =>
   LANGUAGES.find((known) => known === String(text ?? '').toUpperCase()) ?? 'FR'

@@ -1,3 +1,4 @@
+import type { BelgianPayment } from '@zoltpos/pos-core/fiscal-belgium/payment-types'
 import { isMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { paymentMediaLabel } from '@zoltpos/receipt/labels'
 import { round2, sumOf } from '../amounts'
@@ -5,7 +6,7 @@ import type { AmountType, Drawer, Financial, Language } from '../event'
 import { fdmText } from '../text'
 
 /** Media that others name in their own way. */
-const OTHER_NAMES: Record<string, string[]> = {
+const OTHER_NAMES: Record<Exclude<BelgianPayment, 'OTHER'>, string[]> = {
   CASH: ['especes', 'contant'],
   CARD_UNKNOWN: ['carte', 'eft'],
   CARD_DEBIT: ['debit', 'bancontact', 'maestro'],
@@ -24,10 +25,11 @@ const OTHER_NAMES: Record<string, string[]> = {
 
 const keyOf = (media: string) => media.trim().toLowerCase()
 
-function paymentTypeFor(media: string): string {
+function paymentTypeFor(media: string): BelgianPayment {
   const key = keyOf(media)
   if (isMedia(key)) return PAYMENT_MEDIA[key].belgian
-  return Object.keys(OTHER_NAMES).find((type) => OTHER_NAMES[type]!.includes(key)) ?? 'OTHER'
+  const types = Object.keys(OTHER_NAMES) as (keyof typeof OTHER_NAMES)[]
+  return types.find((type) => OTHER_NAMES[type].includes(key)) ?? 'OTHER'
 }
 
 const paymentIdFor = (media: string): string => keyOf(media).slice(0, 600) || 'other'

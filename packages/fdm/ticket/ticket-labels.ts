@@ -1,7 +1,7 @@
-import type { Language } from '../event'
+import type { TextsIn } from '@zoltpos/pos-core/languages'
+import { LANGUAGES, type Language } from '../event'
 
-// Prescribed texts of Belgian tickets and reports, in the order of the columns.
-const LANGUAGES = ['FR', 'NL', 'EN', 'DE'] as const
+// Prescribed texts of Belgian tickets and reports, one for each language.
 
 const LABELS = {
   vat_ticket: ['TICKET DE CAISSE T.V.A.', 'BTW-KASTICKET', 'VAT RECEIPT', 'MWST-KASSENBON'],
@@ -101,7 +101,7 @@ const LABELS = {
   ],
   last_data: ['dernières données', 'laatste gegevens', 'last data', 'letzte Daten'],
   never: ['jamais', 'nooit', 'never', 'nie'],
-} as const satisfies Record<string, Record<0 | 1 | 2 | 3, string>>
+} as const satisfies Record<string, TextsIn<typeof LANGUAGES>>
 
 export type Mentions = Record<keyof typeof LABELS, string>
 

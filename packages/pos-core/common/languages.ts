@@ -1,6 +1,10 @@
-/** What the till speaks: on screen, on paper, to its customers. */
-export const LANGUAGES = ['fr', 'en', 'nl', 'it'] as const
+/** What the till speaks: on screen, on paper, to its customers. Every table of texts asks for one more with it. */
+export const LANGUAGES = ['fr', 'it', 'en', 'nl'] as const
 export type Language = (typeof LANGUAGES)[number]
+
+/** One text for each of a list of languages, in its order. */
+export type TextsIn<Languages extends readonly string[]> = { readonly [At in keyof Languages]: string }
+export type EachLanguage = TextsIn<typeof LANGUAGES>
 
 /** "it-IT" is Italian; who reads none of them gets French. */
 export function languageOf(code: string | null | undefined): Language {

@@ -1,8 +1,10 @@
+import type { BelgianPayment } from '../fiscal-belgium/payment-types'
+import type { EachLanguage } from './languages'
 import { numberOf, r2 } from './money'
 
 interface MediumRules {
   /** What Belgium's fiscal module calls it. */
-  belgian: string
+  belgian: BelgianPayment
   /** Moves money in the cash drawer. */
   affectsDrawer: boolean
   /** False for an amount that the sale records but does not collect. */
@@ -31,7 +33,7 @@ const medium = <M extends string, const R extends Partial<MediumRules>>(
   media: M,
   rt3007: string,
   epsonPaymentType: 0 | 1 | 2 | 3,
-  names: readonly [fr: string, it: string, en: string, nl: string],
+  names: EachLanguage,
   rules: R,
 ) => ({
   media,

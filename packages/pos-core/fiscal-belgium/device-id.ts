@@ -1,4 +1,5 @@
 import { fieldsOf } from '../common/fields'
+import type { IntakeSource } from '../common/intake'
 
 // The Belgian fiscal module records with every order from which device it came. These ids must never change.
 const SELF_ORDER = 'https://self.zoltpos.example'
@@ -54,9 +55,7 @@ export function originDeviceId({
 }
 
 /** Where an order came from, by the id that was recorded with it. */
-export function originSource(
-  deviceId: string | null,
-): 'self' | 'online' | 'kiosk' | 'delivery' | 'phone' | null {
+export function originSource(deviceId: string | null): IntakeSource | 'phone' | null {
   if (!deviceId) return null
   if (deviceId === SELF_ORDER) return 'self'
   if (deviceId === ONLINE_ORDER) return 'online'

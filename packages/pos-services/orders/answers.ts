@@ -1,3 +1,4 @@
+import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
@@ -30,7 +31,7 @@ export type OrderWithLines =
 
 /** Where a remote order came from, as the fiscal module wants to know it. */
 export interface OrderOrigin {
-  source: 'self' | 'online' | 'delivery' | 'kiosk'
+  source: IntakeSource
   platform?: string
   kiosk?: string | number
 }

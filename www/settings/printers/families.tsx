@@ -1,3 +1,4 @@
+import { PRINTER_MODELS } from '@zoltpos/pos-core/printer-models'
 import { Search } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -100,7 +101,6 @@ const ADDRESSES = {
   serial: 'COM3',
   printer: 'printer:RECEIPT',
 }
-const MODELS = ['EPSON', 'STAR', 'TANCA', 'BROTHER', 'CUSTOM']
 const PAPER = { 32: '58mm', 42: '80mm', 48: '80mm' }
 
 function EscPosFields({ desk, kitchen }: FieldsProps) {
@@ -168,7 +168,7 @@ function EscPosFields({ desk, kitchen }: FieldsProps) {
               value={printer.model}
               onChange={({ target }) => change({ model: target.value })}
             >
-              {MODELS.map((model) => (
+              {PRINTER_MODELS.map((model) => (
                 <option key={model} value={model}>
                   {model}
                 </option>

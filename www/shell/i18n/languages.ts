@@ -1,12 +1,20 @@
-/** The languages of the interface, in the order of the language pickers. */
-export const SUPPORTED_LANGUAGES = [
-  { code: 'it', name: 'Italiano', flag: 'it' },
-  { code: 'en', name: 'English', flag: 'gb' },
-  { code: 'fr', name: 'Français', flag: 'fr' },
-  { code: 'nl', name: 'Nederlands', flag: 'nl' },
-] as const
+import type { Language } from '@zoltpos/pos-core/languages'
 
-export type Language = (typeof SUPPORTED_LANGUAGES)[number]['code']
+/** In the order of the language pickers. */
+const PICKED: Record<Language, { name: string; flag: string }> = {
+  it: { name: 'Italiano', flag: 'it' },
+  en: { name: 'English', flag: 'gb' },
+  fr: { name: 'Français', flag: 'fr' },
+  nl: { name: 'Nederlands', flag: 'nl' },
+}
+
+/** The languages of the interface. */
+export const SUPPORTED_LANGUAGES = (Object.keys(PICKED) as Language[]).map((code) => ({
+  code,
+  ...PICKED[code],
+}))
+
+export type { Language }
 
 const STORAGE_KEY = 'zoltpos-lang'
 

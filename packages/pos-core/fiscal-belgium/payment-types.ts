@@ -1,0 +1,17 @@
+/** Every kind of payment that the fiscal module knows. */
+export type BelgianPayment =
+  | 'CASH'
+  | 'CARD_UNKNOWN'
+  | 'CARD_DEBIT'
+  | 'CARD_CREDIT'
+  | 'CHEQUE_MEAL'
+  | 'CHEQUE_OTHER'
+  | 'APP'
+  | 'ONLINE'
+  | 'VOUCHER_STORE'
+  | 'VOUCHER_SUPPLIER'
+  | 'VOUCHER_OTHER'
+  | 'LOYALTY_REWARDS'
+  | 'CUSTOMER_CREDIT'
+  | 'ROOM_CREDIT'
+  | 'OTHER'
