@@ -242,7 +242,7 @@ export interface FiscalFailure {
   message: string
 }
 
-export function fdmFailure(error: unknown): FiscalFailure {
+export function fdmFailure(error: unknown): Omit<FiscalFailure, 'reason'> {
   // Other errors have codes of their own, such as a database's, that mean nothing to the cashier.
   const refused = error instanceof FdmError ? error : null
   return {

@@ -47,9 +47,27 @@ export interface SaleRequest {
   tip_media?: string
 }
 
+/** Why a sale isn't taken. The register has words for each. */
+export type SaleRefusalReason =
+  | 'order_not_found'
+  | 'order_ended'
+  | 'order_changed'
+  | 'already_paid'
+  | 'paid_in_part'
+  | 'paid_elsewhere'
+  | 'money_elsewhere'
+  | 'busy'
+  | 'owes_customer'
+  | 'invalid_payments'
+  | 'not_clocked_in'
+  | 'integrity_blocked'
+  /** By the Belgian module, or the Italian printer. */
+  | 'fdm_refused'
+  | 'rt_refused'
+
 export interface SaleRefusal {
   ok: false
-  reason?: string
+  reason?: SaleRefusalReason
   message?: string
   fiscal_error?: true
   code?: string
