@@ -2,6 +2,7 @@ import { integrityUploadBlock } from '@zoltpos/integrity/chain'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import type { SplitLine } from '@zoltpos/pos-core/bill-split'
+import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -94,20 +95,27 @@ const paymentsOf = (db: Db, receiptId: string) =>
       label: label ?? undefined,
     }))
 
+const uploaded = carrying({
+  product_id: true,
+  product_name: true,
+  qty: true,
+  unit_price: true,
+  vat_rate: true,
+  notes: true,
+  variant_id: true,
+  gift_card_code: true,
+  course: false,
+  // What they took off is in the receipt's total.
+  discount_type: false,
+  discount_value: false,
+  variant_name: false,
+  parent_item_id: false,
+  combo_id: false,
+})
+
 /** Of the whole order, also for a part of a split bill. */
 export const orderLinesOf = (db: Db, receiptId: string, orderId: string) =>
-  linesSold<UploadedLine>(db, receiptId, orderId).map(
-    ({ product_id, product_name, qty, unit_price, vat_rate, notes, variant_id, gift_card_code }) => ({
-      product_id,
-      product_name,
-      qty,
-      unit_price,
-      vat_rate,
-      notes,
-      variant_id,
-      gift_card_code,
-    }),
-  )
+  linesSold<LineFields>(db, receiptId, orderId).map(uploaded)
 
 function splitLinesOf(
   db: Db,

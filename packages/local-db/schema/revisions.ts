@@ -1,9 +1,9 @@
+import { LINE_FIELDS } from '@zoltpos/pos-core/line-fields'
 import type { Tx } from '../store'
 import { addMissingColumns } from './version'
 
 /** What tills that share an order tell each other of a line, and of the order beside its lines. */
-const SHARED_OF_LINE = `order_id, product_name, qty, unit_price, vat_rate, notes, course, status, discount_type,
-  discount_value, variant_id, parent_item_id`
+const SHARED_OF_LINE = ['order_id', 'status', ...LINE_FIELDS].join(', ')
 const SHARED_OF_ORDER =
   'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id, suite_mode'
 

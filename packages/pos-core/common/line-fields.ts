@@ -41,3 +41,17 @@ export const lineFields = (line: LineFields): Required<LineFields> => ({
   combo_id: line.combo_id ?? null,
   gift_card_code: line.gift_card_code ?? null,
 })
+
+export const LINE_FIELDS = Object.keys(lineFields({} as LineFields)) as (keyof LineFields)[]
+
+type Choice = Record<keyof LineFields, boolean>
+type Chosen<C extends Choice> = {
+  [Field in keyof LineFields as C[Field] extends true ? Field : never]-?: LineFields[Field]
+}
+
+/** For whoever gets a part of a line: he says of every field whether it goes there, and so of a new one. */
+export const carrying = <const C extends Choice>(choice: C) => {
+  const fields = LINE_FIELDS.filter((field) => choice[field])
+  return (line: Partial<LineFields>) =>
+    Object.fromEntries(fields.map((field): [string, unknown] => [field, line[field]])) as Chosen<C>
+}

@@ -7,7 +7,7 @@ import { localStamp } from '@zoltpos/pos-core/time'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels, courseNameFor } from './labels'
-import { linesById, stationFinder } from './lines'
+import { forCooks, linesById, stationFinder } from './lines'
 import { comandaPrinter } from './paper'
 import { buildComandaLines, orderNote, withNote } from './ticket'
 
@@ -57,7 +57,10 @@ function printTicket(
   const stationOf = stationFinder(db, lines)
   const items = lines
     .filter((line) => stationOf(line) === station)
-    .map((line) => ({ ...line, name: line.product_name, course: line.course ?? 1 }))
+    .map(({ id, combo_components, ...line }) => {
+      const { product_name: name, course, ...cooked } = forCooks(line)
+      return { id, combo_components, ...cooked, name, course: course ?? 1 }
+    })
   if (!items.length) return
   const courseName = (course: number) => courseNameFor(db, course, labels)
   const ticket = buildComandaLines({ station, header, items, labels, courseName })

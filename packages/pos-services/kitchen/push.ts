@@ -17,7 +17,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/answers'
 import type { LineStatus } from '../orders/order'
-import { linesOfOrder, stationFinder } from './lines'
+import { forCooks, linesOfOrder, stationFinder } from './lines'
 import { orderNote } from './ticket'
 import {
   noteDelivered,
@@ -159,16 +159,17 @@ function ticketOf(order: Heading, orderId: string, station: Station, lines: read
     cashier: order.cashier ?? undefined,
     note: orderNote(order) ?? undefined,
     local_ref: `${orderId}:${station}`,
-    items: open.map((line) => ({
-      name: nameOf(line),
-      qty: line.qty,
-      note: line.notes ?? undefined,
-      station,
-    })),
+    items: open.map(({ combo_components, ...line }) => {
+      const { product_name, qty, notes } = forCooks(line)
+      return { name: nameOf({ product_name, combo_components }), qty, note: notes ?? undefined, station }
+    }),
   }
 }
 
-const nameOf = ({ product_name, combo_components }: KitchenLine) =>
+const nameOf = ({
+  product_name,
+  combo_components,
+}: Pick<KitchenLine, 'product_name' | 'combo_components'>) =>
   combo_components?.length ? `${product_name} (${combo_components.join(', ')})` : product_name
 
 type StationAction =
