@@ -64,7 +64,7 @@ export const customerChannels = (till: Till) => ({
   'coupons:validate-cloud': (coupon: CouponCheck) => couponValidateCloud(till, coupon),
   'vidange:redeem': (code: string, isBookedLater?: boolean) => redeemVidange(till, code, isBookedLater),
   /** A deposit voucher by its code, a credit note by the order whose goods came back. */
-  'vouchers:booked': (subject: string) => voucherBooked(till, subject),
+  'vouchers:booked': (subject: string, lineId?: string) => voucherBooked(till, subject, lineId),
   'vidange:deposit': (ean: string) => vidangeDepositLookup(till, ean),
 })
 

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
 import type { Fault } from '../../tools/back-office/back-office'
 import { startConnected } from '../../tools/back-office/testing'
+import { orderChannels } from '../orders/channels'
+import { receiptChannels } from '../receipts/channels'
+import { written } from '../receipts/testing'
 import { customerChannels } from './channels'
 
 async function open() {
@@ -39,6 +42,36 @@ test('until a bill has it, a voucher stays the same one; afterwards the next is 
   await shop['avoir:issue'](8)
   await shop['avoir:issue'](8)
   expect(new Set(credits().map(({ code }) => code)).size).toBe(4)
+})
+
+test('a deposit voucher is worth its money until something is sold for it, and once on a bill', async () => {
+  const { till, restart } = await open()
+  const shop = { ...restart(), ...orderChannels(till), ...receiptChannels(till) }
+  const scan = () => shop['vidange:redeem']('VD100001', true)
+  async function ring(order_id: string) {
+    const deposit = { order_id, product_name: 'VIDANGE', unit_price: -1.5, vat_rate: 0 }
+    expect(await scan()).toMatchObject({ ok: true, amount: 1.5 })
+    await shop['db:order-items:add']({ order_id, product_name: 'Soup', unit_price: 5 })
+    const { id } = await shop['db:order-items:add'](deposit)
+    shop['vouchers:booked']('VD100001', id)
+    expect(await scan()).toEqual({ ok: false, reason: 'already_applied' })
+    // Somebody at another window had the same answer.
+    expect(shop['vouchers:booked']('VD100001', 'other')).toEqual({ ok: false })
+    return id!
+  }
+  const [first, second] = [1, 2].map(() => shop['db:orders:create']({ type: 'counter' }).id)
+  await shop['db:order-items:remove'](await ring(first!))
+  await ring(first!)
+  await shop['db:orders:delete'](first!)
+  await ring(second!)
+  written(
+    await shop['db:receipts:create']({
+      order_id: second!,
+      total: 3.5,
+      payments: [{ media: 'cash', amount: 3.5 }],
+    }),
+  )
+  expect(await scan()).toMatchObject({ ok: false, reason: 'not_found' })
 })
 
 test.each(LOST)('%j: what a gift card paid or reserved for nothing comes back', async (fault) => {

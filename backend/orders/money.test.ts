@@ -270,3 +270,26 @@ test('what a guest has paid at another till is not taken here too', async () => 
   expect(await chargeOnce(shop.till, 'o1', 2001, charge)).toEqual({ ok: false, code: 'LESS_DUE' })
   written(await shop.pay('o1', 10, { split_paid_slices: 1 }))
 })
+
+test('a cent that no coin pays keeps no order from ending', async () => {
+  const { till, orders, add, pay, row } = open()
+  till.settings.set('cash_rounding', '0.05')
+  await add({ ...card, amount: 0.01 })
+  written(await pay('o1', 24.99))
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
+  await orders['db:orders:update']('o1', { status: 'closed' })
+  expect(row('SELECT status, prepaid_lines FROM orders')).toEqual({ status: 'closed', prepaid_lines: null })
+})
+
+test('bottles worth more than what is left of a part-paid bill are paid out, too', async () => {
+  const { orders, pay, row, out } = open()
+  const split_lines = [{ order_item_id: 'o1-1', qty: 1, unit_price: 20 }]
+  written(await pay('o1', 20, { split_mode: 'items', split_lines }))
+  await orders['db:order-items:add']({ order_id: 'o1', product_name: 'VIDANGE Cola', unit_price: -8 })
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 3 })
+  await orders['db:orders:update']('o1', { status: 'closed' })
+  expect([out(), row('SELECT status, total FROM orders')]).toMatchObject([
+    [{ amount: 3 }],
+    { status: 'closed', total: 20 },
+  ])
+})

@@ -111,11 +111,13 @@ test('a copy is a counter order with the same goods, nothing sent, nothing paid'
   })
 })
 
-test('a copy has its menus and add-ons, but sells no gift card again', async () => {
+test('a copy has its menus and add-ons, but sells no gift card again, nor takes a credit twice', async () => {
   const { orders, add } = openShop()
   const { id } = orders['db:orders:create']({})
   const card = { order_id: id, product_name: 'Card', unit_price: 50, gift_card_code: '123456' }
   await add(card)
+  for (const product_name of ['VIDANGE Cola', 'CREDIT VOUCHER 123456'])
+    await add({ order_id: id, product_name, unit_price: -3 })
   expect(orders['db:orders:duplicate']({ source_order_id: id })).toEqual({ ok: false, reason: 'empty_order' })
   const menu = await add({ order_id: id, product_name: 'Lunch', unit_price: 12, combo_id: 'lunch' })
   await add({ order_id: id, product_name: '+ Ice', unit_price: 1, parent_item_id: menu.id })

@@ -5,6 +5,7 @@ import { type GateVerdict, integrityGate } from '@zoltpos/integrity/gate'
 import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/errands'
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { claimOrder } from '@zoltpos/pos-services/orders/claim'
+import { creditNotesOn, trimCreditNotes } from '@zoltpos/pos-services/orders/credit-notes'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -33,6 +34,8 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const { db, clock } = till
   const early = answerOfRepeat(db, checked) ?? refusalOf(till, checked)
   if (early) return early
+  if (creditNotesOn(db, checked.order_id).length > 0)
+    db.write((tx) => trimCreditNotes(tx, checked.order_id, clock.now(), checked.request))
   const sale = { ...checked, revision: checked.revision ?? orderById(db, checked.order_id)!.revision }
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null

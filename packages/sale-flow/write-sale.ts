@@ -33,7 +33,7 @@ import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/paid'
 import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/stock'
-import { keepTaken, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { keepTaken, notesPaid, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { inChosen, keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
@@ -177,7 +177,7 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
   returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request)
   const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
-  keepTaken(tx, id, takenOf(order, sale, gift.debits))
+  keepTaken(tx, id, takenOf(order, sale, gift))
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
@@ -239,16 +239,19 @@ function settleGiftHolds(tx: Tx, { order_id, request }: CheckedSale, training: b
   const holds = [...paid, ...onOrder]
   if (training) {
     queueGiftHoldReleases(tx, holdIdsOf(holds))
-    return { holds: holds.length, debits: new Map<string, string>() }
+    return { holds: holds.length, notes: [], debits: new Map<string, string>() }
   }
   const debits = new Map([...queueGiftHoldCommits(tx, paid), ...queueCreditNoteCommits(tx, onOrder)])
-  return { holds: holds.length, debits }
+  return { holds: holds.length, notes: onOrder, debits }
 }
 
 /** `debits` names what became of each hold: of a gift card that paid, or of a credit note among the lines. */
-function takenOf(order: Order, { request }: CheckedSale, debits: Map<string, string>): TakenByReceipt {
+function takenOf(
+  order: Order,
+  { request }: CheckedSale,
+  { notes, debits }: ReturnType<typeof settleGiftHolds>,
+): TakenByReceipt {
   const { payments = [] } = request
-  const paid = holdIdsOf(payments)
   const waiting = waitingAmong(order, payments)
   // A gift card, or a card at the terminal, may also pay at the moment of the sale.
   const others = payments
@@ -262,7 +265,7 @@ function takenOf(order: Order, { request }: CheckedSale, debits: Map<string, str
       const redeem_id = hold_id ? debits.get(hold_id) : line.redeem_id
       return redeem_id ? [{ ...line, redeem_id }] : hold_id ? [] : [line]
     }),
-    debits: [...debits].flatMap(([hold, debit]) => (paid.includes(hold) ? [] : [debit])),
+    debits: notesPaid(notes, debits),
   }
 }
 

@@ -118,6 +118,29 @@ export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
   return holds
 }
 
+/** Whether a line is the one that a credit note has on its bill. */
+export const isLineOfNote = (line: { product_name: string }, { code }: { code: string }) =>
+  line.product_name.endsWith(` ${code.slice(-6)}`)
+
+/** The credit note of a line pays less for its order than it was to, or nothing. Answers how much less. */
+export function lowerGiftHold(
+  tx: Tx,
+  line: { order_id: string; product_name: string },
+  euros: number,
+): number {
+  const holds = orderGiftHolds(tx, line.order_id)
+  const own = holds.find((hold) => isLineOfNote(line, hold))
+  if (!own) return 0
+  const less = Math.min(euros, own.amount)
+  const left = holds.flatMap((hold) => {
+    const amount = hold === own ? r2(own.amount - less) : hold.amount
+    return amount > 0 ? [{ ...hold, amount }] : []
+  })
+  if (less === own.amount) queueGiftHoldReleases(tx, [own.hold_id])
+  setOrderGiftHolds(tx, line.order_id, left.length > 0 ? left : null)
+  return less
+}
+
 const setOrderGiftHolds = (tx: Tx, orderId: string, holds: GiftHold[] | null) =>
   tx.prepare('UPDATE orders SET gift_holds = ? WHERE id = ?').run(holds && JSON.stringify(holds), orderId)
     .changes > 0

@@ -8,8 +8,10 @@ import {
   noteTrail,
   runErrand,
 } from '@zoltpos/local-db/errands'
+import type { Db } from '@zoltpos/local-db/store'
 import { textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import {
   type Answer,
@@ -80,13 +82,46 @@ async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>
   return answer
 }
 
-/** The bill has the voucher, or the customer the credit note: the next one is another. */
-export function voucherBooked({ db }: Pick<Till, 'db'>, subject: string) {
+/**
+ * The bill has the voucher, or the customer the credit note: the next one is another. `lineId` is the line that a deposit
+ * voucher has on the bill; false when another line has it, scanned at the same moment at another window.
+ */
+export const voucherBooked = ({ db }: Pick<Till, 'db'>, subject: string, lineId?: string): { ok: boolean } =>
   db.write((tx) => {
     for (const kind of VOUCHERS) {
-      for (const { id, answer } of errandsOf(tx, kind, subject)) if (answer) closeErrand(tx, id)
+      for (const { id, answer } of errandsOf<object, Vidange>(tx, kind, subject)) {
+        if (!answer) continue
+        closeErrand(tx, id)
+        if (kind === DEPOSIT_VOUCHER && lineId)
+          tx.prepare('INSERT OR REPLACE INTO deposit_vouchers (code, amount, item_id) VALUES (?, ?, ?)').run(
+            subject,
+            Math.abs(numberOf(answer.amount)),
+            lineId,
+          )
+      }
     }
+    if (!lineId) return { ok: true }
+    if (knownVoucher(tx, subject)?.ok)
+      tx.prepare('UPDATE deposit_vouchers SET item_id = ? WHERE code = ?').run(lineId, subject)
+    const isBooked = tx.prepare('SELECT 1 FROM deposit_vouchers WHERE code = ? AND item_id = ?')
+    return { ok: isBooked.get(subject, lineId) !== undefined }
   })
+
+/**
+ * The back office pays a deposit voucher out once. Taken off its bill, or given up with it, it is worth its money again;
+ * null when this till doesn't know it, or has sold something for it.
+ */
+function knownVoucher(db: Db, code: string): Vidange | null {
+  const voucher = db
+    .prepare<{ amount: number; status: OrderStatus | null }>(
+      `SELECT v.amount, o.status FROM deposit_vouchers v LEFT JOIN order_items i ON i.id = v.item_id
+       LEFT JOIN orders o ON o.id = i.order_id WHERE v.code = ?`,
+    )
+    .get(code)
+  if (!voucher) return null
+  const { status, amount } = voucher
+  if (!status || status === 'cancelled') return { ok: true, amount }
+  return hasEnded(status) ? null : { ok: false, reason: 'already_applied' }
 }
 
 /** `orderId`: whose goods came back. */
@@ -118,8 +153,16 @@ interface Vidange {
   reason?: string
 }
 
-export const redeemVidange = (till: VoucherTill, given: string, isBookedLater = false): Answer<Vidange> => {
+export async function redeemVidange(
+  till: VoucherTill,
+  given: string,
+  isBookedLater = false,
+): Answer<Vidange> {
   const code = cleanCode(given)
+  const known = isTraining(till.db) ? null : knownVoucher(till.db, code)
+  if (known?.ok && !isBookedLater)
+    till.db.write((tx) => tx.prepare('DELETE FROM deposit_vouchers WHERE code = ?').run(code))
+  if (known) return known
   return actOnce<Vidange>(till, {
     kind: DEPOSIT_VOUCHER,
     subject: code,

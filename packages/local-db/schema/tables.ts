@@ -24,6 +24,11 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
   addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
+  addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
+  tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
+  tx.prepare(
+    'UPDATE receipt_taken SET order_id = (SELECT order_id FROM receipts WHERE id = receipt_id) WHERE order_id IS NULL',
+  ).run()
   carryOverSigned(tx)
 }
 
@@ -52,6 +57,12 @@ const TABLES = [
     order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE
   )`,
   'CREATE INDEX IF NOT EXISTS idx_returned_payments_order ON returned_payments (order_id)',
+  // What deposit vouchers were worth, and the line that has it now
+  `CREATE TABLE IF NOT EXISTS deposit_vouchers (
+    code TEXT PRIMARY KEY,
+    amount REAL NOT NULL,
+    item_id TEXT NOT NULL
+  )`,
   // Reserved on gift cards, and on no order yet
   'CREATE TABLE IF NOT EXISTS gift_holds_asked (hold_id TEXT PRIMARY KEY)',
   `CREATE TABLE IF NOT EXISTS peer_closed_orders (

@@ -23,14 +23,18 @@ interface NamedLine extends PricedLine {
 
 export const isBottles = (line: NamedLine) => isCreditLine(line) && line.product_name.startsWith('VIDANGE')
 
+/** What isn't for bottles only pays: nobody gets money for it. */
+export const isCreditNote = (line: NamedLine) => isCreditLine(line) && !isBottles(line)
+
 /**
  * Returned bottles may be worth more than the goods beside them: the rest is the customer's, in cash. A credit note only
- * pays. `net` is what all lines come to after every discount.
+ * pays what they leave. `net` is what all lines come to after every discount.
  */
 export function owedForBottles(lines: readonly NamedLine[], net: number): number {
   if (net >= 0) return 0
-  const worth = lines.filter(isBottles).reduce((sum, line) => sum - lineNet(line), 0)
-  return r2(Math.min(-net, worth))
+  const worth = (is: (line: NamedLine) => boolean) =>
+    lines.filter(is).reduce((sum, line) => sum - lineNet(line), 0)
+  return r2(Math.max(0, Math.min(-net - worth(isCreditNote), worth(isBottles))))
 }
 
 /** What credit notes are called, in each language of the till: their lines keep the name of their moment. */

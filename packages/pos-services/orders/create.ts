@@ -61,8 +61,8 @@ export function duplicateOrder(
   const lines = db
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(source.id)
-    // Each gift card is sold once.
-    .filter((line) => !line.gift_card_code)
+    // Each gift card is sold once. What takes money off a bill is spent with that.
+    .filter((line) => !line.gift_card_code && line.unit_price >= 0)
   if (!lines.length) return { ok: false, reason: 'empty_order' }
 
   const id = randomUUID()

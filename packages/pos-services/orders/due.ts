@@ -6,9 +6,11 @@ import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { openPartOf } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
+import { takeCreditNotes } from './credit-notes'
 import { givePointsBack, takeSparePoints } from './credits'
 import { reportGivenBack, settleHeld } from './money-taken'
 import type { Order } from './order'
@@ -37,8 +39,9 @@ export function dueOn(db: Db, orderId: string, { total, paidAmount }: OrderBill,
 export const owedInCash = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
   owedOn(db, billShown(db, orderId, now, sale), sale)
 
-export function owedOn(db: Db, { lines, gross, discountTotal }: OrderBill, sale: SaleShown): number {
-  const owed = owedForBottles(lines, r2(gross - discountTotal))
+export function owedOn(db: Db, bill: OrderBill, sale: SaleShown): number {
+  const { lines, settled, gross, discountTotal, paidAmount } = bill
+  const owed = owedForBottles(openPartOf(lines, settled), r2(gross - discountTotal - paidAmount))
   return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
 }
 
@@ -64,7 +67,9 @@ export function closeWhenPaid(
     !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
   )
     return false
-  if (due() > 0 || settleHeld(tx, order) > 0) return false
+  if (due() > 0) return false
+  takeCreditNotes(tx, order, now)
+  if (settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
   tx.prepare(
     `UPDATE orders SET status = 'closed', closed_at = ?, updated_at = ?, version = version + 1 WHERE id = ?`,

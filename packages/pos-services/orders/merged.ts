@@ -4,6 +4,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { moveCredits } from './credits'
 import { type Order, orderById } from './order'
+import { moveTaken } from './taken-by-receipts'
 import { paymentsOn, writePayments } from './waiting-payments'
 
 const MERGED_INTO = '[merged into '
@@ -26,6 +27,7 @@ export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: n
     if (paid.length > 0) writePayments(tx, intoId, [...paymentsOn(into), ...paid])
     moveCredits(tx, orderId, intoId)
     moveCharges(tx, orderId, intoId)
+    moveTaken(tx, orderId, intoId)
   }
   const now = isoStamp(nowMs)
   tx.prepare(

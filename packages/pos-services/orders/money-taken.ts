@@ -1,3 +1,4 @@
+import { cashStep } from '@zoltpos/bill/rounding'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   flushGiftHoldOutbox,
@@ -12,7 +13,7 @@ import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
-import { r2, toCents } from '@zoltpos/pos-core/money'
+import { r2, roundToCashStep, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
@@ -155,7 +156,10 @@ export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false):
   const money = left.filter((line) => !returned.includes(line))
   const charged = isGivenUp ? money.filter(isCharged) : []
   return {
-    payments: used,
+    payments: used.map(({ redeem_id, ...line }) =>
+      // Where a part of a debit is cash now, the back office could only give back all of it.
+      redeem_id && !money.some((cash) => cash.redeem_id === redeem_id) ? { ...line, redeem_id } : line,
+    ),
     cash: sumPayments(money.filter((line) => !charged.includes(line))),
     cards: sumPayments(charged),
     holds: unneeded.flatMap(({ hold_id }) => hold_id ?? []),
@@ -224,8 +228,14 @@ export function settleHeld(tx: Tx, { id }: Order): number {
   if (!payments.length && !order.gift_holds) return 0
   const onCard = isGiftCard(tx)
   const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))
-  if (!toHandBack) giveBackGiftCards(tx, order)
-  return toHandBack
+  if (roundToCashStep(toHandBack, cashStep(tx)) > 0) return toHandBack
+  giveBackGiftCards(tx, takeInCharges(tx, order))
+  // Nobody can hand back what no coin pays.
+  if (toHandBack) {
+    noteReturned(tx, id, [])
+    writePayments(tx, id, [])
+  }
+  return 0
 }
 
 /** Sends on what was given back; nobody waits for it. */

@@ -1,27 +1,59 @@
 import { randomUUID } from 'node:crypto'
+import {
+  type GiftHold,
+  isLineOfNote,
+  lowerGiftHold,
+  queueGiftHoldCommits,
+} from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
-import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
-import { orderById } from './order'
+import { type OrderLine, orderById } from './order'
 import { paymentsOn, writePayments } from './waiting-payments'
 
 // What a receipt took that was paid before it can't be taken anew when it is voided: a card was charged, a gift card debited.
 
+/** What a credit note among an order's lines paid. */
+interface NoteDebit {
+  id: string
+  code: string
+  amount: number
+}
+
+/** Earlier releases kept its id alone; so does a refund, of the gift cards that came back. */
+type Debit = NoteDebit | string
+
+const idOf = (debit: Debit) => (typeof debit === 'string' ? debit : debit.id)
+
 export interface TakenByReceipt {
   /** They waited on the order; a debited gift card names its debit. */
   payments: PaymentLine[]
-  /** Debits of credit notes, which are lines of the order. */
-  debits: string[]
+  debits: Debit[]
 }
 
 export function keepTaken(tx: Tx, receiptId: string, { payments, debits }: TakenByReceipt) {
   if (!payments.length && !debits.length) return
-  const [lines, ids] = [JSON.stringify(payments), JSON.stringify(debits)]
-  insertRow(tx, 'receipt_taken', { receipt_id: receiptId, payments: lines, debits: ids })
+  tx.prepare(
+    'INSERT INTO receipt_taken (receipt_id, order_id, payments, debits) SELECT id, order_id, ?, ? FROM receipts WHERE id = ?',
+  ).run(JSON.stringify(payments), JSON.stringify(debits), receiptId)
 }
+
+/** What credit notes paid: `debits` names what became of each hold. */
+export const notesPaid = (notes: readonly GiftHold[], debits: ReadonlyMap<string, string>): NoteDebit[] =>
+  notes.map(({ hold_id, code, amount }) => ({ id: debits.get(hold_id)!, code, amount }))
+
+/** After the receipt was written. */
+export function addDebits(tx: Tx, receiptId: string, more: readonly NoteDebit[]) {
+  const { payments, debits } = takenBy(tx, receiptId)
+  tx.prepare('DELETE FROM receipt_taken WHERE receipt_id = ?').run(receiptId)
+  keepTaken(tx, receiptId, { payments, debits: [...debits, ...more] })
+}
+
+/** The lines of credit notes are on another bill now. */
+export const moveTaken = (tx: Tx, fromId: string, intoId: string) =>
+  tx.prepare('UPDATE receipt_taken SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
 
 function takenBy(db: Db, receiptId: string): TakenByReceipt {
   const row = db
@@ -29,7 +61,7 @@ function takenBy(db: Db, receiptId: string): TakenByReceipt {
       'SELECT payments, debits FROM receipt_taken WHERE receipt_id = ?',
     )
     .get(receiptId)
-  return { payments: storedList<PaymentLine>(row?.payments), debits: storedList<string>(row?.debits) }
+  return { payments: storedList<PaymentLine>(row?.payments), debits: storedList<Debit>(row?.debits) }
 }
 
 /** What gift cards were debited for a receipt. */
@@ -59,16 +91,70 @@ function withPayment(waiting: PaymentLine[], line: PaymentLine): PaymentLine[] {
 export function refundTaken(tx: Tx, orderId: string): boolean {
   const voided = tx
     .prepare<{ id: string }>(
-      `SELECT r.id FROM receipts r JOIN receipt_taken t ON t.receipt_id = r.id WHERE r.order_id = ? AND r.voided = 1`,
+      `SELECT r.id FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id WHERE t.order_id = ? AND r.voided = 1`,
     )
     .all(orderId)
-  return voided.filter(({ id }) => refundTakenBy(tx, id)).length > 0
+  const given = voided.filter(({ id }) => refundTakenBy(tx, id)).length > 0
+  return refundCreditNotes(tx, orderId) || given
 }
 
 export function refundTakenBy(tx: Tx, receiptId: string): boolean {
   const { payments, debits } = takenBy(tx, receiptId)
-  const all = [...debits, ...payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
+  const all = [...debits.map(idOf), ...payments.flatMap(({ redeem_id }) => redeem_id ?? [])]
   tx.prepare('DELETE FROM receipt_taken WHERE receipt_id = ?').run(receiptId)
   queueRefunds(tx, all)
   return all.length > 0
+}
+
+/** All goods of an order are back. What a gift card paid beside its lines was refunded with them. */
+export function refundCreditNotes(tx: Tx, orderId: string): boolean {
+  const sales = tx
+    .prepare<{ id: string; debits: string }>(
+      `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+       WHERE t.order_id = ? AND r.refund_of IS NULL AND t.debits <> '[]'`,
+    )
+    .all(orderId)
+  for (const { id, debits } of sales) {
+    queueRefunds(tx, storedList<Debit>(debits).map(idOf))
+    writeDebits(tx, id, [])
+  }
+  return sales.length > 0
+}
+
+const writeDebits = (tx: Tx, receiptId: string, debits: Debit[]) =>
+  tx
+    .prepare('UPDATE receipt_taken SET debits = ? WHERE receipt_id = ?')
+    .run(JSON.stringify(debits), receiptId)
+
+const debitsOf = (db: Db, orderId: string) =>
+  db
+    .prepare<{ id: string; debits: string }>(
+      `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+       WHERE t.order_id = ? AND r.refund_of IS NULL`,
+    )
+    .all(orderId)
+    .map(({ id, debits }) => ({ id, debits: storedList<Debit>(debits) }))
+
+/** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
+export function lowerCreditNote(
+  tx: Tx,
+  line: Pick<OrderLine, 'order_id' | 'product_name'>,
+  euros: number,
+): number {
+  for (const { id, debits } of debitsOf(tx, line.order_id)) {
+    const debit = debits.find((one) => typeof one !== 'string' && isLineOfNote(line, one))
+    if (!debit || typeof debit === 'string') continue
+    const less = Math.min(euros, debit.amount)
+    // A debit is only taken back whole.
+    queueRefunds(tx, [debit.id])
+    const left = { hold_id: randomUUID(), code: debit.code, amount: r2(debit.amount - less) }
+    const others = debits.filter((one) => one !== debit)
+    writeDebits(
+      tx,
+      id,
+      left.amount > 0 ? [...others, ...notesPaid([left], queueGiftHoldCommits(tx, [left]))] : others,
+    )
+    return less
+  }
+  return lowerGiftHold(tx, line, euros)
 }

@@ -9,6 +9,7 @@ import { bcastTable } from './announce'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './answers'
 import { hasPage } from './at-register'
 import { cancelRefusal } from './cancel'
+import { takeCreditNotes } from './credit-notes'
 import { isToBeMade, returnSparePoints, stillDue } from './due'
 import { reportPaid } from './ended'
 import { isClosedByPeer } from './ended-elsewhere'
@@ -92,6 +93,7 @@ function settleBill(
   if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
   if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
+  takeCreditNotes(tx, order, till.clock.now())
   const amount = settleHeld(tx, order)
   if (amount > 0) return { ok: false, reason: 'has_payments', amount }
   returnSparePoints(till, tx, order)

@@ -4,7 +4,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
-import { NOTHING_SETTLED } from '@zoltpos/pos-core/settled'
+import { NOTHING_SETTLED, openPartOf, type Settled } from '@zoltpos/pos-core/settled'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -14,9 +14,12 @@ import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { rowId } from './stored-line'
 
-/** May be below nothing, which the total never is. */
-export const netOf = ({ goods, credits, orderDiscount, promo }: Bill) =>
-  r2(goods + credits - orderDiscount - promo)
+/** What the customer gets for bottles, beyond the goods that are left to pay. */
+export const owedOn = (
+  lines: readonly Pick<CartLine, 'id' | 'product_id' | 'product_name' | 'qty' | 'unit_price'>[],
+  settled: Settled,
+  { goods, credits, orderDiscount, promo, paid }: Bill,
+) => owedForBottles(openPartOf(lines, settled), r2(goods + credits - orderDiscount - promo - paid))
 
 type LinePromotions = { name: string; amount: number }[]
 
@@ -78,8 +81,9 @@ const billOf = lastAnswer(
     since: number | null,
   ): RegisterBill => {
     const { byId } = catalogueIndex(products)
+    const lines = items.map((line) => ({ ...line, id: rowId(line) }))
     const { total, perLine, index } = promotionsOn(
-      items.map((line) => ({ ...line, id: rowId(line) })),
+      lines,
       meta.settled,
       promotions,
       (id) => byId.get(id)?.category_id,
@@ -93,7 +97,7 @@ const billOf = lastAnswer(
       billTotal: bill.total,
       amountDue: bill.due,
       promoAmount: total,
-      owed: owedForBottles(items, netOf(bill)),
+      owed: owedOn(lines, meta.settled, bill),
       dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
       mealCap: mealVoucherCap({

@@ -1,5 +1,5 @@
 import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
-import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
@@ -13,7 +13,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, currentBill, netOf, promoFor } from '../cart/bill'
+import { askedSince, currentBill, owedOn, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -62,17 +62,17 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
   let { order, meta, bill } = await billOf(orderId)
+  const owed = owedOn(order.items, meta.settled, bill) > 0
   if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
     // Its receipts cover the bill; only the order was left open.
-    if (shown === 0) return endCovered(orderId, await handBack(orderId, bill))
+    if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
   }
-  const owed = owedForBottles(order.items, netOf(bill)) > 0
   const back = await handBack(orderId, bill, owed)
   // What was paid out for bottles is off the bill.
   if (owed) ({ order, meta, bill } = await billOf(orderId))
-  if (!order.items.length) return endEmpty(orderId, back)
+  if (order.items.every(isCreditNote)) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
     close,

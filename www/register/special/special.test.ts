@@ -159,9 +159,9 @@ test('a credit note pays no more than the payment still asks for, and only once'
   expect(shell.called('gift_cards:cloud-hold')).toEqual([[{ code: '1234567', amount: 4 }]])
 })
 
-test.each([1.5, -1.5])('a deposit voucher lowers the bill, answered as %d', async (amount) => {
+test.each([1.5, -1.5])('a deposit voucher lowers the bill once, answered as %d', async (amount) => {
   shell.answers['vidange:redeem'] = () => ({ ok: true, amount })
-  await enterCode('VD100001', 1)
+  await Promise.all([enterCode('VD100001', 1), enterCode('VD100001', 1)])
   expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', unit_price: -1.5 }])
 })
 

@@ -8,7 +8,7 @@ import { oneAtATime } from '../../shell/turns'
 import { addLine } from '../cart/adding'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
-import { persistAllNewItems } from '../cart/saving'
+import { persistAllNewItems, saveSoon } from '../cart/saving'
 import { openDialog } from '../dialogs/open'
 import { tell } from '../message'
 import { sale } from '../sale'
@@ -96,6 +96,12 @@ async function take(code: string, amount: number): Promise<'taken' | string> {
 
 export async function redeemDepositVoucher(code: string): Promise<boolean> {
   const answer = await askCloud(api.invoke('vidange:redeem', code, true))
+  const subject = code.trim()
+  const sayTaken = () => tell('err', translator.t('pos.avoir.already_applied'), 2500)
+  if (answer?.ok ? sale.redeemedCodes.has(subject) : answer?.reason === 'already_applied') {
+    sayTaken()
+    return false
+  }
   if (!answer?.ok) {
     const message = answer && 'message' in answer ? answer.message : undefined
     tell('err', message || refusalText(answer && (answer.reason ?? ''), 'pos.vidange_invalid'), 2500)
@@ -103,10 +109,19 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
   }
   // Whatever sign the back office gives it: it is the customer's money.
   const amount = Math.abs(Number(answer.amount) || 0)
-  sale.voucherIds.add(creditLine('VIDANGE', -amount))
+  const line = creditLine('VIDANGE', -amount)
+  sale.voucherIds.add(line)
+  sale.redeemedCodes.add(subject)
   // Until the order has its line, the same voucher is still to be had: the page may go now.
   void persistAllNewItems()
-    .then(() => api.invoke('vouchers:booked', code.trim()))
+    .catch(() => {})
+    .then(() => api.invoke('vouchers:booked', subject, line))
+    .then((answer) => {
+      if (answer?.ok !== false) return
+      useCartStore.getState().takeOff(line)
+      saveSoon()
+      sayTaken()
+    })
     .catch((error) => console.error('[pos] deposit voucher:', error))
   playScanSound()
   tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(amount)}` }), 1500)

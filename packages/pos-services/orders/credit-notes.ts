@@ -1,0 +1,54 @@
+import { queueCreditNoteCommits, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { computeBill, lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
+import { r2 } from '@zoltpos/pos-core/money'
+import { tombstoneItem } from './deletions'
+import { billShown, type SaleShown } from './due'
+import { type Order, type OrderLine, orderById } from './order'
+import { lastValidReceipt } from './paid'
+import { addDebits, lowerCreditNote, notesPaid } from './taken-by-receipts'
+import { recalcOrderTotal } from './totals'
+
+/** The latest first. */
+export const creditNotesOn = (db: Db, orderId: string): OrderLine[] =>
+  db
+    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? AND unit_price < 0 ORDER BY rowid DESC')
+    .all(orderId)
+    .filter(isCreditNote)
+
+/**
+ * Before an order is paid: the bill shrank below what credit notes were to pay. Their lines say what it needs, and the
+ * rest stays on them.
+ */
+export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: SaleShown = {}) {
+  const notes = creditNotesOn(tx, orderId)
+  const { lines, promotions, paidAmount } = billShown(tx, orderId, now, sale)
+  const others = lines.filter((line) => !isCreditNote(line))
+  const { total } = computeBill(others, orderById(tx, orderId), promotions.total)
+  const needed = Math.max(0, total - paidAmount)
+  let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - needed)
+  if (!(spare > 0)) return
+  for (const note of notes) {
+    const euros = spare > 0 ? lowerCreditNote(tx, note, Math.min(spare, r2(-lineNet(note)))) : 0
+    if (!euros) continue
+    spare = r2(spare - euros)
+    const left = r2(-lineNet(note) - euros)
+    if (left > 0) {
+      tx.prepare('UPDATE order_items SET qty = 1, unit_price = ? WHERE id = ?').run(-left, note.id)
+      continue
+    }
+    tx.prepare('DELETE FROM order_items WHERE id = ?').run(note.id)
+    tombstoneItem(tx, orderId, note.id)
+  }
+  recalcOrderTotal(tx, orderId)
+}
+
+/** Before an order ends without another receipt: a credit note paid what the last one had left. */
+export function takeCreditNotes(tx: Tx, { id, training }: Order, now: number) {
+  const last = !training && creditNotesOn(tx, id).length > 0 && lastValidReceipt(tx, id)
+  if (!last) return
+  trimCreditNotes(tx, id, now)
+  const notes = takeOrderGiftHolds(tx, id)
+  if (notes.length) addDebits(tx, last, notesPaid(notes, queueCreditNoteCommits(tx, notes)))
+}
