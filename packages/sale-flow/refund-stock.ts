@@ -8,6 +8,7 @@ import {
   type RefundedLine,
   stockRefunded,
 } from '@zoltpos/pos-services/orders/stock'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 
 interface SoldLine {
   id: string
@@ -19,17 +20,28 @@ interface SoldLine {
 
 /**
  * Puts refunded goods back, never more than the order took: each part of a bill split equally may be refunded with
- * all its lines. Answers the lines with what went back, so that a void can take exactly that again.
+ * all its lines. `sale` is the receipt's quantity of each line. Answers the lines with what went back, so that a void can
+ * take exactly that again.
  */
-export function putBack(tx: Tx, orderId: string, lines: readonly RefundedLine[]): RefundedLine[] {
+export function putBack(
+  tx: Tx,
+  { order_id: orderId, split_mode }: Pick<ReceiptRow, 'order_id' | 'split_mode'>,
+  sale: ReadonlyMap<string, number>,
+  lines: readonly RefundedLine[],
+): RefundedLine[] {
   const sold = new Map(soldLines(tx, orderId).map((line) => [line.id, line]))
   const stillOut = productsOut(tx, orderId, [...sold.values()])
   const linesBack = stockRefunded(tx, orderId, 'order_item_id')
+  // Whoever paid for a dish alone has his own; all shares together have one.
+  const shared = stockRefunded(tx, orderId, 'order_item_id', true)
   return lines.map((line) => {
     const source = sold.get(line.order_item_id ?? '')
     const { product_id, variant_id, variant_stock_taken } = source ?? {}
-    const qty = Math.abs(line.qty)
-    const ofLine = numberOf(source?.qty) - (linesBack.get(source?.id ?? '') ?? 0)
+    const id = source?.id ?? ''
+    const others = split_mode === 'items' ? 0 : (shared.get(id) ?? 0)
+    const qty = Math.min(Math.abs(line.qty), Math.max(0, (sale.get(id) ?? 0) - others))
+    shared.set(id, others + qty)
+    const ofLine = numberOf(source?.qty) - (linesBack.get(id) ?? 0)
     const stock_back = Math.max(0, Math.min(qty, ofLine, stillOut.get(product_id ?? '') ?? 0))
     const variant_back = variant_id ? Math.max(0, Math.min(qty, numberOf(variant_stock_taken))) : 0
     if (source) linesBack.set(source.id, (linesBack.get(source.id) ?? 0) + stock_back)

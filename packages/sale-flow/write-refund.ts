@@ -2,8 +2,9 @@ import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
@@ -12,14 +13,14 @@ import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { orderById } from '@zoltpos/pos-services/orders/order'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/stock'
-import { keepTaken } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { keepTaken, refundCreditNotes } from '@zoltpos/pos-services/orders/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
-import type { PreparedRefund, RefundRequest } from './prepare-refund'
+import { itemsOfSale, type PreparedRefund, type RefundRequest, refundedTotal } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
-import { putBack } from './refund-stock'
+import { putBack, refundedQtyByItem } from './refund-stock'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -65,7 +66,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       // On a bill that goes on they stay sold until somebody takes them off.
       split_lines: goesOn
         ? storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
-        : putBack(tx, source.order_id, storedLines(refund)),
+        : putBack(tx, source, new Map(refund.lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
       settled: goesOn ? takenBack(refund) : null,
       training: false,
@@ -75,7 +76,14 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     { now: till.clock.now(), log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
-  if (goesOn) recomputePaidAmount(tx, source.order_id)
+  if (goesOn) {
+    recomputePaidAmount(tx, source.order_id)
+    // Or the last guest would pay for this one, too.
+    if (source.split_mode && refundedTotal(tx, source.id) > source.total - 0.005)
+      tx.prepare(
+        'UPDATE orders SET split_paid_slices = MAX(0, COALESCE(split_paid_slices, 0) - 1) WHERE id = ?',
+      ).run(source.order_id)
+  } else if (isAllBack(tx, source.order_id)) refundCreditNotes(tx, source.order_id)
   takeLoyaltyBack(tx, till, source, written.id, total)
   if (cards) {
     const debits = [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()]
@@ -96,6 +104,19 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   })
   return written
 }
+
+/** Nothing that an order sold is left with its guests. */
+const isAllBack = (db: Db, orderId: string): boolean =>
+  !orderById(db, orderId)!.peer_paid_amount &&
+  db
+    .prepare<ReceiptRow>(
+      'SELECT * FROM receipts WHERE order_id = ? AND refund_of IS NULL AND COALESCE(voided, 0) = 0',
+    )
+    .all(orderId)
+    .every((sale) => {
+      const back = refundedQtyByItem(db, sale.id)
+      return itemsOfSale(db, sale).every((line) => !lineNet(line) || (back[line.id] ?? 0) > line.qty - 0.0005)
+    })
 
 /** While its order goes on, what came back is owed again. */
 function takenBack({ source, lines, total }: PreparedRefund): Settled {

@@ -8,7 +8,10 @@ import type { SplitState } from './answers'
 /** Order-line id → quantity. */
 export type LineQty = Record<string, number>
 
-const VALID_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
+/** One that went back to its guest while the order was open counts for nothing any more. */
+const VALID_SALE = `COALESCE(voided, 0) = 0 AND refund_of IS NULL AND (total = 0 OR 0.005 < total + COALESCE((
+  SELECT SUM(back.total) FROM receipts back
+  WHERE back.refund_of = receipts.id AND back.settled IS NOT NULL AND COALESCE(back.voided, 0) = 0), 0))`
 
 /** What this till's receipts of the order took in, less what went back while it was open. */
 export const ownPaidAmount = (db: Db, orderId: string): number =>
@@ -58,8 +61,10 @@ interface OwnReceipt extends Omit<PaidPart, 'paid_qty' | 'settled'> {
 const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[] =>
   db
     .prepare<OwnReceipt>(
-      `SELECT id, total, COALESCE(voided, 0) AS voided, split_mode, split_lines, settled FROM receipts
-       WHERE order_id = ? AND (refund_of IS NULL OR settled IS NOT NULL)`,
+      // What goes back is a share, or dishes, as it was when it was paid.
+      `SELECT r.id, r.total, COALESCE(r.voided, 0) AS voided, sale.split_mode, r.split_lines, r.settled
+       FROM receipts r JOIN receipts sale ON sale.id = COALESCE(r.refund_of, r.id)
+       WHERE r.order_id = ? AND (r.refund_of IS NULL OR r.settled IS NOT NULL)`,
     )
     .all(orderId)
     .map(({ split_mode, split_lines, settled, ...part }) => ({

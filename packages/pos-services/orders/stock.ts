@@ -88,18 +88,20 @@ export interface RefundedLine extends SplitLine {
   variant_back?: number
 }
 
-/** Product id, or order line id → what the refunds of an order have put back. */
+/** Product id, or order line id → what the refunds of an order have put back: all, or those of shares of its bill. */
 export function stockRefunded(
   db: Db,
   orderId: string,
   by: 'product_id' | 'order_item_id' = 'product_id',
+  ofShares = false,
 ): Map<string, number> {
   const back = new Map<string, number>()
   const refunds = db
     .prepare<{ split_lines: string | null }>(
-      'SELECT split_lines FROM receipts WHERE order_id = ? AND refund_of IS NOT NULL AND voided = 0',
+      `SELECT r.split_lines FROM receipts r JOIN receipts sale ON sale.id = r.refund_of
+       WHERE r.order_id = ? AND r.voided = 0 AND (NOT ? OR sale.split_mode IS NOT 'items')`,
     )
-    .all(orderId)
+    .all(orderId, ofShares ? 1 : 0)
   for (const line of refunds.flatMap(({ split_lines }) => storedList<RefundedLine>(split_lines))) {
     const id = line[by]
     if (id) back.set(id, (back.get(id) ?? 0) + (line.stock_back ?? Math.abs(numberOf(line.qty))))
