@@ -1,5 +1,6 @@
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
 
@@ -150,4 +151,94 @@ test('what went back to a guest is owed again while the others sit there', async
   written(await pay('o1', 10, part('o1-1', 1, 10)))
   written(await refund([['o1-1', 1]]))
   expect([due(), await orders['db:orders:delete']('o1')]).toEqual([20, { ok: true }])
+})
+
+test.each<[string, object | null]>([
+  ['taken off', null],
+  ['fewer', { qty: 1 }],
+  ['cheaper', { unit_price: 9 }],
+  ['at a discount', { discount_type: 'percent', discount_value: 10 }],
+])('dishes that a receipt has charged are not %s before it is refunded', async (_, patch) => {
+  const { order, pay, part, refund, orders, due } = open()
+  order('o1', [{ qty: 2 }, { unit_price: 30 }])
+  written(await pay('o1', 20, part('o1-1', 2, 10)))
+  const change = (id = 'o1-1') =>
+    patch ? orders['db:order-items:update'](id, patch) : orders['db:order-items:remove'](id)
+  expect(await change()).toEqual({ ok: false, reason: 'has_payments' })
+  expect(due()).toBe(30)
+  expect(await change('o1-2')).toEqual({ ok: true })
+  written(await refund([['o1-1', 2]]))
+  expect(await change()).toEqual({ ok: true })
+})
+
+test('what nobody has paid yet of a line can go', async () => {
+  const { order, pay, orders, due } = open()
+  order('o1', [{ qty: 4 }])
+  const half = { split_mode: 'equal', split_people: 4, split_paid_slices: 2 }
+  const split_lines = [{ order_item_id: 'o1-1', qty: 1, unit_price: 20 }]
+  written(await pay('o1', 20, { ...half, split_lines }))
+  const change = (patch: object) => orders['db:order-items:update']('o1-1', patch)
+  expect(await change({ unit_price: 8 })).toEqual({ ok: true })
+  // By small steps it would be lost as well.
+  expect(await change({ unit_price: 4.9 })).toMatchObject({ reason: 'has_payments' })
+  expect([await change({ unit_price: 10, qty: 2 }), due()]).toEqual([{ ok: true }, 0])
+  expect(await change({ qty: 1 })).toMatchObject({ reason: 'has_payments' })
+})
+
+test('money that would have to go back is refunded first, whichever line it is for', async () => {
+  const { order, pay, part, orders } = open()
+  order('o1', [{}, {}], { discount_type: 'fixed', discount_value: 10 })
+  written(await pay('o1', 5, part('o1-1', 1, 5)))
+  expect(await orders['db:order-items:remove']('o1-2')).toMatchObject({ reason: 'has_payments' })
+})
+
+test('whoever has his money back keeps nobody from joining another table', async () => {
+  const { order, pay, part, refund, till } = open()
+  order('o1', [{ qty: 2 }], { table_id: 't4' })
+  order('o2', [{}], { table_id: 't5' })
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  const join = () => transferTable(till, 't4', 't5')
+  expect(await join()).toMatchObject({ reason: 'source_has_payments' })
+  written(await refund([['o1-1', 1]]))
+  expect(await join()).toMatchObject({ ok: true, mode: 'merged' })
+})
+
+test('a share that went back is paid by its guest again, not by the last one', async () => {
+  const { order, pay, refund, orders, receipts } = open()
+  order('o1', [{ qty: 2 }])
+  const share = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 }
+  written(await pay('o1', 10, { ...share, split_lines: [{ order_item_id: 'o1-1', qty: 1, unit_price: 10 }] }))
+  written(await refund([['o1-1', 2]]))
+  expect(orders['db:orders:split-state']('o1')).toMatchObject({ paid_amount: 0, split_paid_slices: 0 })
+  written(await pay('o1', 20))
+  expect(receipts['db:receipts:refund-lookup']({ number: 3 })).toMatchObject({ items: [{ qty: 2 }] })
+})
+
+test('two guests who shared a shirt bring back one, not the one that another guest has', async () => {
+  const { order, pay, part, refund, row } = open()
+  order('o1', [
+    { product_id: 'shirt', unit_price: 20, qty: 2, variant_id: 'shirt-l', variant_stock_taken: 2 },
+    {},
+  ])
+  const half = (slice: number, shirt: number, pizza: number) => ({
+    split_mode: 'equal',
+    split_people: 3,
+    split_paid_slices: slice,
+    split_lines: [
+      { order_item_id: 'o1-1', qty: 1, unit_price: shirt },
+      { order_item_id: 'o1-2', qty: 1, unit_price: pizza },
+    ],
+  })
+  written(await pay('o1', 20, part('o1-1', 1, 20)))
+  written(await pay('o1', 15, half(2, 10, 5)))
+  written(await pay('o1', 15, half(3, 10, 5)))
+  for (const number of [2, 3]) written(await refund([['o1-1', 1]], number))
+  const stock = () =>
+    row(
+      `SELECT (SELECT stock_qty FROM product_variants) AS size, variant_stock_taken AS held
+       FROM order_items WHERE id = 'o1-1'`,
+    )
+  expect(stock()).toEqual({ size: 11, held: 1 })
+  written(await refund([['o1-1', 1]], 1))
+  expect(stock()).toEqual({ size: 12, held: 0 })
 })

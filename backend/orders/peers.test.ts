@@ -345,3 +345,40 @@ test('a till that keeps to itself tells nobody', () => {
   shop.orders['db:orders:create']({ table_id: 't4' })
   expect(shop.told).toEqual([])
 })
+
+test.each<[string, (shop: Shop) => unknown, object[]]>([
+  ['takes a dish off', ({ orders }) => orders['db:order-items:remove']('line'), [{ qty: 2, unit_price: 10 }]],
+  [
+    'takes some off',
+    ({ orders }) => orders['db:order-items:update']('line', { qty: 1 }),
+    [{ qty: 2, unit_price: 10 }],
+  ],
+  [
+    'makes it cheaper',
+    ({ orders }) => orders['db:order-items:update']('line', { unit_price: 2 }),
+    [{ qty: 3, unit_price: 10 }],
+  ],
+])('one till takes the money for a dish while another one %s', async (_, change, items) => {
+  const [here, there] = [openCounter(), openCounter()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.orders['db:order-items:add']({ order_id: id, ...pizza, qty: 3 })
+  const tell = (from: Shop, to: Shop) => adopt(to, { ...announced(from), table_id: 't4' })
+  await tell(here, there)
+  written(
+    await here.pay(id, 20, {
+      split_mode: 'items',
+      split_lines: [{ order_item_id: 'line', qty: 2, unit_price: 10 }],
+    }),
+  )
+  await change(there)
+  for (const _ of [1, 2]) {
+    await tell(here, there)
+    await tell(there, here)
+  }
+  const both = [here, there].map(({ orders }) => orders['db:orders:get'](id))
+  expect(both).toMatchObject([
+    { items, paid_amount: 20 },
+    { items, paid_amount: 20 },
+  ])
+  expect(both[0]!.items[0]!.revision).toBe(both[1]!.items[0]!.revision)
+})

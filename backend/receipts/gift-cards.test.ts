@@ -155,3 +155,126 @@ test('a sold gift card is refunded with what is still on it, and is worth nothin
   await balances()
   expect(card()).toBe(25)
 })
+
+test('a credit note pays for the goods that are left, its line says so, and the rest stays on it', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  await add(9, { product_name: 'Salad' })
+  await call['db:order-items:remove'](call['db:orders:get'](id).items[0]!.id)
+  await pay(0, [])
+  expect(await balances()).toEqual([50, 11])
+  const { status, items } = call['db:orders:get'](id)
+  expect([status, items.map(({ unit_price }) => unit_price)]).toEqual(['closed', [-9, 9]])
+})
+
+test('a promotion is taken off before the credit note pays', async () => {
+  const { till, call, id, add, balances, reserve, pay } = await open()
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('p', '', 'percent', 50, 'all')",
+      )
+      .run(),
+  )
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  await pay(0, [])
+  expect(await balances()).toEqual([50, 5])
+})
+
+test('so it is when the ticket was reopened, and its money is taken already', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  await pay(10, [{ media: 'cash', amount: 10 }])
+  await call['db:orders:reopen'](id)
+  await call['db:order-items:update'](call['db:orders:get'](id).items[0]!.id, { unit_price: 15 })
+  await pay(0, [])
+  expect(await balances()).toEqual([50, 5])
+  await call['db:orders:reopen'](id)
+  await call['db:order-items:remove'](note.id!)
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a credit note whose line is taken off keeps its money', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  await call['db:order-items:remove'](note.id!)
+  await pay(30, [{ media: 'cash', amount: 30 }])
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a sale that comes back whole gives its credit note the money back', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(10, { product_name: 'Salad' })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  const { receipt_number: number } = await pay(20, [{ media: 'cash', amount: 20 }])
+  const [soup, , salad] = call['db:orders:get'](id).items.map((item) => item.id)
+  const refund = (...lines: (string | undefined)[]) =>
+    call['db:receipts:refund']({
+      number,
+      method: 'cash',
+      items: lines.map((line) => ({ order_item_id: line!, qty: 1 })),
+    })
+  written(await refund(salad))
+  expect(await balances()).toEqual([50, 0])
+  written(await refund(soup, note.id))
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a bill that is given up after its first share was refunded gives its credit note the money back', async () => {
+  const { call, id, add, balances, reserve } = await open()
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  const [soup] = call['db:orders:get'](id).items
+  const share = { order_item_id: soup!.id, qty: 1, unit_price: 5 }
+  const { receipt_number: number } = written(
+    await call['db:receipts:create']({
+      order_id: id,
+      total: 5,
+      payments: [{ media: 'cash', amount: 5 }],
+      split_mode: 'equal',
+      split_lines: [share],
+    }),
+  )
+  expect(await call['db:orders:delete'](id)).toMatchObject({ reason: 'has_payments', amount: 5 })
+  const found = call['db:receipts:refund-lookup']({ number })
+  const items = found.ok ? found.items.map(({ id, qty }) => ({ order_item_id: id, qty })) : []
+  written(await call['db:receipts:refund']({ number, method: 'cash', items }))
+  expect(await balances()).toEqual([50, 0])
+  expect(await call['db:orders:delete'](id)).toEqual({ ok: true })
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('a credit note pays the last part of a bill, and no more than that', async () => {
+  const { call, id, add, balances, reserve } = await open()
+  const [soup] = call['db:orders:get'](id).items
+  const split_lines = [{ order_item_id: soup!.id, qty: 1, unit_price: 25 }]
+  const part = { order_id: id, total: 25, split_mode: 'equal', split_lines }
+  written(await call['db:receipts:create']({ ...part, payments: [{ media: 'cash', amount: 25 }] }))
+  await add(-8, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 8))
+  expect(await call['db:orders:update'](id, { status: 'closed' })).toEqual({ ok: true })
+  expect(await balances()).toEqual([50, 15])
+  expect(call['db:orders:get'](id).total).toBe(25)
+  await call['db:orders:reopen'](id)
+  await call['db:orders:delete'](id)
+  expect(await balances()).toEqual([50, 20])
+})
+
+test('what a gift card paid too much is handed out once, also when the ticket is given up after all', async () => {
+  const { call, id, add, balances, reserve, pay, waiting } = await open()
+  const { id: extra } = await add(5)
+  await pay(35, [{ media: 'gift_card', ...(await reserve('REGALO50', 35)) }])
+  await balances()
+  await call['db:orders:reopen'](id)
+  await call['db:order-items:remove'](extra!)
+  expect(await call['db:orders:give-back'](id)).toMatchObject({ cash: 5 })
+  expect(waiting()).toMatchObject([{ amount: 30 }])
+  expect(await call['db:orders:give-back'](id, { all: true })).toMatchObject({ cash: 30 })
+  await call['db:orders:delete'](id)
+  expect((await balances())[0]).toBe(15)
+})

@@ -110,6 +110,17 @@ export function splitByItems(
   )
 }
 
+/** The lines of a part at another amount: coins may not come to the cent. */
+export function linesAt(lines: readonly SplitLine[], amount: number): SplitLine[] {
+  const cents = lines.map(({ qty, unit_price }) => toCents(qty * unit_price))
+  const [target, sum] = [toCents(amount), cents.reduce((all, one) => all + one, 0)]
+  const shares = allocateCents(
+    cents.map((one) => (one * target) / (sum || 1)),
+    target,
+  )
+  return lines.flatMap((line, at) => unitsFor(line.qty, shares[at]!).map((units) => ({ ...line, ...units })))
+}
+
 export const linesTotal = (lines: readonly Pick<SplitLine, 'qty' | 'unit_price'>[]): number =>
   r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unit_price), 0))
 

@@ -46,6 +46,13 @@ export function openLines<L extends PricedLine & { id: string }>(lines: readonly
   return open.length ? open : [...lines]
 }
 
+/** Shares of a bill are fractions of its lines, which don't add up exactly. */
+const DUST = 0.0005
+
+/** The units of a line that receipts have sold. Whoever pays a share of the bill pays for no dish. */
+export const unitsSettled = (qty: number, settled: number | null | undefined): number =>
+  numberOf(settled) > qty - DUST ? qty : Math.floor(numberOf(settled) + DUST)
+
 const sumOf = (a: Amounts, b: Amounts): Amounts => {
   const sum = new Map(Object.entries(a))
   for (const [id, amount] of Object.entries(b)) sum.set(id, numberOf(sum.get(id)) + numberOf(amount))

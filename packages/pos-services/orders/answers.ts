@@ -136,7 +136,10 @@ export type LineRefusal =
   /** And the till is in training. */
   | 'order_is_real'
 
-export type LineChanged = { ok: true } | { ok: false; reason: Exclude<LineRefusal, 'order_not_found'> }
+export type LineChanged =
+  | { ok: true }
+  /** `has_payments`: receipts have charged it, and have to be refunded first. */
+  | { ok: false; reason: Exclude<LineRefusal, 'order_not_found'> | 'has_payments' }
 
 /** What of an order line a patch may change. */
 export const LINE_FIELDS = [

@@ -9,6 +9,10 @@ export function tombstoneItem(tx: Tx, orderId: string, lineId: string) {
   )
 }
 
+/** It has to stay after all. */
+export const forgetDeletion = (tx: Tx, lineId: string) =>
+  void tx.prepare('DELETE FROM order_item_deletions WHERE item_id = ?').run(lineId)
+
 export const deletedItemIds = (db: Db, orderId: string): string[] =>
   db
     .prepare<{ item_id: string }>('SELECT item_id FROM order_item_deletions WHERE order_id = ?')

@@ -3,7 +3,8 @@ import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
-import { isPossibleLine } from '@zoltpos/pos-core/cart-lines'
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { isCreditNote, isPossibleLine } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -23,12 +24,14 @@ import {
   type NewLine,
 } from './answers'
 import { reviveEmptyOrder } from './cancel'
+import { changeUncharged } from './charged'
 import { tombstoneItem } from './deletions'
 import { closeBeforeNext } from './due'
 import { reportPaid } from './ended'
 import { insertOrderLine } from './insert-line'
 import { isOutOfPractice, type Order, type OrderLine, orderById } from './order'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './stock'
+import { lowerCreditNote } from './taken-by-receipts'
 import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
 import { inTurnOfLine, inTurnOfOrders } from './turn'
 
@@ -107,6 +110,7 @@ const lineById = (db: Db, lineId: string) =>
 
 const ENDED = { ok: false, reason: 'order_ended' } as const
 const IS_REAL = { ok: false, reason: 'order_is_real' } as const
+const PAID = { ok: false, reason: 'has_payments' } as const
 const IMPOSSIBLE = { ok: false, reason: 'impossible_amount' } as const
 
 export const updateOrderItem = (till: Till, lineId: string, patch: LinePatch): Promise<LineChanged> =>
@@ -121,15 +125,17 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     // The kitchen may still be cooking what is paid already. Its price and quantity are history.
     const refusal = Object.keys(patch).some((field) => field !== 'status') && changeRefusal(tx, line)
     if (refusal) return refusal
-    const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
-    if (update) tx.prepare(update.sql).run(...update.params)
-    if (status === 'sent')
-      tx.prepare(`UPDATE order_items SET sent_at = datetime('now') WHERE id = ?`).run(lineId)
-    if (line.variant_id && Number.isFinite(qty)) {
-      followLineQty(tx, { ...line, variant_id: line.variant_id }, Number(qty))
+    const write = () => {
+      const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
+      if (update) tx.prepare(update.sql).run(...update.params)
+      if (status === 'sent')
+        tx.prepare(`UPDATE order_items SET sent_at = datetime('now') WHERE id = ?`).run(lineId)
+      if (line.variant_id && Number.isFinite(qty)) {
+        followLineQty(tx, { ...line, variant_id: line.variant_id }, Number(qty))
+      }
+      recalcOrderTotal(tx, line.order_id)
     }
-    recalcOrderTotal(tx, line.order_id)
-    return line
+    return changeUncharged(till, tx, [line], { ...line, ...patch }, write) ? line : PAID
   })
   if (!line) return { ok: true }
   if ('ok' in line) return line
@@ -168,13 +174,18 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
       line,
       station: kdsSentStatus(tx, line.id) ? kdsItemStation(tx, line.id) : null,
     }))
-    for (const { line } of lines) {
-      tx.prepare('DELETE FROM order_items WHERE id = ?').run(line.id)
-      moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
-      tombstoneItem(tx, line.order_id, line.id)
+    const off = lines.map(({ line }) => line)
+    const takeOff = () => {
+      for (const gone of off) {
+        const { id, order_id, variant_id, variant_stock_taken } = gone
+        tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+        if (isCreditNote(gone)) lowerCreditNote(tx, gone, r2(-lineNet(gone)))
+        moveVariantStock(tx, variant_id, variant_stock_taken)
+        tombstoneItem(tx, order_id, id)
+      }
+      recalcOrderTotal(tx, line.order_id)
     }
-    recalcOrderTotal(tx, line.order_id)
-    return lines
+    return changeUncharged(till, tx, off, null, takeOff) ? lines : PAID
   })
   if ('ok' in removed) return removed
 

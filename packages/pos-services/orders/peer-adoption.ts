@@ -5,7 +5,8 @@ import type { Till } from '@zoltpos/till/till'
 import { bcastTableForOrder } from './announce'
 import type { PeerOrder } from './answers'
 import { reviveEmptyOrder } from './cancel'
-import { deletedItemIds, purgeOldItemDeletions, tombstoneItem } from './deletions'
+import { chargedIds, keepCharged } from './charged'
+import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from './deletions'
 import { closeWhenPaid } from './due'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
@@ -39,7 +40,9 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
   const { hasMore, paid } = till.db.write((tx) => {
     let merged: Merged = { hasMore: false, paid: null }
     const local = orderById(tx, orderId)
-    const deleted = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
+    const takenOff = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
+    const charged = chargedIds(tx, orderId, paidPartsOf(peer.receipts) ?? [])
+    const deleted = new Set([...takenOff].filter((id) => !charged.includes(id)))
     const lines = itemsToAdopt(peer.items, deleted)
     const isServed =
       !local ||
@@ -49,7 +52,8 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     if (isServed) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
-      merged = merge(tx, orderId, lines, deleted, peer, till.clock.now())
+      for (const lineId of charged) forgetDeletion(tx, lineId)
+      merged = merge(tx, orderId, lines, { deleted, takenOff }, peer, till.clock.now())
       learnSigned(tx, orderId, peer.signed)
     }
     purgeOldItemDeletions(tx)
@@ -77,7 +81,7 @@ function merge(
   tx: Tx,
   orderId: string,
   theirs: AdoptedLine[],
-  deleted: ReadonlySet<string>,
+  { deleted, takenOff }: Record<'deleted' | 'takenOff', ReadonlySet<string>>,
   peer: PeerOrder,
   nowMs: number,
 ): Merged {
@@ -96,7 +100,9 @@ function merge(
   const terms = adoptTerms(tx, orderId, peer)
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
-  if (news.length || gone.length || terms) recalcOrderTotal(tx, orderId)
+  const isPartPaid = orderById(tx, orderId)!.paid_amount > 0
+  const kept = isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff)
+  if (news.length || gone.length || terms || kept) recalcOrderTotal(tx, orderId)
 
   const isNewThere = ({ id, revision }: OrderLine) => {
     const item = theirs.find((line) => line.id === id)?.item

@@ -17,6 +17,7 @@ import { sale, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { logCart } from './adding'
 import { addOnsWith, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
+import { isCharged } from './charged'
 import { lineName } from './line-name'
 import { isWeighed, withWeight } from './line-rules'
 import { afterSaves, saveSoon } from './saving'
@@ -54,7 +55,7 @@ async function askWeight(line: CartLine) {
 export async function weighAgain(shown: CartLine, weight: number): Promise<void> {
   const { orderId } = useCartStore.getState()
   const line = lineNow(shown)
-  if (!line || weight === line.qty) return
+  if (!line || weight === line.qty || isCharged(line, weight)) return
   if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
   const { weight_unit } =
     catalogueIndex(usePosScreenStore.getState().products).byId.get(line.product_id ?? '') ?? {}
@@ -149,7 +150,7 @@ function isRefused(line: CartLine, newQty: number): boolean {
         ? 'pos.gift_sale_one_per_line'
         : null
   if (reason) tell('err', translator.t(reason), 3000)
-  return reason !== null
+  return reason !== null || isCharged(line, newQty)
 }
 
 /** Asks whoever has to agree, and tells who has to know: also about the add-ons that go with a dish. */

@@ -8,6 +8,7 @@ import { tell } from '../message'
 import { sale, staff } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
 import { type CartLine, type LeftLine, lineNow, unwritten, useCartStore } from './cart'
+import { sayCharged } from './charged'
 import { lineName } from './line-name'
 import { rowId, unwrittenFields } from './stored-line'
 
@@ -90,8 +91,8 @@ async function writeLeftLines(): Promise<unknown[]> {
 
 async function removeLine(line: LeftLine) {
   const answer = await api.removeOrderItem(rowId(line), staff()?.id)
-  if (line.order_id && answer?.ok === false && answer.reason === 'order_is_real')
-    await undoPractice(line.order_id, line)
+  if (line.order_id && answer?.ok === false && staysAsItIs(answer.reason))
+    await showOrder(line.order_id, line, answer.reason)
 }
 
 async function writeLine(orderId: string, id: string) {
@@ -133,7 +134,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
 
 /** The order would refuse the line for ever: it is gone, paid or cancelled, unless no shop sells what the line says. */
 async function giveUp(orderId: string, line: CartLine, reason: string) {
-  if (reason === 'order_is_real') return undoPractice(orderId, line)
+  if (staysAsItIs(reason)) return showOrder(orderId, line, reason)
   const { orderId: open, tableId, startAnew, removeItem, forgetLeft } = useCartStore.getState()
   const ended = reason !== 'impossible_amount'
   if (open === orderId && !tableId && ended) {
@@ -149,17 +150,22 @@ async function giveUp(orderId: string, line: CartLine, reason: string) {
   tell('err', text, 5000)
 }
 
-/** Somebody practises on a table whose guests are real: it stays as it is, and the cart shows that. */
-async function undoPractice(orderId: string, line: CartLine) {
+/** Somebody practises on a table whose guests are real, or receipts have charged what he takes off. */
+const staysAsItIs = (reason: string) => reason === 'order_is_real' || reason === 'has_payments'
+
+/** The order stays as it is, and the cart shows that. */
+async function showOrder(orderId: string, line: CartLine, reason: string) {
   const cart = useCartStore.getState
   const { db_id, variant_id, qty } = lineNow(line) ?? line
   // A new line has taken it already.
   if (!db_id && variant_id) void api.invoke('db:variants:release', variant_id, qty).catch(() => {})
   cart().removeItem(line.id)
   cart().forgetLeft(line.id)
-  tell('err', translator.t('fiscal_errors.FDM_ORDER_IS_REAL'), 5000)
-  const rows = await api.getOrderItems(orderId)
-  if (cart().orderId === orderId) cart().loadItems(rows)
+  if (reason === 'order_is_real') tell('err', translator.t('fiscal_errors.FDM_ORDER_IS_REAL'), 5000)
+  const order = await api.getOrderById(orderId)
+  if (!order.id) return
+  if (reason === 'has_payments') sayCharged(order.paid_amount)
+  if (cart().orderId === orderId) cart().loadItems(order.items)
 }
 
 function patchOf(line: CartLine, changes: Partial<LineFields>) {

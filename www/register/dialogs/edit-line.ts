@@ -2,6 +2,7 @@ import { api } from '../../shell/api'
 import { requireSupervisor } from '../../state/supervisor'
 import { addLine } from '../cart/adding'
 import { addOnsWith, type CartLine, lineNow, useCartStore } from '../cart/cart'
+import { isCharged } from '../cart/charged'
 import { afterSaves, persistAllNewItems, saveSoon } from '../cart/saving'
 import { mayBeStored, rowId } from '../cart/stored-line'
 import { STICKER, withQty } from '../codes/scan-codes'
@@ -65,6 +66,7 @@ export function editLine(opened: CartLine) {
     const changed = discounted || notes !== (line.notes ?? '') || course !== courseOf(line)
     if (!changed && !additions.length) return true
     if (applyTo === 'one' && hasUnits(line)) {
+      if (isCharged(line, line.qty - 1)) return false
       const unitDiscount = discounted ? discountFields(discount) : discountOfUnit(line)
       const written = takeUnit(line, { notes: notes || null, course, ...unitDiscount })
       void settle(written, line.status, course)
