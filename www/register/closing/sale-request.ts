@@ -52,7 +52,7 @@ export function saleRequest({
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
   const open = openLines(lines, settled)
-  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(open, charged, bill.due) : null
+  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(open, charged, charged) : null
   return {
     ok: true,
     sale: {

@@ -23,10 +23,11 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
       busy: boolean,
       lotteryOn: boolean,
       askCardType: boolean,
+      roundingStep: number,
     ): PayableBill => ({
       total: part.amount,
       prepaid: takePayments(prepaidLines, part.amount).used,
-      roundingStep: 0,
+      roundingStep,
       busy,
       lotteryOn,
       askCardType,
@@ -42,8 +43,9 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
   return {
     orderId,
     bill() {
-      const { prepaidLines, rtOn, askCardType } = usePosScreenStore.getState()
-      return billOf(prepaidLines, split.getState().busy, rtOn, asksCardType({ askCardType }))
+      const { prepaidLines, rtOn, askCardType, cashRounding } = usePosScreenStore.getState()
+      const { busy } = split.getState()
+      return billOf(prepaidLines, busy, rtOn, asksCardType({ askCardType }), cashRounding)
     },
     watch(changed) {
       const ends = [split.subscribe(changed), usePosScreenStore.subscribe(changed)]

@@ -1,6 +1,8 @@
 import {
   amountLeft,
   effectiveUnitPrice,
+  isSettled,
+  linesAt,
   linesTotal,
   perPersonShare,
   type SplitLine,
@@ -10,11 +12,15 @@ import {
   takePayments,
 } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
+import { checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Quantities, toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { openLines, type Settled } from '@zoltpos/pos-core/settled'
+import { vatBreakdown } from '@zoltpos/pos-core/vat'
+import type { CloseRecord } from '../../payment/payable'
 import type { CartLine } from '../cart/cart'
 import { rowId } from '../cart/stored-line'
+import { paymentsOf } from '../closing/sale-request'
 import type { OrderMeta } from '../screen'
 
 /** What the cashier has chosen so far. Lines go by their id in the order, which outlives a reload. */
@@ -34,6 +40,32 @@ export interface Part {
   lines: SplitLine[]
   /** What the bill came to when its guest was asked. */
   left: number
+}
+
+/** How a part is charged: what is paid in cash alone comes in coins that there are. */
+export function charge(
+  { amount, lines, left }: Part,
+  close: CloseRecord | undefined,
+  used: PaymentLine[],
+  coin: number,
+) {
+  const extra = [...used, ...(close?.extra ?? [])]
+  const checked = checkChargedTotal({
+    dueExact: amount,
+    shownExact: amount,
+    cashOnly: close?.method === 'cash',
+    paidOtherwise: sumPayments(extra),
+    step: coin,
+  })
+  const total = checked.ok ? checked.charged : amount
+  const split_lines = total === amount ? lines : linesAt(lines, total)
+  return {
+    total,
+    split_lines,
+    // The next guest pays what coins left of this part; only the last one's are rounded away, and no tax is on that.
+    vat_breakdown: isSettled(left, amount) ? vatBreakdown(lines, amount) : vatBreakdown(split_lines, total),
+    payments: close ? paymentsOf(close, total, extra) : extra,
+  }
 }
 
 /** How far an order is split; `orderMeta` has what was paid. */

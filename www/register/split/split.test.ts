@@ -103,6 +103,35 @@ test.each([
   expect([status(), cart().orderId, openDialogs()]).toEqual(['closed', null, []])
 })
 
+test.each([
+  ['equal', [8.15, 8.15, 8.2]],
+  ['items', [8.15, 8.2, 8.15]],
+] as const)('%s shares of 24.50 are paid in coins that there are', async (mode, parts) => {
+  await table(['pizza', 24.5 / 3, 3])
+  usePosScreenStore.setState({ cashRounding: 0.05 })
+  shop.till.settings.set('cash_rounding', '0.05')
+  const { store, now } = await split()
+  now().setPeople(3)
+  now().choose(mode)
+  for (const at of parts.keys()) {
+    if (mode === 'items') now().take(idOf('pizza'), 1)
+    await now().proceed()
+    const payment = createPayment(partPayable(store, now().part!)).getState
+    payment().choose('cash')
+    payment().validate()
+    await vi.waitFor(() => expect([now().slices, now().busy]).toEqual([at + 1, false]))
+  }
+  expect(receipts().map((text) => Number(text.split(': ')[1]))).toEqual(parts)
+  expect(status()).toBe('closed')
+})
+
+test('a cheque pays a part as it pays a whole bill', async () => {
+  await table(['pizza', 20])
+  const { pay } = await split()
+  await pay(close({ cash: 4, extra: [{ media: 'check', amount: 6 }] }))
+  expect(payments()).toEqual(['check 6', 'cash 4'])
+})
+
 test('a gift card goes to the first part, on top of its share', async () => {
   await table(['pizza', 100])
   await openSplit()

@@ -5,7 +5,6 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import { createStore } from 'zustand'
 import { formatMoney } from '../../format/money'
 import type { PendingCardAuth } from '../../payment/card-auths'
@@ -26,7 +25,6 @@ import { openDrawer } from '../closing/drawer'
 import { watchReceipts } from '../closing/lost-answer'
 import { keepCharge } from '../closing/money-taken'
 import { refusalText } from '../closing/sale-refusal'
-import { paymentsOf } from '../closing/sale-request'
 import { closeDialog } from '../dialogs/open'
 import { registerFlags } from '../flags'
 import { finishSale } from '../leaving'
@@ -34,7 +32,7 @@ import { tell } from '../message'
 import { openSplit, readOrder } from '../order'
 import { isAvoirLine, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
-import { type Choice, type Part, type SplitState, sharesOf } from './shares'
+import { type Choice, charge, type Part, type SplitState, sharesOf } from './shares'
 
 const screen = usePosScreenStore
 const { t } = translator
@@ -90,9 +88,9 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
       const release = holdIdle('receipt')
       screen.setState({ closingTicket: true })
       try {
-        const { prepaidLines } = screen.getState()
+        const { prepaidLines, cashRounding } = screen.getState()
         const { used, left } = takePayments(prepaidLines, part.amount)
-        const payments = close ? paymentsOf(close, part.amount, used) : used
+        const charged = charge(part, close, used, cashRounding)
         await fireUnsent(part)
         // Something was taken off while the guest looked for money.
         if ((await readOrder()) && currentShares(get()).left < part.left - NOTHING)
@@ -100,16 +98,16 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         if (close && close.cash > 0) void openDrawer()
         const answer = await askForReceipt({
           ...requestOf(get(), part),
+          ...charged,
           order_id: orderId!,
           payment_id: close?.paymentId ?? newUuid(),
-          payments,
           lottery_code: close?.lotteryCode ?? null,
         })
         if (answer.ok === false) return await explain(answer, close)
-        await noteReceipt(part)
+        await noteReceipt({ ...part, amount: charged.total })
         screen.setState({ prepaidLines: left })
         void print(answer)
-        const change = sumChange(payments)
+        const change = sumChange(charged.payments)
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
         if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) {
           // The till has closed a paid order itself. One to which somebody else has added stays on its table.
@@ -229,15 +227,12 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
     }
   })
 
-function requestOf(choice: Choice, { mode, amount, lines }: Part): Omit<SaleRequest, 'order_id'> {
+function requestOf(choice: Choice, { mode }: Part): Omit<SaleRequest, 'order_id'> {
   const { slice, people } = currentShares(choice)
   const { bill } = currentBill()
   const note = { slice, total: people }
   return {
     clock_staff_id: staff()?.id,
-    total: amount,
-    vat_breakdown: vatBreakdown(lines, amount),
-    split_lines: lines,
     split_mode: mode,
     split_people: people,
     split_paid_slices: slice,
