@@ -1,6 +1,6 @@
 import { computeBill } from '@zoltpos/pos-core/bill'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
-import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -8,13 +8,12 @@ import { promotionsOn } from '@zoltpos/pos-core/promotions'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
-import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
-import { netOf, parsePrepaidLines } from '../cart/bill'
+import { owedOn, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
-import { paymentsOf, saleRequest } from '../closing/sale-request'
+import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
-import { type Choice, sharesOf } from '../split/shares'
+import { type Choice, charge, sharesOf } from '../split/shares'
 import type { Evening } from './testing'
 
 // What somebody at a till does about money, on an evening of which nobody knows how it goes.
@@ -37,7 +36,7 @@ export function look({ call, till }: Evening, id: string) {
     bill,
     meta,
     waiting: parsePrepaidLines(order.prepaid_lines),
-    owed: owedForBottles(order.items, netOf(bill)),
+    owed: owedOn(order.items, meta.settled, bill),
   }
 }
 
@@ -86,7 +85,7 @@ export async function pay(evening: Evening, id: string) {
     waiting = back.payments
   }
   if (bill.paid > 0 && shown === 0) return call['db:orders:update'](id, { status: 'closed' })
-  if (!order.items.length) return call['db:orders:delete'](id)
+  if (order.items.every(isCreditNote)) return call['db:orders:delete'](id)
   const priced = saleRequest({
     orderId: id,
     close: closeWith(evening, r2(Math.max(0, shown - sumPayments(waiting))), rounding),
@@ -99,13 +98,13 @@ export async function pay(evening: Evening, id: string) {
     cashRounding: rounding,
   })
   if (!priced.ok) return priced
-  const answer = await record(evening, priced.sale, waiting)
+  const answer = await record(evening, { ...priced.sale, order_revision: order.revision }, waiting)
   if (answer.ok !== false) await call['db:orders:update'](id, { status: 'closed' })
   return answer
 }
 
 export async function payPart(evening: Evening, id: string) {
-  const { below } = evening
+  const { below, rounding } = evening
   const { order, bill, waiting, meta } = look(evening, id)
   const isByItems = below(2) === 0
   const choice: Choice = {
@@ -123,15 +122,13 @@ export async function payPart(evening: Evening, id: string) {
   const { used } = takePayments(waiting, next.amount)
   const rest = r2(next.amount - sumPayments(used))
   const sale = {
+    ...charge(next, rest > 0 ? closeWith(evening, rest, rounding) : undefined, used, rounding),
     order_id: id,
-    total: next.amount,
-    payments: rest > 0 ? paymentsOf(closeWith(evening, rest), next.amount, used) : used,
-    split_lines: next.lines,
     split_mode: next.mode,
     split_people: people,
     split_paid_slices: slice,
-    vat_breakdown: vatBreakdown(next.lines, next.amount),
     promo_total: bill.promo,
+    cash_rounding: rounding,
   }
   return record(evening, sale, waiting)
 }

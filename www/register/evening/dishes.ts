@@ -1,6 +1,7 @@
 import { lineFields } from '@zoltpos/pos-core/line-fields'
+import { r2 } from '@zoltpos/pos-core/money'
 import { look } from './bills'
-import type { Evening } from './testing'
+import { type Evening, NOTE } from './testing'
 
 // What somebody at a till does about goods and tables, on an evening of which nobody knows how it goes.
 
@@ -26,6 +27,45 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
   const added = await adding
   if (added.ok === false && goods.variant_id) call['db:variants:release']('shirt-l', 2)
   return added
+}
+
+/** A credit note that may be worth more than the bill needs in the end. */
+export async function redeemNote({ call, below, office, edited, notes }: Evening, id: string) {
+  if (call['db:orders:get'](id).paid_amount) return
+  edited.add(id)
+  const amount = r2(1 + below(2000) / 100)
+  const code = `29${String(1e8 + office.giftCards.length)}`
+  office.giftCards.push({ code, kind: 'credit', balance: NOTE, held: {}, debits: {} })
+  const hold = await call['gift_cards:cloud-hold']({ code, amount })
+  if (!hold.ok) return hold
+  const { hold_id } = hold
+  const line = await call['db:order-items:add']({
+    order_id: id,
+    product_name: `CREDIT VOUCHER ${code.slice(-6)}`,
+    unit_price: -amount,
+    vat_rate: 0,
+  })
+  if (!line.id || !call['gift_cards:order-hold-add'](id, { hold_id, code, amount }).ok)
+    return call['gift_cards:release-queue']([hold_id])
+  notes.add(code)
+  return line
+}
+
+/** One of a few deposit vouchers, which customers try again and again. */
+export async function redeemDeposit({ call, pick, edited, deposits }: Evening, id: string) {
+  edited.add(id)
+  const code = pick('VD1', 'VD2', 'VD3')
+  const answer = await call['vidange:redeem'](code, true)
+  if (!answer.ok) return answer
+  const line = await call['db:order-items:add']({
+    order_id: id,
+    product_name: 'VIDANGE',
+    unit_price: -answer.amount!,
+    vat_rate: 0,
+  })
+  if (!line.id) return line
+  deposits.push([code, line.id])
+  return call['vouchers:booked'](code, line.id).ok || call['db:order-items:remove'](line.id)
 }
 
 function lineOfOrder({ call, pick, edited }: Evening, id: string) {

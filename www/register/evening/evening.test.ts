@@ -7,7 +7,7 @@ import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/order'
 import { expect, test } from 'vitest'
 import { look } from './bills'
-import { type Evening, openEvening, PLENTY, spend } from './testing'
+import { type Evening, NOTE, openEvening, PLENTY, spend } from './testing'
 
 /** `EVENING=301 EVENINGS=500` tries others. */
 const FIRST = Number(process.env.EVENING ?? 1)
@@ -126,6 +126,22 @@ function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, payme
   same('points', customer!.points, PLENTY + earned - sumOf(redeemed, ({ points }) => points))
 }
 
+/** A credit note paid what its line says; a deposit voucher was worth its money once. */
+function auditCredits({ all, office, notes, deposits }: Evening, { flaws, same }: Books) {
+  const sold = all<{ id: string; product_name: string; unit_price: number; back: number }>(
+    `SELECT i.*, EXISTS (SELECT 1 FROM receipts r WHERE r.order_id = o.id AND r.refund_of IS NOT NULL) AS back
+     FROM orders o JOIN order_items i ON i.order_id = o.id WHERE o.status = 'closed' AND i.unit_price < 0`,
+  )
+  for (const { code, balance, held } of office.giftCards.slice(1)) {
+    if (Object.keys(held).length) flaws.push(['still held', code, held])
+    const line = sold.find(({ product_name }) => product_name.endsWith(code.slice(-6)))
+    if (notes.has(code) && !(line?.back && balance === NOTE))
+      same(`note ${code}`, NOTE - balance, -(line?.unit_price ?? 0))
+  }
+  const codes = deposits.filter(([, id]) => sold.some((line) => line.id === id)).map(([code]) => code)
+  if (new Set(codes).size < codes.length) flaws.push(['deposit vouchers', codes])
+}
+
 function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
   // Each half of a bill may give back all of its lines: the goods come back once.
   const back = new Map<string | null, number>()
@@ -163,6 +179,7 @@ function audit(evening: Evening) {
   auditPaper(evening, books)
   auditBills(evening, books)
   auditMoney(evening, books)
+  auditCredits(evening, books)
   auditStock(evening, books)
   auditClosures(evening, books)
   return [...evening.unseen, ...books.flaws]

@@ -20,6 +20,8 @@ import {
   mergeTables,
   moveTable,
   park,
+  redeemDeposit,
+  redeemNote,
   redeemPoints,
   removeLine,
   resume,
@@ -40,14 +42,18 @@ function randomNumbers(seed: number) {
 }
 
 export const PLENTY = 100_000
+/** On each credit note. */
+export const NOTE = 50
 
 /** A shop whose back office keeps one gift card with more on it than an evening costs. */
 export function openEvening(seed: number) {
   const office = demoShop()
   office.giftCards = [{ code: 'GIFT', kind: 'gift', balance: PLENTY, held: {}, debits: {} }]
-  const cloud = testCloud(({ method = 'GET', path, body }) => {
+  office.depositVouchers = ['VD1', 'VD2', 'VD3'].map((code) => ({ code, amount: 4 }))
+  const cloud = testCloud(({ method = 'GET', path, body, headers }) => {
     const answer =
-      path.includes('gift-cards') && PATHS[`${method} ${path}`]?.({ shop: office, body } as never)
+      /gift-cards|vidange/.test(path) &&
+      PATHS[`${method} ${path}`]?.({ shop: office, body, headers } as never)
     if (!answer) return accepted()
     return (answer.status ?? 200) < 300
       ? accepted(answer.json)
@@ -94,6 +100,10 @@ export function openEvening(seed: number) {
     below,
     pick: <T>(...choices: T[]): T => choices[below(choices.length)]!,
     log: [] as string[],
+    /** Codes of credit notes that a bill has. */
+    notes: new Set<string>(),
+    /** The lines that deposit vouchers had, by their codes. */
+    deposits: [] as [code: string, lineId: string][],
     /** Cash and cards that customers have given, less what they got back. */
     taken: 0,
     /** What each receipt said when it was written. */
@@ -111,10 +121,15 @@ export function openEvening(seed: number) {
 
 export type Evening = ReturnType<typeof openEvening>
 
-/** Every now and then a happy hour begins, or ends. */
-function changePromotions({ call, run, all, pick, repriced }: Evening) {
+function noteRepriced({ call, repriced }: Evening) {
   for (const { id, paid_amount } of call['db:orders:list']({ active: true }))
     if (paid_amount) repriced.add(id)
+}
+
+/** Every now and then a happy hour begins, or ends. */
+function changePromotions(evening: Evening) {
+  const { run, all, pick } = evening
+  noteRepriced(evening)
   const isOn = all('SELECT 1 FROM promotions WHERE active = 1').length > 0
   run('UPDATE promotions SET active = 0')
   if (isOn) return
@@ -140,6 +155,8 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   redeem: [1, redeemPoints],
   card: [1, payByCard],
   gift: [1, payByGiftCard],
+  note: [1, redeemNote],
+  deposit: [1, redeemDeposit],
   pay: [3, pay],
   part: [4, payPart],
   merge: [1, mergeTables],
@@ -180,6 +197,8 @@ export async function spend(evening: Evening) {
     for (const id of edited) if (call['db:orders:get'](id).paid_amount) changed.add(id)
     edited.clear()
     unseen.push(...outOfSight(till).map((flaw) => `after step ${step} ${flaw}`))
+    // Also what was paid at that moment.
+    if (callers.some(([name]) => name === 'promote')) noteRepriced(evening)
     await till.clock.advance(60_000)
   }
 
