@@ -242,3 +242,13 @@ test('two guests who shared a shirt bring back one, not the one that another gue
   written(await refund([['o1-1', 1]], 1))
   expect(stock()).toEqual({ size: 12, held: 0 })
 })
+
+test('a receipt of nothing settles a bill below the smallest coin, with its promotion', async () => {
+  const { till, order, pay, promote, clock, due } = open()
+  till.settings.set('cash_rounding', '0.05')
+  promote({ type: 'fixed_euro', value: 9.98 })
+  order('o1', [{}])
+  written(await pay('o1', 0, { payments: [] }))
+  await clock.advance(2 * HOUR)
+  expect(due()).toBe(0)
+})

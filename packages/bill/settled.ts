@@ -1,7 +1,6 @@
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import {
   KEPT,
   NOTHING_SETTLED,
@@ -53,7 +52,8 @@ export function settledBy(bill: OrderBill, { total, chosen, coin }: Part): Settl
   const open = openPartOf(bill.lines, bill.settled)
   const due = r2(bill.total - bill.paidAmount)
   const left = Math.max(0, r2(due - total))
-  const isAll = left === 0 || leftToPay({ paid: total + bill.paidAmount, due: left }, coin) === 0
+  // A receipt of nothing pays a bill below the smallest coin.
+  const isAll = roundToCashStep(left, coin) === 0
   const { promos: before = {} } = bill.settled
   const { [KEPT]: _, ...on } = bill.promotions.promos
   const promos = Object.fromEntries(
