@@ -2,7 +2,7 @@ import { errandsOf } from '@zoltpos/local-db/errands'
 import { carryOverSigned } from '@zoltpos/local-db/schema/signed-tables'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
@@ -38,19 +38,34 @@ test.each([
 ] as const)(
   'a %s whose answer is lost is in the books once, whoever comes in between and whether it is asked again or not',
   async (act, event, once) => {
-    for (const again of [0, 1, 2]) {
-      const { acts, order, pay, row, signed, till } = await openUnluckyShop()
+    for (const again of [0, 1, 2, 3]) {
+      const { acts, order, pay, row, signed, till, fdm } = await openUnluckyShop()
       expect(await acts[act]()).toMatchObject({ ok: false })
-      written(await pay(order('o2', [{ qty: 2 }]), 20, by))
+      const { heard } = fdm.state
+      const next = pay(order('o2', [{ qty: 2 }]), 20, by)
+      // The module is busy with the next guest.
+      if (again === 3) await vi.waitFor(() => expect(fdm.state.heard).toBeGreaterThan(heard), { interval: 1 })
+      else written(await next)
       if (again === 2) await finishLateAnswers(till)
       if (again > 0) expect(await acts[act]()).toMatchObject({ ok: true })
       else await finishLateAnswers(till)
+      written(await next)
       expect(row(BOOKS)).toEqual({ ...once, receipts: 2 })
       expect(signed()).toEqual(['1 SALE 10', `2 ${event}`, '3 SALE 20'])
       expect(errandsOf(till.db, act).filter(({ record }) => !record)).toEqual([])
     }
   },
 )
+
+test('a movement that the module knows, but won’t answer, is in the books once, and nobody else is refused for it', async () => {
+  const { acts, fdm, order, pay, signed, row } = await openUnluckyShop()
+  expect(await acts.movement()).toMatchObject({ ok: false })
+  fdm.fault({ refuse: { code: 'DUPLICATE_REQUEST' }, times: 1 })
+  written(await pay(order('o2'), 10, by))
+  expect(await acts.movement()).toMatchObject({ ok: true })
+  expect(signed()).toEqual(['1 SALE 10', '2 MONEY_IN_OUT', '3 SALE 10'])
+  expect(row(BOOKS)).toMatchObject({ movements: 1, receipts: 2 })
+})
 
 test('a module that once gave no answer signs the next sale, though the clock was put back meanwhile', async () => {
   const { order, pay, fdm, till, waitInVain } = await openBelgianShop()

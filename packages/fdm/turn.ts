@@ -1,9 +1,11 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { errandById } from '@zoltpos/local-db/errands'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
+import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import { assertConfigured, readConfig } from './device/config'
 import { type Draft, emit, type Turn } from './journal/emission'
-import type { Journalled } from './journal/journal'
+import { eventRow, type Journalled, signedAs } from './journal/journal'
 import { settle } from './journal/settling'
 import { closeStalePeriod } from './reports/report-pair'
 import { rememberRole } from './role'
@@ -33,9 +35,19 @@ export async function inModuleTurn<T>(till: FdmTill, work: (turn: Turn) => Promi
   })
 }
 
-/** Signs a draft in the period of its day; null when there is nothing to sign. */
+/**
+ * Signs a draft in the period of its day; null when there is nothing to sign. Whoever had to wait for the module may have
+ * been answered in somebody else's turn, also without a signature of his own.
+ */
 export async function sign(turn: Turn, draft: Draft): Promise<Journalled | null> {
-  if (!draft()) return null
+  const { till } = turn
+  const first = draft()
+  if (!first) return null
+  const answer = first.errand && errandById<unknown, FiscalAnswer>(till.db, first.errand)?.answer
+  if (answer) {
+    const event = eventRow(till, answer.fdm?.eventId)
+    return event && signedAs(event)
+  }
   await closeStalePeriod(turn)
   const event = draft()
   return event && emit(turn, event)

@@ -123,6 +123,15 @@ const opened = (row: StoredEvent, vault: FdmTill['vault']): EventRow => ({
   result: JSON.parse(row.result) as SignResult,
 })
 
+/** What its asker gets. Everything else of the row, such as national numbers, stays in the journal. */
+export const signedAs = ({ id, operation, result, simulated, training }: EventRow): Journalled => ({
+  eventId: id,
+  operation,
+  result,
+  simulated,
+  training,
+})
+
 /** The sale that a receipt was written for; the latest, should there be several. */
 export const saleEventOf = (db: Db, receiptId: string): string | null =>
   db

@@ -10,7 +10,7 @@ import type { Operation } from '../operations'
 import type { FdmTill } from '../till'
 import { type Draft, emit, type FdmEvent, inputOf, send, type Turn } from './emission'
 import { isHopeless, mayHaveSigned } from './faults'
-import { type EventRow, eventRow, type Journalled } from './journal'
+import { type EventRow, eventRow, type Journalled, signedAs } from './journal'
 import { answerOf } from './outcome'
 import {
   hasPending,
@@ -95,10 +95,7 @@ async function sendAgain(turn: Turn, pending: Pending, isLast = false): Promise<
       if (!isLast) return sendAgain(turn, pending, true)
       setAside(turn.till, pending, messageOf(error))
     }
-    const { errand } = pending.opts
-    // Whoever asks for what was signed already must not have it signed once more.
-    const isAnswered = errand && errandById(turn.till.db, errand)?.answer
-    if (hasPending(turn.till.db) || isAnswered) throw error
+    if (hasPending(turn.till.db)) throw error
     return null
   }
 }
@@ -123,7 +120,7 @@ async function settleOpen(turn: Turn, asked: Pending | null | undefined, key: st
     const sale = eventRow(till, id)
     if (!sale) continue
     if (asked && isAskedAgain(sale, asked, key)) {
-      const signed = { ...sale, eventId: id }
+      const signed = signedAs(sale)
       const { errand } = asked.opts
       if (errand) till.db.write((tx) => answerErrand(tx, errand, answerOf(signed)))
       answer = signed
