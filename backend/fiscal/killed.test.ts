@@ -71,7 +71,7 @@ async function comeBack(file: string, fdm: DemoFdm, next: 'o1' | 'o2') {
   const { till, pay, close } = startMortalTill('belgian', file)
   expect(await pay(next)).toMatchObject({ fiscal_status: 'success' })
   // The till finishes by itself what it was doing.
-  await vi.waitFor(() => expect(errandsOf(till.db, 'sale')).toEqual([]))
+  await vi.waitFor(() => expect(errandsOf(till.db, 'sale').filter(({ record }) => !record)).toEqual([]))
   expect(await pay('o3')).toMatchObject({ fiscal_status: 'success' })
   close()
   const { books, module } = look(file, fdm)

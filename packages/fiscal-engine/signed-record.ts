@@ -7,11 +7,13 @@ import {
   type Errand,
   errandsOf,
   isUnderWay,
+  mayAskAgain,
   runAndRecord,
 } from '@zoltpos/local-db/errands'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import { perTill } from '@zoltpos/runtime/memory'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
+import type { Claim } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { salesAreSigned } from './devices'
 
@@ -29,11 +31,20 @@ export interface SignedRecord<Asked = unknown, Answer = unknown, Written = unkno
   trace(asked: Asked, answer: Answer | null, askedAt: number): Activity & { details: object }
   /** What others are told once it stands. */
   announce?(till: Till, written: Written, asked: Asked): unknown
-  /**
-   * Who heard that nobody knows how it ended asks again, in his own words, and finds the record if there is one. Without
-   * him it is made only when the till starts or closes its day.
-   */
+  /** Who heard that nobody knows how it ended asks again. Without him it is made only when the till starts or closes its day. */
   isAskedAgain?: true
+  /** Whoever asks once more sees that it was made: he means another one. */
+  isSeen?: true
+  /** For what somebody else may have paid, changed or ended since. */
+  contest?: {
+    /** Keeps the other tills off its subject. */
+    claim(till: Till, subject: string): Promise<Claim>
+    /**
+     * Why nobody could ask for it any more; null when it is made. What was given for it is told or given back, and the
+     * device takes back what it signed.
+     */
+    giveUp(till: Till, tx: Tx, asked: Asked, answer: Answer, claim: Claim): string | null
+  }
 }
 
 interface Recorded<Answer, Written> {
@@ -135,7 +146,7 @@ export function madeUnattended<Asked, Answer, Written>(
   isSame: (asked: Asked) => boolean,
 ): { asked: Asked; answer: Answer; written: Written } | null {
   const errand = errandsOf<Asked, Answer>(till.db, kind, subject).find(
-    ({ record, asked }) => record && isSame(asked),
+    (each) => each.record && mayAskAgain(each, till.clock.now()) && isSame(each.asked),
   )
   if (!errand) return null
   till.db.write((tx) => dropErrand(tx, errand.id))
@@ -149,7 +160,7 @@ const writeUnattended = <Asked, Answer, Written>(
   errand: Errand<Asked, Answer>,
 ): Written =>
   write(till, record, errand, (tx, written) =>
-    record.isAskedAgain
+    record.isSeen
       ? closeErrand(tx, errand.id)
       : closeUnattended(tx, errand.id, written ?? null, till.clock.now()),
   )
@@ -165,13 +176,19 @@ const settleDevices = async ({ fiscal, log }: Till) => {
  * could still ask again would come too late.
  */
 export async function finishErrands(till: Till, records: readonly SignedRecord[], isLast = false) {
+  const own = records.filter(({ contest }) => !contest)
+  const contested = records.filter(({ contest }) => contest)
   dropLeft(till, records)
-  recordAnswered(till, records, isLast)
+  recordAnswered(till, own, isLast)
+  // Nobody is waited for while nothing is open, or the next sale would get ahead of a closure.
+  if (contested.some((record) => answered(till, record, isLast).length > 0))
+    await recordContested(till, contested, isLast)
   const isOpen = ({ id, trail, answer }: Errand) => trail !== null && !answer && !isUnderWay(till, id)
   if (!records.some(({ kind }) => errandsOf(till.db, kind).some(isOpen))) return
   await settleDevices(till)
   dropLeft(till, records)
-  recordAnswered(till, records, isLast)
+  recordAnswered(till, own, isLast)
+  await recordContested(till, contested, isLast)
 }
 
 function dropLeft(till: Till, records: readonly SignedRecord[]) {
@@ -184,19 +201,64 @@ function dropLeft(till: Till, records: readonly SignedRecord[]) {
 /** Records that could not be written: their next chance is another start. */
 const unwritable = perTill(() => new Set<number>())
 
-/** Makes the records of what is answered already; no device is asked. */
+/** Another till was busy with what they are about: their next chance is another round. */
+const busyElsewhere = perTill(() => new Set<number>())
+
+/** What nobody waits for any more, and has no record. */
+const answered = (till: Till, { kind, isAskedAgain }: SignedRecord, isLast: boolean): Errand[] =>
+  errandsOf(till.db, kind).filter(
+    ({ id, answer, record, told }) =>
+      answer &&
+      !record &&
+      (isLast || !told || !isAskedAgain) &&
+      !isUnderWay(till, id) &&
+      !unwritable(till).has(id),
+  )
+
+/** Makes the records of what is answered already, by what this till knows; no device is asked, and no other till. */
 export function recordAnswered(till: Till, records: readonly SignedRecord[], isLast: boolean) {
   for (const record of records) {
-    for (const errand of errandsOf(till.db, record.kind)) {
-      if (!errand.answer || errand.record || isUnderWay(till, errand.id)) continue
-      if (record.isAskedAgain && errand.told && !isLast) continue
-      if (unwritable(till).has(errand.id)) continue
-      try {
-        writeUnattended(till, record, errand)
-      } catch (error) {
-        unwritable(till).add(errand.id)
-        till.log.error(`[fiscal] ${record.kind} without record:`, error)
-      }
+    for (const errand of answered(till, record, isLast)) {
+      if (!busyElsewhere(till).has(errand.id)) recordLate(till, record, errand, ALONE)
     }
   }
+}
+
+const ALONE: Claim = { ok: true, copies: [], end() {} }
+
+async function recordContested(till: Till, records: readonly SignedRecord[], isLast: boolean) {
+  for (const record of records) {
+    for (const { id, subject } of answered(till, record, isLast)) {
+      await inTurn(till, subject, async () => {
+        const claim = await record.contest!.claim(till, subject)
+        const isBusy = !claim.ok && claim.reason === 'busy'
+        busyElsewhere(till)[isBusy ? 'add' : 'delete'](id)
+        // Whoever asked for it may have come back meanwhile.
+        const errand = answered(till, record, isLast).find((each) => each.id === id)
+        if (errand && !isBusy) recordLate(till, record, errand, claim)
+        if (claim.ok) claim.end()
+      })
+    }
+  }
+}
+
+function recordLate(till: Till, record: SignedRecord, errand: Errand, claim: Claim) {
+  try {
+    if (!isGivenUp(till, record, errand, claim)) writeUnattended(till, record, errand)
+  } catch (error) {
+    unwritable(till).add(errand.id)
+    till.log.error(`[fiscal] ${record.kind} without record:`, error)
+  }
+}
+
+function isGivenUp(till: Till, { contest, trace }: SignedRecord, errand: Errand, claim: Claim): boolean {
+  if (!contest) return false
+  const { id, asked, answer, at } = errand
+  const reason = till.db.write((tx) => {
+    const refused = contest.giveUp(till, tx, asked, answer, claim)
+    if (refused) dropErrand(tx, id)
+    return refused
+  })
+  if (reason) report(till, trace(asked, answer, at), reason)
+  return reason !== null
 }

@@ -4,7 +4,7 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { stillDue } from '@zoltpos/pos-services/orders/due'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
-import type { Order } from '@zoltpos/pos-services/orders/order'
+import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -40,7 +40,8 @@ async function evening(seed: number) {
 
   const pay = async ({ till }: ShopTill, order_id: string, parts: number) => {
     const total = r2(stillDue(till.db, order_id, clock.now()) / parts)
-    const part = parts > 1 && { split_people: parts, split_paid_slices: 1 }
+    const { split_paid_slices } = orderById(till.db, order_id)!
+    const part = parts > 1 && { split_people: parts, split_paid_slices: split_paid_slices + 1 }
     if (total > 0)
       await createReceipt(till, { order_id, total, payments: [{ media: 'cash', amount: total }], ...part })
   }

@@ -59,6 +59,8 @@ export const isUnderWay = (till: { db: Store }, id: number) => underWay(till).ha
 /** How long somebody may still ask again for what was recorded while nobody waited for it. */
 const ASKED_AGAIN_MS = 10 * 60_000
 
+export const mayAskAgain = ({ at }: Errand, now: number) => ageMs(at, now) <= ASKED_AGAIN_MS
+
 interface Asking<Asked> {
   kind: string
   subject: string

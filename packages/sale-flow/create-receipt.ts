@@ -32,7 +32,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const checked = checkSale(request)
   if (!checked.ok) return checked
   const { db, clock } = till
-  const early = answerOfRepeat(db, checked) ?? refusalOf(till, checked)
+  const early = answerOfRepeat(till, checked) ?? refusalOf(till, checked)
   if (early) return early
   if (creditNotesOn(db, checked.order_id).length > 0)
     db.write((tx) => trimCreditNotes(tx, checked.order_id, clock.now(), checked.request))

@@ -3,12 +3,20 @@ import { MOVE } from '@zoltpos/pos-services/tables/move'
 import { WORK } from '@zoltpos/pos-services/timeclock/work-record'
 import type { Till } from '@zoltpos/till/till'
 import { CASH_MOVEMENT } from './cash'
+import { LATE_SALE } from './late-sale'
 import { PAYMENT_CORRECTION } from './payment-correction'
 import { VOID } from './reopen-order'
 import { REFUND } from './write-refund'
-import { SALE } from './write-sale'
 
-const RECORDS: readonly SignedRecord[] = [SALE, REFUND, VOID, PAYMENT_CORRECTION, CASH_MOVEMENT, WORK, MOVE]
+const RECORDS: readonly SignedRecord[] = [
+  LATE_SALE,
+  REFUND,
+  VOID,
+  PAYMENT_CORRECTION,
+  CASH_MOVEMENT,
+  WORK,
+  MOVE,
+]
 
 /**
  * For the start of the till, before anything sells, and before a day is closed: what a fiscal device had done for nobody

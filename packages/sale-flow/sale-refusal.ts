@@ -1,6 +1,7 @@
 import { cashStep } from '@zoltpos/bill/rounding'
 import type { OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
+import { numberOr } from '@zoltpos/pos-core/fields'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
@@ -54,7 +55,7 @@ export function refusalOf(
 /** The bill isn't any more what the guest was asked for. */
 function changeOf(
   db: Db,
-  { revision, paid_amount }: Order,
+  { revision, paid_amount, split_paid_slices }: Order,
   bill: OrderBill,
   { total, request, revision: read }: CheckedSale,
   due: number,
@@ -62,7 +63,9 @@ function changeOf(
   const inCoins = (euros: number) => roundToCashStep(Math.abs(euros), cashStep(db, request.cash_rounding))
   const differs = inCoins(r2(total - due)) > 0
   if (request.split_mode || request.split_people) {
-    if (!namesOpenLines(bill, request)) return { ok: false, reason: 'order_changed' }
+    // Equal parts are told apart by their number: this one has its receipt, which the cashier hasn't seen.
+    const isPaid = numberOr(request.split_paid_slices, Infinity) <= split_paid_slices
+    if (isPaid || !namesOpenLines(bill, request)) return { ok: false, reason: 'order_changed' }
     if (!differs || total < due) return null
   } else {
     // Who pays the first receipt of a bill that nobody has touched since is taken at his word.

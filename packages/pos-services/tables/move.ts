@@ -173,7 +173,7 @@ export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
     scheduleKdsPush(till, moved.into.id)
     for (const table of [...sources, target]) bcastTable(till, table)
   },
-  isAskedAgain: true,
+  isSeen: true,
 }
 
 const NO_SOURCE = { ok: false, reason: 'no source order' } as const

@@ -1,0 +1,127 @@
+import { createOrderClaims, type OrderClaims } from '@zoltpos/lan/peers/claims'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { finishLateAnswers, finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
+import { noPeers } from '@zoltpos/till/peers'
+import { expect, test } from 'vitest'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+type Shop = Awaited<ReturnType<typeof openBelgianShop>>
+const by = { staff_id: CASHIER.id }
+
+/** Two tills with modules of their own, which ask each other before they act on an order. */
+async function openTwoTills() {
+  const claims: OrderClaims[] = []
+  const open = async (at: 0 | 1) => {
+    const shop = await openBelgianShop({ peers: { ...noPeers, claim: (id) => claims[at]!.claim(id) } })
+    claims[at] = createOrderClaims(shop.till, {
+      id: String(at),
+      ready: Promise.resolve(),
+      peers: () => [{ url: '' }],
+      async fetch(_, { body = '' } = {}) {
+        const text = JSON.stringify(claims[1 - at]!.answer(JSON.parse(body).order_id, String(at)))
+        return { ok: true, status: 200, verified: true, text }
+      },
+      scope: () => '',
+    })
+    return shop
+  }
+  return [await open(0), await open(1)] as const
+}
+
+const tell = async (from: Shop, to: Shop, order_id: string) => {
+  const told = JSON.parse(JSON.stringify(peerOrderSnapshot(from.till.db, order_id)))
+  await to.orders['db:orders:adopt-peer']({ order_id, table_id: 't4', ...told })
+}
+
+/** One of two guests pays his share of pizzas. */
+const half = (slice: number, qty: number): Partial<SaleRequest> => ({
+  ...by,
+  split_mode: 'equal',
+  split_people: 2,
+  split_paid_slices: slice,
+  split_lines: [{ order_item_id: 'o1-1', qty, unit_price: 5, vat_rate: 12 }],
+})
+
+/** The module has signed, and the till dies before its receipt is written. */
+async function payAndDie(
+  { pay, run }: Shop,
+  orderId: string,
+  total: number,
+  more: Partial<SaleRequest> = {},
+) {
+  run("CREATE TRIGGER dead BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'no power'); END")
+  await expect(pay(orderId, total, { ...by, ...more })).rejects.toThrow('no power')
+  run('DROP TRIGGER dead')
+}
+
+const turnover = ({ fdm }: Shop) =>
+  fdm.log.reduce(
+    (sum, { operation, input }) => sum + (operation === 'SALE' ? input.transaction!.transactionTotal : 0),
+    0,
+  )
+const sold = ({ row }: Shop) =>
+  row<{ sum: number | null }>('SELECT SUM(total) AS sum FROM receipts')!.sum ?? 0
+
+test.each<[string, (there: Shop, here: Shop) => Promise<unknown>]>([
+  ['was paid at another till', async ({ pay }) => written(await pay('o1', 60, by))],
+  ['was half paid at another till', async ({ pay }) => written(await pay('o1', 30, half(1, 6)))],
+  [
+    'joined another table there',
+    async ({ till, order }) => {
+      order('o5', [{}], { table_id: 't5' })
+      expect(await transferTable(till, 't4', 't5', CASHIER.id)).toMatchObject({ mode: 'merged' })
+    },
+  ],
+  ['was cancelled there', ({ orders }) => orders['db:orders:delete']('o1', CASHIER.id)],
+  ['was cancelled here', (_, { orders }) => orders['db:orders:delete']('o1', CASHIER.id)],
+])('a sale that was cut short is taken back when its bill %s meanwhile', async (_, act) => {
+  const [there, here] = await openTwoTills()
+  here.order('o1', [{ qty: 6 }], { table_id: 't4' })
+  await tell(here, there, 'o1')
+  await payAndDie(here, 'o1', 60, { payments: [{ media: 'card', amount: 60 }] })
+  await act(there, here)
+  await finishWhatWasSigned(here.till)
+  expect(sold(here)).toBe(0)
+  written(await here.pay(here.order('o2'), 10, by))
+  expect(turnover(here)).toBe(10)
+  expect(here.row("SELECT details FROM activity_log WHERE action = 'order.money_left'")).toEqual({
+    details: '{"amount":60}',
+  })
+})
+
+test('paying again after a restart gives the receipt that the till wrote by itself, and only to whoever had paid', async () => {
+  const shop = await openBelgianShop()
+  shop.order('o1', [{ qty: 2 }])
+  await payAndDie(shop, 'o1', 10, { ...half(1, 2), payment_id: 'before' })
+  const finished = finishWhatWasSigned(shop.till)
+  const again = written(await shop.pay('o1', 10, { ...half(1, 2), payment_id: 'after' }))
+  await finished
+  // Whoever says it in other words has to look at the bill again: it isn't the second guest who pays.
+  const otherWords = { ...half(1, 2), payments: [{ media: 'card', amount: 10 }] }
+  expect(await shop.pay('o1', 10, otherWords)).toEqual({ ok: false, reason: 'order_changed' })
+  expect(shop.rows('SELECT id FROM receipts')).toEqual([{ id: again.id }])
+  const second = written(await shop.pay('o1', 10, { ...half(2, 2), payment_id: 'second' }))
+  expect(second.id).not.toBe(again.id)
+  expect(shop.signed()).toEqual(['1 SALE 10', '2 SALE 10'])
+})
+
+test('while another till is busy with the bill, its sale waits for another round, also in a closure', async () => {
+  const shop = await openBelgianShop()
+  const { till, order, signed } = shop
+  await payAndDie(shop, order('o1'), 10)
+  till.peers = { ...noPeers, claim: async () => ({ ok: false, reason: 'busy' }) }
+  let over = false
+  const round = finishLateAnswers(till).then(() => {
+    over = true
+  })
+  while (!over) await till.clock.advance(250)
+  await round
+  recordWhatIsKnown(till)
+  expect(sold(shop)).toBe(0)
+  till.peers = noPeers
+  await finishLateAnswers(till)
+  expect([sold(shop), signed()]).toEqual([10, ['1 SALE 10']])
+})

@@ -1,0 +1,48 @@
+import { holdIdsOf, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Tx } from '@zoltpos/local-db/store'
+import { isCard, sumPayments } from '@zoltpos/pos-core/payments'
+import { claimOrder } from '@zoltpos/pos-services/orders/claim'
+import { moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
+import { isSamePayment, isSettled, type Spent } from '@zoltpos/pos-services/orders/waiting-payments'
+import type { Till } from '@zoltpos/till/till'
+import type { CheckedSale } from './checked-sale'
+import { refusalOf } from './sale-refusal'
+import { SALE } from './write-sale'
+
+/**
+ * A sale that a device signed for somebody who is gone. Its guests may have paid at another till since, or once more at
+ * this one: it gets its receipt only if its bill could still be paid so. What is on paper stays in the books.
+ */
+export const LATE_SALE: typeof SALE = {
+  ...SALE,
+  contest: {
+    claim: claimOrder,
+    giveUp(till, tx, { sale }, { rt }, claim) {
+      if (rt) return null
+      const refusal = claim.ok ? refusalOf(till, sale, claim.copies) : claim
+      if (!refusal) return null
+      leavePayments(till, tx, sale)
+      return refusal.reason ?? 'refused'
+    },
+  },
+}
+
+/** What waits on the order is looked after there. */
+function leavePayments(till: Till, tx: Tx, { order_id, payments, request }: CheckedSale) {
+  const waiting = moneyTaken(tx, order_id)?.payments ?? []
+  const isLeft = (line: Spent[number]) =>
+    !waiting.some((each) => isSamePayment(each, line)) && !(line.id && isSettled(tx, line.id))
+  queueGiftHoldReleases(tx, holdIdsOf(request.payments?.filter(isLeft)))
+  const amount = sumPayments(
+    payments.filter((line) => (isCard(line.media) || line.automatic) && isLeft(line)),
+  )
+  // A card has paid, and somebody has to know.
+  if (amount > 0)
+    logActivity(till, {
+      action: 'order.money_left',
+      entity: 'order',
+      entity_id: order_id,
+      details: { amount },
+    })
+}
