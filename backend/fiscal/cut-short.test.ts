@@ -5,6 +5,7 @@ import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { finishLateAnswers, finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
+import type { FdmFault } from '../../tools/fdm/module'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
@@ -125,3 +126,41 @@ test('while another till is busy with the bill, its sale waits for another round
   await finishLateAnswers(till)
   expect([sold(shop), signed()]).toEqual([10, ['1 SALE 10']])
 })
+
+test.each<[string, FdmFault, FdmFault, here: string[], there: string[]]>([
+  ['is sent again', { reply: 'hang up' }, {}, ['1 ORDER 10', '2 DRAWER_OPEN'], []],
+  [
+    'is known to the module already',
+    { reply: 'hang up' },
+    { refuse: { code: 'DUPLICATE_REQUEST' } },
+    ['1 ORDER 10', '2 DRAWER_OPEN'],
+    [],
+  ],
+  [
+    'is refused in the end',
+    { httpStatus: 503 },
+    { refuse: { code: 'INVALID_REQUEST' } },
+    ['1 DRAWER_OPEN'],
+    ['1 ORDER 10'],
+  ],
+])(
+  'of two tills at a table one signs the dish, when its event got no answer and %s',
+  async (_, lost, then, ...signed) => {
+    const [there, here] = await openTwoTills()
+    const fire = ({ orders }: Shop) => orders['db:orders:fire-all']('o1', CASHIER.id)
+    here.order('o1', [{}], { table_id: 't4' })
+    here.fdm.fault({ ...lost, times: 1 })
+    expect(await fire(here)).toMatchObject({ ok: false })
+    await tell(here, there, 'o1')
+    expect(await fire(there)).toMatchObject({ ok: true, fired: 1 })
+    expect(there.signed()).toEqual([])
+
+    here.fdm.fault({ times: 1, ...then })
+    await here.till.fiscal.belgian.signDrawerOpen(CASHIER.id)
+    await tell(here, there, 'o1')
+    await fire(there)
+    await tell(there, here, 'o1')
+    await fire(here)
+    expect([here.signed(), there.signed()]).toEqual(signed)
+  },
+)

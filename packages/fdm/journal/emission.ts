@@ -1,6 +1,7 @@
 import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { orderById } from '@zoltpos/pos-services/orders/order'
+import { writeOwnSigned } from '@zoltpos/pos-services/orders/signed-lines'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import { clientFor, employeeIdFor, type FdmConfig } from '../device/config'
@@ -122,8 +123,9 @@ export async function send({ till, config }: Turn, pending: Pending, isReplay = 
       // Signed, but the module won't say it again: its number must not go to another event.
       deviceLog('fdm', till).error('réponse perdue', { operation: pending.op, no: pending.no })
       till.db.write((tx) => {
-        clearPending(tx)
-        const { errand } = pending.opts
+        clearPending(tx, pending)
+        const { errand, snapshots } = pending.opts
+        for (const [id, lines] of Object.entries(snapshots ?? {})) writeOwnSigned(tx, id, lines)
         // A ticket can't do without what the module said of it; for everything else it is enough to know.
         if (errand && pending.op !== 'SALE') answerErrand(tx, errand, { ok: true, fdm: null, rt: null })
         else if (errand) noteTrail(tx, errand, null)

@@ -70,7 +70,7 @@ export function journal(
     input: JSON.stringify(vault.sealInszIn(input)),
     result: JSON.stringify(result),
   })
-  clearPending(tx)
+  clearPending(tx, pending)
   if (!simulated && readSetting(tx, 'fdm.sce_locked') !== '1') writeSetting(tx, 'fdm.sce_locked', '1')
 
   const { snapshots, reverses, report, move, errand } = opts

@@ -4,7 +4,7 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
-import type { SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
+import { noteShareChanged, PENDING_EVENT, type SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { EventInput, TicketMedium } from '../event'
 import type { Operation } from '../operations'
@@ -54,16 +54,15 @@ export interface Pending {
   opts: Belongings & Consequences & { ticketMedium?: TicketMedium }
 }
 
-const KEY = 'fdm.pending'
 const COUNTER = 'fdm.event_counter'
 const LAST_NUMBER = 999_999_999
 
-export const hasPending = (db: Db): boolean => readSetting(db, KEY) !== null
+export const hasPending = (db: Db): boolean => readSetting(db, PENDING_EVENT) !== null
 
 /** Its number is used up. An event that can't be read here would be another one, with nobody's number. */
 export function readPending(till: FdmTill): Pending | null {
   const { db, vault } = till
-  const stored = storedRecord(readSetting(db, KEY)) as Pending | null
+  const stored = storedRecord(readSetting(db, PENDING_EVENT)) as Pending | null
   if (!stored?.op || !stored.input) return null
   if (!unreadableInsz(vault, stored)) return vault.openInszIn(stored)
   setAside(till, stored, 'INSZ illisible sur cette machine')
@@ -71,10 +70,11 @@ export function readPending(till: FdmTill): Pending | null {
 }
 
 /** An event whose outcome the module will never tell must not keep the shop from selling. */
-export function setAside(till: FdmTill, { op, input, no, opts }: Pending, reason: string) {
+export function setAside(till: FdmTill, pending: Pending, reason: string) {
+  const { op, input, no, opts } = pending
   const { db, vault, events } = till
   db.write((tx) => {
-    clearPending(tx)
+    clearPending(tx, pending)
     if (opts.errand) noteTrail(tx, opts.errand, null)
     insertRow(tx, 'fdm_events_set_aside', {
       pos_ticket_no: no,
@@ -103,15 +103,20 @@ export const ticketNoAfter = (last: number): number => (last >= LAST_NUMBER ? 1 
 export function storePending(tx: Tx, { vault }: Pick<FdmTill, 'vault'>, pending: Pending) {
   const { no, opts } = pending
   writeSetting(tx, COUNTER, String(no))
-  writeSetting(tx, KEY, vault.sealInszIn(pending))
+  writeSetting(tx, PENDING_EVENT, vault.sealInszIn(pending))
+  if (opts.snapshots) noteShareChanged(tx)
   if (opts.errand) noteTrail(tx, opts.errand, { ticketNo: no })
 }
 
-export const clearPending = (tx: Tx) => tx.prepare('DELETE FROM settings WHERE key = ?').run(KEY)
+export function clearPending(tx: Tx, { opts }: Pick<Pending, 'opts'>) {
+  tx.prepare('DELETE FROM settings WHERE key = ?').run(PENDING_EVENT)
+  if (opts.snapshots) noteShareChanged(tx)
+}
 
 /** The module refused: the number goes to the next event. */
-export function withdrawPending(tx: Tx, { no, prev, opts }: Pending) {
-  clearPending(tx)
+export function withdrawPending(tx: Tx, pending: Pending) {
+  const { no, prev, opts } = pending
+  clearPending(tx, pending)
   if (opts.errand) noteTrail(tx, opts.errand, null)
   if (lastTicketNo(tx) === no) writeSetting(tx, COUNTER, String(prev))
 }

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
-import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { type Fields, fieldsOf, isRecord, numberOr } from '@zoltpos/pos-core/fields'
 
 // What fiscal modules were told of a table's order travels with it: the next till to sign knows what the others have.
 
@@ -29,6 +29,9 @@ export type SignedShares = Record<string, { revision: number; lines: SignedLine[
 
 /** Begins the `product_id` of a menu. */
 export const MENU = 'combo:'
+
+/** The event that the module was sent last, as long as nobody knows whether it was signed. */
+export const PENDING_EVENT = 'fdm.pending'
 
 const JOURNAL = 'fdm.journal_uid'
 const journalName = (db: Db) => readSetting(db, JOURNAL)
@@ -80,8 +83,23 @@ export const ownShareOf = (db: Db, orderId: string, lines: readonly SignedLine[]
     sumOfOthers(db, orderId).map((line) => ({ ...line, qty: -line.qty })),
   )
 
-export function writeOwnSigned(tx: Tx, orderId: string, lines: readonly SignedLine[]) {
+const REVISION = 'fdm.signed_revision'
+
+/** Before it was counted, every change came with an event. Null: this till has had nothing signed. */
+const signedRevision = (db: Db): number | null =>
+  numberOr(
+    readSetting(db, REVISION),
+    db.prepare<{ last: number | null }>('SELECT MAX(rowid) AS last FROM fdm_events').get()!.last,
+  )
+
+/** For whoever changes what this till tells of its share: of two words the others believe the later one. */
+export function noteShareChanged(tx: Tx) {
   if (!journalName(tx)) writeSetting(tx, JOURNAL, randomUUID())
+  writeSetting(tx, REVISION, (signedRevision(tx) ?? 0) + 1)
+}
+
+export function writeOwnSigned(tx: Tx, orderId: string, lines: readonly SignedLine[]) {
+  noteShareChanged(tx)
   tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
   for (const line of lines) {
     if (Math.abs(line.qty) >= LEAST) insertRow(tx, 'fdm_order_lines', { order_id: orderId, ...line })
@@ -134,8 +152,16 @@ const orderedQty = (db: Db, orderId: string, line: SignedLine): number =>
 
 /** The module has the whole sale now; before, it would have been told of the order's lines once more. */
 export function forgetSigned(tx: Tx, orderId: string) {
-  tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
+  const own = tx.prepare('DELETE FROM fdm_order_lines WHERE order_id = ?').run(orderId)
+  if (own.changes) noteShareChanged(tx)
   tx.prepare('DELETE FROM fdm_peer_lines WHERE order_id = ?').run(orderId)
+}
+
+/** An event whose answer got lost is sent again until the module has it: another till must not sign the same dishes. */
+function signedSoon(db: Db, orderId: string): SignedLine[] | null {
+  const { opts } = storedRecord(readSetting(db, PENDING_EVENT)) ?? {}
+  const lines = fieldsOf(fieldsOf(opts).snapshots)[orderId]
+  return Array.isArray(lines) ? lines : null
 }
 
 /** For another till that takes the order over; null where nothing is signed. */
@@ -147,10 +173,9 @@ export function signedShares(db: Db, orderId: string): SignedShares | null {
       { revision, lines: storedList(lines) },
     ]),
   ) as SignedShares
-  // Every change of it comes with an event.
-  const events = own && db.prepare<{ last: number | null }>('SELECT MAX(rowid) AS last FROM fdm_events').get()
-  if (own && events && events.last !== null) {
-    shares[own] = { revision: events.last, lines: ownSigned(db, orderId) }
+  const revision = own ? signedRevision(db) : null
+  if (own && revision !== null) {
+    shares[own] = { revision, lines: signedSoon(db, orderId) ?? ownSigned(db, orderId) }
   }
   return Object.keys(shares).length > 0 ? shares : null
 }
