@@ -6,6 +6,7 @@ import { finishLateAnswers, finishWhatWasSigned, recordWhatIsKnown } from '@zolt
 import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
+import { printPreconto } from '../printing/preconto'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
@@ -162,5 +163,22 @@ test.each<[string, FdmFault, FdmFault, here: string[], there: string[]]>([
     await tell(there, here, 'o1')
     await fire(here)
     expect([here.signed(), there.signed()]).toEqual(signed)
+  },
+)
+
+test.each(['here', 'there'])(
+  'a window that still shows a table which is being paid %s gets no bill of it, and nothing is signed for it',
+  async (where) => {
+    const [there, here] = await openTwoTills()
+    here.order('o1', [{}], { table_id: 't4' })
+    await tell(here, there, 'o1')
+    const paying = (where === 'here' ? here : there).pay('o1', 10, by)
+    if (where === 'there') await paying
+    expect(await printPreconto(here.till, 'o1', CASHIER.id)).toMatchObject({
+      ok: false,
+      reason: 'order_ended',
+    })
+    written(await paying)
+    expect(here.signed()).toEqual(where === 'here' ? ['1 ORDER 10', '2 SALE 10'] : [])
   },
 )

@@ -1,6 +1,9 @@
 import { type BillFigures, billOf } from '@zoltpos/bill/totals'
+import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
+import { claimOrder } from '@zoltpos/pos-services/orders/claim'
+import { inTurnOfOrders } from '@zoltpos/pos-services/orders/turn'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import { printedNames } from '@zoltpos/receipt/line-names'
@@ -31,7 +34,7 @@ export async function printPreconto(
   if (!db.prepare('SELECT 1 FROM orders WHERE id = ?').get(orderId)) {
     return { ok: false, reason: 'order_not_found' }
   }
-  const bill = await signed(() => fiscal.belgian.signPreBill(orderId, staffId))
+  const bill = beSceActive(db) ? await signBill(till, orderId, staffId) : NOT_SIGNED
   if (!bill.ok) return bill
 
   const template = getCurrentTicketTemplate(settings)
@@ -47,6 +50,20 @@ export async function printPreconto(
   }
   return printer.print(plainPreconto(till, orderId, template, context))
 }
+
+const NOT_SIGNED = { ok: true, eventId: null } as const
+
+/** Somebody may be taking the table's money, or sending the dishes that would be signed with its bill. */
+const signBill = (till: Till, orderId: string, staffId: string | null) =>
+  inTurnOfOrders(till, [orderId], async () => {
+    const claim = await claimOrder(till, orderId)
+    if (!claim.ok && claim.reason === 'paid_elsewhere') return { ok: false, reason: 'order_ended' } as const
+    try {
+      return await signed(() => till.fiscal.belgian.signPreBill(orderId, staffId))
+    } finally {
+      if (claim.ok) claim.end()
+    }
+  })
 
 function plainPreconto(
   { db, clock }: Till,

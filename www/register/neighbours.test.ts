@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
@@ -7,6 +8,7 @@ import { addProduct } from './cart/adding'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
+import { printPreconto } from './closing/preconto'
 import { thankCustomer } from './customer-display'
 import { openDialog } from './dialogs/open'
 import { usePosScreenStore } from './screen'
@@ -106,6 +108,21 @@ describe('other tills', () => {
       .applyFromPeer({ events: [{ event_type: 'order.ended', payload: { order_id: order } }] })
     expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
     expect(useDialogStore.getState().dialog?.kind).toBe('info')
+    leave()
+  })
+
+  test('a bill for a table that was paid or cancelled meanwhile leads away from it', async () => {
+    const order = shop.openTable('t4')
+    const leave = shop.enter()
+    await addProduct(shop.product('pizza'))
+    await persistAllNewItems()
+    shell.answers['print:preconto'] = () => ({ ok: false, reason: 'order_ended' })
+    shop.run("UPDATE orders SET status = 'cancelled' WHERE id = ?", order)
+    const told: string[] = []
+    useDialogStore.setState({ info: async (text: string) => void told.push(text) } as never)
+    await printPreconto()
+    expect([cart().orderId, openDialogs(), shop.visited]).toEqual([null, [], ['/']])
+    expect(told).toEqual([translator.t('tables.cancelled_elsewhere')])
     leave()
   })
 })

@@ -42,7 +42,7 @@ async function takeOver(peer: ReturnType<typeof buildAdoptPeerPayload>) {
   followSuite(order)
 }
 
-function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
+export function leaveEnded(text: TextKey = 'tables.paid_elsewhere') {
   // It ended here, and the other tills only say so too.
   if (usePosScreenStore.getState().closingTicket || dialogData('receipt')) return
   closeDialog('payment')

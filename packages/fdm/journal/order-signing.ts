@@ -1,6 +1,9 @@
 import type { Errand } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { orderById } from '@zoltpos/pos-services/orders/order'
 import {
   allSigned,
   joinSigned,
@@ -186,10 +189,13 @@ export const fdmSignPreBill = (till: FdmTill, orderId: string, staffId: string |
   inModuleTurn(till, async (turn) => {
     const { db } = till
     const bill = () => {
+      // A window may still show it: all its dishes would be signed once more.
+      const order = orderById(db, orderId)
+      if (!order || hasEnded(order.status)) throw new FdmError('order_ended', { code: 'order_ended' })
       const costCenter = orderCostCenter(db, orderId)
       return {
         operation: 'PRE_BILL' as const,
-        staffId: staffId ?? orderRow(db, orderId)?.staff_id,
+        staffId: staffId ?? order.staff_id,
         orderId,
         ticketMedium: 'PAPER' as const,
         body: {
@@ -200,6 +206,7 @@ export const fdmSignPreBill = (till: FdmTill, orderId: string, staffId: string |
     }
     const { answer } = await settle(turn, bill)
     if (answer) return answer
+    bill()
     await signChanges(turn, orderId, staffId)
     return sign(turn, bill)
   })

@@ -4,6 +4,7 @@ import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { openDialog } from '../dialogs/open'
 import { reloadCart } from '../order'
+import { leaveEnded } from '../peer-adoption'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 
@@ -17,8 +18,14 @@ export async function printPreconto(): Promise<void> {
   try {
     if ((await persistAllNewItems()) > 0) await reloadCart('riapertura ticket')
     const answer = await api.invoke('print:preconto', orderId, staff()?.id).catch(() => null)
+    const isOpen = () => useCartStore.getState().orderId === orderId
+    if (answer && !answer.ok && answer.reason === 'order_ended') {
+      const { status } = await api.getOrderById(orderId)
+      if (isOpen()) leaveEnded(status === 'cancelled' ? 'tables.cancelled_elsewhere' : undefined)
+      return
+    }
     if (await reportFiscalError(answer)) return
-    if (useCartStore.getState().orderId === orderId) openDialog('preconto', { orderId })
+    if (isOpen()) openDialog('preconto', { orderId })
   } finally {
     screen.setState({ precontoBusy: false })
   }
