@@ -47,18 +47,6 @@ const half = (slice: number, qty: number): Partial<SaleRequest> => ({
   split_lines: [{ order_item_id: 'o1-1', qty, unit_price: 5, vat_rate: 12 }],
 })
 
-/** The module has signed, and the till dies before its receipt is written. */
-async function payAndDie(
-  { pay, run }: Shop,
-  orderId: string,
-  total: number,
-  more: Partial<SaleRequest> = {},
-) {
-  run("CREATE TRIGGER dead BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'no power'); END")
-  await expect(pay(orderId, total, { ...by, ...more })).rejects.toThrow('no power')
-  run('DROP TRIGGER dead')
-}
-
 const turnover = ({ fdm }: Shop) =>
   fdm.log.reduce(
     (sum, { operation, input }) => sum + (operation === 'SALE' ? input.transaction!.transactionTotal : 0),
@@ -83,7 +71,7 @@ test.each<[string, (there: Shop, here: Shop) => Promise<unknown>]>([
   const [there, here] = await openTwoTills()
   here.order('o1', [{ qty: 6 }], { table_id: 't4' })
   await tell(here, there, 'o1')
-  await payAndDie(here, 'o1', 60, { payments: [{ media: 'card', amount: 60 }] })
+  await here.dieDuring(() => here.pay('o1', 60, { ...by, payments: [{ media: 'card', amount: 60 }] }))
   await act(there, here)
   await finishWhatWasSigned(here.till)
   expect(sold(here)).toBe(0)
@@ -97,7 +85,7 @@ test.each<[string, (there: Shop, here: Shop) => Promise<unknown>]>([
 test('paying again after a restart gives the receipt that the till wrote by itself, and only to whoever had paid', async () => {
   const shop = await openBelgianShop()
   shop.order('o1', [{ qty: 2 }])
-  await payAndDie(shop, 'o1', 10, { ...half(1, 2), payment_id: 'before' })
+  await shop.dieDuring(() => shop.pay('o1', 10, { ...half(1, 2), payment_id: 'before' }))
   const finished = finishWhatWasSigned(shop.till)
   const again = written(await shop.pay('o1', 10, { ...half(1, 2), payment_id: 'after' }))
   await finished
@@ -112,8 +100,8 @@ test('paying again after a restart gives the receipt that the till wrote by itse
 
 test('while another till is busy with the bill, its sale waits for another round, also in a closure', async () => {
   const shop = await openBelgianShop()
-  const { till, order, signed } = shop
-  await payAndDie(shop, order('o1'), 10)
+  const { till, order, pay, signed, dieDuring } = shop
+  await dieDuring(() => pay(order('o1'), 10, by))
   till.peers = { ...noPeers, claim: async () => ({ ok: false, reason: 'busy' }) }
   let over = false
   const round = finishLateAnswers(till).then(() => {

@@ -67,6 +67,39 @@ test('a movement that the module knows, but won’t answer, is in the books once
   expect(row(BOOKS)).toMatchObject({ movements: 1, receipts: 2 })
 })
 
+test('a payment that is corrected back and once more is what was said last, though the first answer got lost', async () => {
+  const { acts, receipts, row, till } = await openUnluckyShop()
+  expect(await acts.correction()).toMatchObject({ ok: false })
+  await finishLateAnswers(till)
+  const { id } = row<{ id: string }>('SELECT id FROM receipts')!
+  const back = { receiptId: id, payments: [{ media: 'cash', amount: 10 }], staffId: CASHIER.id }
+  expect(await receipts['db:receipts:correct-payment'](back)).toMatchObject({ ok: true })
+  expect(await acts.correction()).toMatchObject({ ok: true })
+  expect(row('SELECT media FROM receipt_payments')).toEqual({ media: 'card' })
+})
+
+test('a refund that was finished for nobody answers whoever asks again soon; later it is another one', async () => {
+  const { order, pay, receipts, signed, till, dieDuring } = await openBelgianShop()
+  written(await pay(order('o1', [{ qty: 3 }]), 30, by))
+  const refund = () =>
+    receipts['db:receipts:refund']({
+      number: 1,
+      method: 'cash',
+      staffId: CASHIER.id,
+      items: [{ order_item_id: 'o1-1', qty: 1 }],
+    })
+  await dieDuring(refund)
+  await finishWhatWasSigned(till)
+  expect(await refund()).toMatchObject({ ok: true, total: -10 })
+  expect(signed()).toEqual(['1 SALE 30', '2 SALE -10'])
+
+  await dieDuring(refund)
+  await finishWhatWasSigned(till)
+  await till.clock.advance(30 * 60_000)
+  expect(await refund()).toMatchObject({ ok: true, total: -10 })
+  expect(signed()).toEqual(['1 SALE 30', '2 SALE -10', '3 SALE -10', '4 SALE -10'])
+})
+
 test('a module that once gave no answer signs the next sale, though the clock was put back meanwhile', async () => {
   const { order, pay, fdm, till, waitInVain } = await openBelgianShop()
   fdm.fault({ deaf: true, times: 1 })

@@ -54,6 +54,12 @@ export async function openBelgianShop(doors: Partial<Till> = {}) {
       await till.clock.advance(8000)
       return asked
     },
+    /** The till stops once the module has signed, and before it has written the receipt. */
+    async dieDuring(act: () => Promise<unknown>) {
+      run("CREATE TRIGGER dead BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'no power'); END")
+      await expect(act()).rejects.toThrow('no power')
+      run('DROP TRIGGER dead')
+    },
     /** What the module has signed: number, operation and amount. */
     signed: () =>
       fdm.log.map(({ operation, input }) =>

@@ -8,6 +8,7 @@ import {
   signThenWrite,
 } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { forgetRecorded } from '@zoltpos/local-db/errands'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { toCents } from '@zoltpos/pos-core/money'
 import {
@@ -106,6 +107,8 @@ export const PAYMENT_CORRECTION: SignedRecord<AskedCorrection, FiscalAnswer, str
   keyOf: ({ after }) => keyOf(after),
   write(till, tx, asked) {
     const { receiptId, before, after, staffId } = asked
+    // Who corrects it back, and then once more, means another correction.
+    forgetRecorded(tx, PAYMENT_CORRECTION.kind, receiptId)
     const id = randomUUID()
     const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(after)
     tx.prepare('DELETE FROM receipt_payments WHERE receipt_id = ?').run(receiptId)
