@@ -377,9 +377,11 @@ test('a reversal that the module refuses stays owed, and the shop goes on sellin
   await pay(order('o1'), 10, by)
   fdm.fault({ times: 1 })
   fdm.fault({ refuse: { code: 'INVALID_REQUEST' }, times: 1 })
-  written(await pay(order('o2', [{ qty: 2 }]), 20, by))
-  written(await pay(order('o3', [{ qty: 3 }]), 30, by))
-  expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE -10', '4 SALE 30'])
+  // The second gets its receipt while the third has the first taken back.
+  const both = [pay(order('o2', [{ qty: 2 }]), 20, by), pay(order('o3', [{ qty: 3 }]), 30, by)]
+  for (const answer of await Promise.all(both)) written(answer)
+  written(await pay(order('o4', [{ qty: 4 }]), 40, by))
+  expect(signed()).toEqual(['1 SALE 10', '2 SALE 20', '3 SALE -10', '4 SALE 30', '5 SALE 40'])
 })
 
 test.each(['INTERNAL_ERROR', 'CORRUPT_RECORD_ENCOUNTERED'])(

@@ -118,7 +118,8 @@ async function settleOpen(turn: Turn, asked: Pending | null | undefined, key: st
   let answer: Journalled | null = null
   for (const id of openSales(till.db)) {
     const sale = eventRow(till, id)
-    if (!sale) continue
+    // It may have got its receipt while another one was taken back.
+    if (!sale || sale.receipt_id) continue
     if (asked && isAskedAgain(sale, asked, key)) {
       const signed = signedAs(sale)
       const { errand } = asked.opts
