@@ -2,6 +2,7 @@ import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
+import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import { openEpson, openK3f } from '../../tools/devices/fiscal/testing'
 import { closureChannels } from '../closures/channels'
@@ -132,6 +133,25 @@ test.each(['epson_fp', 'custom_k3f'] as const)(
     ])
   },
 )
+
+test.each([
+  { cashedThere: false, receipts: 1 },
+  { cashedThere: true, receipts: 0 },
+])('a document found at a shared printer is of the till that cashed the order: %o', async (shop) => {
+  const { till, order, pay, k3f, run, rows } = await openBar()
+  const id = order('o1')
+  k3f.fault({ code: '3011', reply: 'none', times: 1 })
+  const heal = k3f.fault({ code: '1011', reply: 'none', after: '3011' })
+  expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  heal()
+  if (shop.cashedThere) {
+    run("UPDATE orders SET status = 'closed'")
+    run("INSERT INTO peer_closed_orders (order_id, status) VALUES ('o1', 'closed')")
+  }
+  await finishWhatWasSigned(till)
+  expect(rows('SELECT id FROM receipts')).toHaveLength(shop.receipts)
+  expect(rows("SELECT id FROM errands WHERE kind = 'sale' AND record IS NULL")).toEqual([])
+})
 
 test('a void that nobody saw through is never printed twice', async () => {
   const { order, pay, papers, orders, row, close, k3f } = await openBar()

@@ -12,16 +12,17 @@ import { SALE } from './write-sale'
 
 /**
  * A sale that a device signed for somebody who is gone. Its guests may have paid at another till since, or once more at
- * this one: it gets its receipt only if its bill could still be paid so. What is on paper stays in the books.
+ * this one: it gets its receipt only if its bill could still be paid so. What is on paper stays in the books, unless it is
+ * the paper of the till that cashed the order.
  */
 export const LATE_SALE: typeof SALE = {
   ...SALE,
   contest: {
     claim: claimOrder,
-    giveUp(till, tx, { sale }, { rt }, claim) {
-      if (rt) return null
+    giveUp(till, tx, { sale }, { rt, found }, claim) {
       const refusal = claim.ok ? refusalOf(till, sale, claim.copies) : claim
-      if (!refusal) return null
+      const isTheirs = found && refusal?.reason === 'paid_elsewhere'
+      if (!refusal || (rt && !isTheirs)) return null
       leavePayments(till, tx, sale)
       return refusal.reason ?? 'refused'
     },
