@@ -25,6 +25,8 @@ const FLOORS = [
   ],
   ['packages/cloud-sync/receipts'],
   ['packages/cloud-sync/pull', 'packages/cloud-sync/send'],
+  ['packages/pos-services/orders/bill'],
+  ['packages/pos-services/orders/money'],
   ['packages/pos-services'],
   ['packages/sale-flow'],
   ['packages/fdm', 'packages/fiscal-printers', 'packages/updates', 'packages/remote-assistance'],

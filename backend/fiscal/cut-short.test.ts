@@ -1,6 +1,6 @@
 import { createOrderClaims, type OrderClaims } from '@zoltpos/lan/peers/claims'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { finishLateAnswers, finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { noPeers } from '@zoltpos/till/peers'

@@ -1,4 +1,4 @@
-import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { addCashMovement } from '@zoltpos/sale-flow/cash'
 import { expect, test } from 'vitest'

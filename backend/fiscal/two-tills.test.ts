@@ -1,4 +1,4 @@
-import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { expect, test } from 'vitest'
 import { CASHIER, openBelgianShop, randomNumbers } from './testing'
 

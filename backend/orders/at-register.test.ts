@@ -1,8 +1,8 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { fetchDeliveryOrders } from '@zoltpos/cloud-sync/orders/remote-orders'
 import type { IntakeEntry } from '@zoltpos/pos-core/intake'
-import type { NewOrder } from '@zoltpos/pos-services/orders/answers'
-import { writePhoneOrder } from '@zoltpos/pos-services/orders/phone-order'
+import type { NewOrder } from '@zoltpos/pos-services/orders/bill/answers'
+import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import { expect, test } from 'vitest'
 import { openCounter } from '../receipts/testing'
 

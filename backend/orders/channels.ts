@@ -3,6 +3,7 @@ import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
+import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
 import type {
   Correction,
   FireOptions,
@@ -13,26 +14,25 @@ import type {
   OrderFilter,
   OrderPatch,
   PaperReference,
-  PeerOrder,
-} from '@zoltpos/pos-services/orders/answers'
-import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
+} from '@zoltpos/pos-services/orders/bill/answers'
+import { addOrderCorrection } from '@zoltpos/pos-services/orders/bill/removals'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { setCoupon } from '@zoltpos/pos-services/orders/coupon'
 import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create'
-import { setCoupon } from '@zoltpos/pos-services/orders/credits'
-import { consumeHold, createHold, listHolds, lookupHold } from '@zoltpos/pos-services/orders/holds'
+import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
+import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
+import { splitState } from '@zoltpos/pos-services/orders/money/paid'
 import {
   intakeEntries,
   putIntakeEntry,
   removeIntakeEntries,
-} from '@zoltpos/pos-services/orders/intake-journal'
-import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
-import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
-import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money-taken'
-import { takeInOrder } from '@zoltpos/pos-services/orders/outside'
-import { splitState } from '@zoltpos/pos-services/orders/paid'
-import { paidThere } from '@zoltpos/pos-services/orders/paid-there'
-import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peer-adoption'
-import { addOrderCorrection } from '@zoltpos/pos-services/orders/removals'
+} from '@zoltpos/pos-services/orders/outside/intake-journal'
+import { takeInOrder } from '@zoltpos/pos-services/orders/outside/taken-in'
+import { consumeHold, createHold, listHolds, lookupHold } from '@zoltpos/pos-services/orders/parked'
+import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peers/adoption'
+import { paidThere } from '@zoltpos/pos-services/orders/peers/paid-there'
+import type { PeerOrder } from '@zoltpos/pos-services/orders/peers/peer-order'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'

@@ -1,5 +1,5 @@
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'

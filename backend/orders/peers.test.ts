@@ -1,10 +1,10 @@
-import type { PeerOrder } from '@zoltpos/pos-services/orders/answers'
-import { stillDue } from '@zoltpos/pos-services/orders/due'
+import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import {
   closePeerEndedOrders,
   endedOrdersFromEvents,
   recentEndedTableOrders,
-} from '@zoltpos/pos-services/orders/ended-elsewhere'
+} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import type { PeerOrder } from '@zoltpos/pos-services/orders/peers/peer-order'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'

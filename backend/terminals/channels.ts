@@ -1,4 +1,4 @@
-import { chargeOnce } from '@zoltpos/pos-services/orders/paid-there'
+import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
 import {
   type CardAnswer,

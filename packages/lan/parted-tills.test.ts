@@ -1,5 +1,5 @@
 import type { PeerNews } from '@zoltpos/pos-core/events'
-import { orderById } from '@zoltpos/pos-services/orders/order'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'

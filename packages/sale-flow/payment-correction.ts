@@ -18,7 +18,7 @@ import {
   type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
-import { debitedFor } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { debitedFor } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'

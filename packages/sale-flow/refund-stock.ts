@@ -7,7 +7,7 @@ import {
   parseApplied,
   type RefundedLine,
   stockRefunded,
-} from '@zoltpos/pos-services/orders/stock'
+} from '@zoltpos/pos-services/orders/bill/stock'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 
 interface SoldLine {

@@ -2,13 +2,13 @@ import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
-import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
 import {
   type RefundedLine,
   releaseOrderVariants,
   restoreAppliedInventory,
-} from '@zoltpos/pos-services/orders/stock'
-import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/taken-by-receipts'
+} from '@zoltpos/pos-services/orders/bill/stock'
+import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
+import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { takeOutAgain } from './refund-stock'
 

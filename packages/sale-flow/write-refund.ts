@@ -7,13 +7,13 @@ import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
+import { DUST, NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
-import { orderById } from '@zoltpos/pos-services/orders/order'
-import { recomputePaidAmount } from '@zoltpos/pos-services/orders/paid'
-import type { RefundedLine } from '@zoltpos/pos-services/orders/stock'
-import { keepTaken, refundCreditNotes } from '@zoltpos/pos-services/orders/taken-by-receipts'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
+import { keepTaken, refundCreditNotes } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -115,7 +115,7 @@ const isAllBack = (db: Db, orderId: string): boolean =>
     .all(orderId)
     .every((sale) => {
       const back = refundedQtyByItem(db, sale.id)
-      return itemsOfSale(db, sale).every((line) => !lineNet(line) || (back[line.id] ?? 0) > line.qty - 0.0005)
+      return itemsOfSale(db, sale).every((line) => !lineNet(line) || (back[line.id] ?? 0) > line.qty - DUST)
     })
 
 /** While its order goes on, what came back is owed again. */

@@ -26,15 +26,24 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { inQty, openLines } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
-import { bcastTableForOrder } from '@zoltpos/pos-services/orders/announce'
-import { billShown, closeWhenPaid, dueOn, returnSparePoints } from '@zoltpos/pos-services/orders/due'
-import { reportPaid } from '@zoltpos/pos-services/orders/ended'
-import { type Order, orderById } from '@zoltpos/pos-services/orders/order'
-import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/paid'
-import { forgetSigned } from '@zoltpos/pos-services/orders/signed-lines'
-import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/stock'
-import { keepTaken, notesPaid, type TakenByReceipt } from '@zoltpos/pos-services/orders/taken-by-receipts'
-import { isSamePayment, spendPayments, waitingAmong } from '@zoltpos/pos-services/orders/waiting-payments'
+import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/bill/stock'
+import { billShown, dueOn } from '@zoltpos/pos-services/orders/money/due'
+import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
+import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/money/paid'
+import {
+  keepTaken,
+  notesPaid,
+  type TakenByReceipt,
+} from '@zoltpos/pos-services/orders/money/taken-by-receipts'
+import {
+  isSamePayment,
+  spendPayments,
+  waitingAmong,
+} from '@zoltpos/pos-services/orders/money/waiting-payments'
+import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
+import { reportPaid } from '@zoltpos/pos-services/orders/peers/ended'
+import { forgetSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { inChosen, keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'

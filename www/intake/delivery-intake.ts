@@ -1,6 +1,6 @@
 import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
-import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'

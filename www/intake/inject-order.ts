@@ -1,5 +1,5 @@
 import type { IntakeEntry, IntakeItem } from '@zoltpos/pos-core/intake'
-import type { OrderOrigin } from '@zoltpos/pos-services/orders/answers'
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { useAuthStore } from '../state/auth'

@@ -1,4 +1,4 @@
-import type { KitchenLine } from '@zoltpos/pos-services/orders/answers'
+import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { courseLabel } from '../register/courses'

@@ -1,7 +1,7 @@
 import { ageMs } from '@zoltpos/pos-core/age'
 import type { Station, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { CloudTicket } from '@zoltpos/pos-services/kds/ticket'
-import type { KitchenLine, ListedOrder } from '@zoltpos/pos-services/orders/answers'
+import type { KitchenLine, ListedOrder } from '@zoltpos/pos-services/orders/bill/answers'
 import { create } from 'zustand'
 import { parseServerTimestamp } from '../format/time'
 import { api } from '../shell/api'

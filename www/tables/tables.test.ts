@@ -1,4 +1,7 @@
-import { closePeerEndedOrders, endedOrdersFromEvents } from '@zoltpos/pos-services/orders/ended-elsewhere'
+import {
+  closePeerEndedOrders,
+  endedOrdersFromEvents,
+} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fiscalChannels } from '../../backend/fiscal/channels'

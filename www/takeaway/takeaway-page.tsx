@@ -1,5 +1,5 @@
 import { sumPayments } from '@zoltpos/pos-core/payments'
-import type { ListedOrder } from '@zoltpos/pos-services/orders/answers'
+import type { ListedOrder } from '@zoltpos/pos-services/orders/bill/answers'
 import { Check, Clock, Pencil, Phone, Plus } from 'lucide-react'
 import { useCallback, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,4 +1,4 @@
-import type { ListedOrder, OrderWithLines } from '@zoltpos/pos-services/orders/answers'
+import type { ListedOrder, OrderWithLines } from '@zoltpos/pos-services/orders/bill/answers'
 import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
 import { useCartStore } from '../register/cart/cart'

@@ -3,14 +3,14 @@ import type { Db } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { orderById } from '@zoltpos/pos-services/orders/order'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import {
   allSigned,
   joinSigned,
   ownShareOf,
   ownSigned,
   type SignedLine,
-} from '@zoltpos/pos-services/orders/signed-lines'
+} from '@zoltpos/pos-services/orders/peers/signed-lines'
 import type { FdmTableMove } from '@zoltpos/till/fiscal'
 import type { CostCenter } from '../event'
 import { currentOrderSnapshot, orderDelta, toPosLine } from '../lines/order-snapshot'

@@ -4,7 +4,11 @@ import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { unreadableInsz } from '@zoltpos/local-db/vault'
-import { noteShareChanged, PENDING_EVENT, type SignedLine } from '@zoltpos/pos-services/orders/signed-lines'
+import {
+  noteShareChanged,
+  PENDING_EVENT,
+  type SignedLine,
+} from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { EventInput, TicketMedium } from '../event'
 import type { Operation } from '../operations'

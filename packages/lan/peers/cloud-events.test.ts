@@ -1,7 +1,7 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import type { PeerState } from '@zoltpos/pos-core/events'
-import { bcastTable } from '@zoltpos/pos-services/orders/announce'
+import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { listTables } from '@zoltpos/pos-services/tables/tables'
 import { noPeers } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'

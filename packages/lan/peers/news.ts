@@ -4,9 +4,12 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { kdsItemStation } from '@zoltpos/pos-services/kitchen/lines'
 import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
-import { bcastTable } from '@zoltpos/pos-services/orders/announce'
-import { closePeerEndedOrders, endedOrdersFromEvents } from '@zoltpos/pos-services/orders/ended-elsewhere'
-import type { KeptOrder } from '@zoltpos/pos-services/orders/ordered-since'
+import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
+import {
+  closePeerEndedOrders,
+  endedOrdersFromEvents,
+} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import type { KeptOrder } from '@zoltpos/pos-services/orders/peers/ordered-since'
 import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 

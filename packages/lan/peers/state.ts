@@ -5,9 +5,9 @@ import {
   mergedAmong,
   recentCancelledTableOrders,
   recentEndedTableOrders,
-} from '@zoltpos/pos-services/orders/ended-elsewhere'
-import { linesKnownOf } from '@zoltpos/pos-services/orders/ordered-since'
-import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peer-snapshot'
+} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { linesKnownOf } from '@zoltpos/pos-services/orders/peers/ordered-since'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import type { Till } from '@zoltpos/till/till'
 
 interface TableRow {

@@ -1,6 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
-import { type PhoneLine, writePhoneOrder } from '@zoltpos/pos-services/orders/phone-order'
+import { type PhoneLine, writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import type { Till } from '@zoltpos/till/till'
 import { refuse, type WebAnswer } from '../web/routes'
 import type { KnownPhone } from './devices'

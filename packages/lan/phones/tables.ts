@@ -1,6 +1,6 @@
 import { numberOr } from '@zoltpos/pos-core/fields'
+import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
-import { activeOrderOf } from '@zoltpos/pos-services/orders/order'
 import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'

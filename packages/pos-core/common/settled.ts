@@ -47,7 +47,7 @@ export function openLines<L extends PricedLine & { id: string }>(lines: readonly
 }
 
 /** Shares of a bill are fractions of its lines, which don't add up exactly. */
-const DUST = 0.0005
+export const DUST = 0.0005
 
 /** The units of a line that receipts have sold. Whoever pays a share of the bill pays for no dish. */
 export const unitsSettled = (qty: number, settled: number | null | undefined): number =>

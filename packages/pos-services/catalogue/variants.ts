@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { returnVariantFromCart, takeVariantForCart } from '../orders/stock'
+import { returnVariantFromCart, takeVariantForCart } from '../orders/bill/stock'
 
 export interface Variant {
   id: string

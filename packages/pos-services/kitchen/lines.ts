@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { carrying } from '@zoltpos/pos-core/line-fields'
-import type { KitchenLine } from '../orders/answers'
+import type { KitchenLine } from '../orders/bill/answers'
 import { routeComboRows } from './combos'
 
 /** What of a line stands on kitchen tickets, on paper or on a display. */

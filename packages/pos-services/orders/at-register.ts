@@ -5,9 +5,9 @@ import { originSource } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import { isCounterSale } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
-import { stillDue } from './due'
-import { intakeOf } from './intake-journal'
-import { activeOrderOf, type Order } from './order'
+import { activeOrderOf, type Order } from './bill/order'
+import { stillDue } from './money/due'
+import { intakeOf } from './outside/intake-journal'
 
 // The register lists what no other page does: no module switches it off, and a new kind of order stands there first.
 

@@ -1,25 +1,18 @@
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db, Tx } from '@zoltpos/local-db/store'
-import type { ActiveStatus } from '@zoltpos/pos-core/order-status'
+import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
 import { orderElsewhere } from '../tables/elsewhere'
-import { bcastTable } from './announce'
-import { claimOrder } from './claim'
-import { wasMerged } from './merged'
-import { giveBackHeld, moneyTaken, reportGivenBack } from './money-taken'
-import { type Order, orderById } from './order'
-import { waitingThere } from './paid-there'
-import { inTurnOfOrders } from './turn'
-
-export type CancelRefusal =
-  /** It was paid meanwhile. */
-  | { ok: false; reason: 'order_ended' }
-  /** Somebody has paid a part, and has to get it back first. */
-  | { ok: false; reason: 'has_payments'; amount: number }
+import type { CancelRefusal } from './bill/answers'
+import { type Order, orderById } from './bill/order'
+import { inTurnOfOrders } from './bill/turn'
+import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
+import { bcastTable } from './peers/announce'
+import { claimOrder } from './peers/claim'
+import { waitingThere } from './peers/paid-there'
 
 /** Cancels an order once the fiscal module has signed that its lines are taken back. */
 export const cancelOrder = (
@@ -125,21 +118,4 @@ export function cancelAbandonedOrders(till: Till) {
     if (order.table_id && !orderElsewhere(till, order.table_id))
       bcastTable(till, order.table_id, cancelled(order))
   }
-}
-
-/**
- * A screen or another till may still have an order open that was cancelled here while it was empty. Its first line
- * brings it back; in a cancelled order nobody would ever see it, nor the bill. One that was merged away stays so: its
- * dishes are on another bill.
- */
-export function reviveEmptyOrder(tx: Tx, order: Order, status: ActiveStatus): boolean {
-  if (order.status !== 'cancelled' || wasMerged(order)) return false
-  return (
-    tx
-      .prepare(
-        `UPDATE orders SET status = ?, closed_at = NULL
-         WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = orders.id)`,
-      )
-      .run(status, order.id).changes > 0
-  )
 }

@@ -6,12 +6,12 @@ import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
-import { bcastTable } from './announce'
-import type { NewOrder, OrderCopied } from './answers'
-import { insertOrderLine } from './insert-line'
-import { type Order, type OrderLine, orderById } from './order'
-import { moveVariantStock } from './stock'
-import { recalcOrderTotal } from './totals'
+import type { NewOrder, OrderCopied } from './bill/answers'
+import { insertOrderLine } from './bill/insert-line'
+import { type Order, type OrderLine, orderById } from './bill/order'
+import { moveVariantStock } from './bill/stock'
+import { recalcOrderTotal } from './bill/totals'
+import { bcastTable } from './peers/announce'
 
 export function createOrder(till: Till, order: NewOrder): { id: string } {
   const { db } = till

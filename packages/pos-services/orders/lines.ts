@@ -14,7 +14,6 @@ import type { Till } from '@zoltpos/till/till'
 import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
-import { bcastTableForOrder } from './announce'
 import {
   LINE_FIELDS,
   type LineAdded,
@@ -22,18 +21,19 @@ import {
   type LinePatch,
   type LineRefusal,
   type NewLine,
-} from './answers'
-import { reviveEmptyOrder } from './cancel'
-import { changeUncharged } from './charged'
-import { tombstoneItem } from './deletions'
-import { closeBeforeNext } from './due'
-import { reportPaid } from './ended'
-import { insertOrderLine } from './insert-line'
-import { isOutOfPractice, type Order, type OrderLine, orderById } from './order'
-import { followLineQty, moveHoldToLine, moveVariantStock } from './stock'
-import { lowerCreditNote } from './taken-by-receipts'
-import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './totals'
-import { inTurnOfLine, inTurnOfOrders } from './turn'
+} from './bill/answers'
+import { tombstoneItem } from './bill/deletions'
+import { insertOrderLine } from './bill/insert-line'
+import { isOutOfPractice, type Order, type OrderLine, orderById } from './bill/order'
+import { followLineQty, moveHoldToLine, moveVariantStock } from './bill/stock'
+import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './bill/totals'
+import { inTurnOfLine, inTurnOfOrders } from './bill/turn'
+import { changeUncharged } from './money/charged'
+import { closeBeforeNext } from './money/ending'
+import { lowerCreditNote } from './money/taken-by-receipts'
+import { bcastTableForOrder } from './peers/announce'
+import { reportPaid } from './peers/ended'
+import { reviveEmptyOrder } from './peers/revive'
 
 const DEFAULT_VAT_RATE = 10
 

@@ -1,8 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { type ActiveStatus, hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDayBounds } from '@zoltpos/pos-core/time'
-import type { ListedOrder, OrderFilter, OrderWithLines } from './answers'
-import { activeOrderOf, type Order, type OrderLine } from './order'
+import type { ListedOrder, OrderFilter, OrderWithLines } from './bill/answers'
+import { activeOrderOf, type Order, type OrderLine } from './bill/order'
 
 const LISTED = `
   SELECT o.*, s.name AS staff_name, t.name AS table_name FROM orders o

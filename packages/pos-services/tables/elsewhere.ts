@@ -2,9 +2,9 @@ import type { PeerNews } from '@zoltpos/pos-core/events'
 import { isRecord, textOf } from '@zoltpos/pos-core/fields'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { perTill } from '@zoltpos/runtime/memory'
-import type { PeerOrder } from '../orders/answers'
-import { isTakenUpAgain } from '../orders/ended-elsewhere'
-import { orderById } from '../orders/order'
+import { orderById } from '../orders/bill/order'
+import { isTakenUpAgain } from '../orders/peers/ended-elsewhere'
+import type { PeerOrder } from '../orders/peers/peer-order'
 
 type Till = Parameters<typeof told>[0] & { db: Parameters<typeof orderById>[0] }
 

@@ -2,9 +2,9 @@ import type { PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import type { PeerOrder } from '../orders/answers'
-import { activeOrderOf, orderById } from '../orders/order'
-import { adoptPeerOrder } from '../orders/peer-adoption'
+import { activeOrderOf, orderById } from '../orders/bill/order'
+import { adoptPeerOrder } from '../orders/peers/adoption'
+import type { PeerOrder } from '../orders/peers/peer-order'
 import { noteTablesElsewhere, orderElsewhere } from './elsewhere'
 
 /**

@@ -2,10 +2,10 @@ import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tender
 import type { Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
-import { moveCredits } from './credits'
-import { type Order, orderById } from './order'
-import { moveTaken } from './taken-by-receipts'
-import { paymentsOn, writePayments } from './waiting-payments'
+import { type Order, orderById } from '../bill/order'
+import { moveCredits } from '../money/credits'
+import { moveTaken } from '../money/taken-by-receipts'
+import { paymentsOn, writePayments } from '../money/waiting-payments'
 
 const MERGED_INTO = '[merged into '
 

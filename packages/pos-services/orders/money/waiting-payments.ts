@@ -2,7 +2,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
-import { type Order, orderById } from './order'
+import { type Order, orderById } from '../bill/order'
 
 // Payments that were made before their receipt, and wait for it on their order.
 

@@ -4,12 +4,12 @@ import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
-import { takeOverTable } from '../tables/take-over'
-import { bcastTableForOrder } from './announce'
-import { insertOrderLine } from './insert-line'
-import type { Order } from './order'
-import { recalcOrderTotal } from './totals'
-import { inTurnOfOrders } from './turn'
+import { takeOverTable } from '../../tables/take-over'
+import { insertOrderLine } from '../bill/insert-line'
+import type { Order } from '../bill/order'
+import { recalcOrderTotal } from '../bill/totals'
+import { inTurnOfOrders } from '../bill/turn'
+import { bcastTableForOrder } from '../peers/announce'
 
 export interface PhoneLine {
   product_id: string | null

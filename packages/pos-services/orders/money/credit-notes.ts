@@ -3,12 +3,12 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { computeBill, lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
-import { tombstoneItem } from './deletions'
+import { tombstoneItem } from '../bill/deletions'
+import { type Order, type OrderLine, orderById } from '../bill/order'
+import { recalcOrderTotal } from '../bill/totals'
 import { billShown, type SaleShown } from './due'
-import { type Order, type OrderLine, orderById } from './order'
 import { lastValidReceipt } from './paid'
 import { addDebits, lowerCreditNote, notesPaid } from './taken-by-receipts'
-import { recalcOrderTotal } from './totals'
 
 /** The latest first. */
 export const creditNotesOn = (db: Db, orderId: string): OrderLine[] =>

@@ -1,12 +1,7 @@
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
-import type { Till } from '@zoltpos/till/till'
-import { bcastTableForOrder } from './announce'
-import { type Order, orderById } from './order'
-import { recalcOrderTotal } from './totals'
-import { inTurnOfOrders } from './turn'
+import type { Order } from '../bill/order'
 
 /**
  * What lowers an order's `prepaid_total` and goes back when the order is given up: points of a customer, a coupon.
@@ -36,34 +31,12 @@ export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros 
   ).run(euros, points, orderId)
 }
 
-/** One coupon for each order; null takes it off. Answers what is off the bill now. */
-export const setCoupon = (
-  till: Till,
-  orderId: string,
-  coupon: { code: string; euros: number } | null,
-): Promise<{ ok: boolean; prepaid_total: number }> =>
-  inTurnOfOrders(till, [orderId], async () => {
-    const answer = till.db.write((tx) => {
-      const order = orderById(tx, orderId)
-      if (!order || hasEnded(order.status))
-        return { ok: false, prepaid_total: numberOf(order?.prepaid_total) }
-      for (const { kind, owner, euros } of creditsOf(tx, orderId)) {
-        if (kind !== 'coupon') continue
-        tx.prepare('DELETE FROM order_credits WHERE order_id = ? AND kind = ? AND owner = ?').run(
-          orderId,
-          kind,
-          owner,
-        )
-        lowerPrepaid(tx, orderId, euros, 0)
-      }
-      if (coupon)
-        addCredit(tx, orderId, { kind: 'coupon', owner: coupon.code, points: 0, euros: r2(coupon.euros) })
-      recalcOrderTotal(tx, orderId)
-      return { ok: true, prepaid_total: numberOf(orderById(tx, orderId)?.prepaid_total) }
-    })
-    if (answer.ok) bcastTableForOrder(till, orderId)
-    return answer
-  })
+export function takeCouponOff(tx: Tx, orderId: string) {
+  const coupons = creditsOf(tx, orderId).filter(({ kind }) => kind === 'coupon')
+  if (!coupons.length) return
+  tx.prepare("DELETE FROM order_credits WHERE order_id = ? AND kind = 'coupon'").run(orderId)
+  lowerPrepaid(tx, orderId, sum(coupons, 'euros'), 0)
+}
 
 const lowerPrepaid = (tx: Tx, orderId: string, euros: number, points: number) =>
   tx

@@ -2,10 +2,10 @@ import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Claim, claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
-import type { PeerOrder } from './answers'
+import { orderById } from '../bill/order'
+import { mergePeerOrder } from './adoption'
 import { closePeerEndedOrders } from './ended-elsewhere'
-import { orderById } from './order'
-import { mergePeerOrder } from './peer-adoption'
+import type { PeerOrder } from './peer-order'
 
 /**
  * For whoever has the order's turn and is about to do what can't be undone: no other till acts on the order meanwhile,

@@ -3,12 +3,12 @@ import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
-import { deletedItemIds } from './deletions'
+import { deletedItemIds } from '../bill/deletions'
+import { type Order, type OrderLine, orderById } from '../bill/order'
+import { recalcOrderTotal } from '../bill/totals'
+import { paymentsOn, writePayments } from '../money/waiting-payments'
 import { mergedInto } from './merged'
-import { type Order, type OrderLine, orderById } from './order'
 import { carrySigned } from './signed-lines'
-import { recalcOrderTotal } from './totals'
-import { paymentsOn, writePayments } from './waiting-payments'
 
 // Somebody adds a coffee to a table while another till takes its money, or puts it on the bill of the next table.
 

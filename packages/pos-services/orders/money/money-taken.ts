@@ -18,11 +18,11 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
+import { type Order, orderById } from '../bill/order'
+import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
+import { inTurnOfOrders } from '../bill/turn'
 import { creditsOf, givePointsBack, type OrderCredit, takeCredits } from './credits'
-import { type Order, orderById } from './order'
-import { releaseOrderVariants, restoreAppliedInventory } from './stock'
 import { refundTaken } from './taken-by-receipts'
-import { inTurnOfOrders } from './turn'
 import {
   isSettled,
   noteReturned,

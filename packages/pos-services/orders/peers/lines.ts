@@ -3,12 +3,12 @@ import { knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
-import type { PeerLine } from './answers'
-import { insertOrderLine } from './insert-line'
+import { insertOrderLine } from '../bill/insert-line'
+import { type OrderLine, orderById } from '../bill/order'
+import { moveVariantStock } from '../bill/stock'
+import { recalcOrderTotal } from '../bill/totals'
 import { endMergedOrder, wasMerged } from './merged'
-import { type OrderLine, orderById } from './order'
-import { moveVariantStock } from './stock'
-import { recalcOrderTotal } from './totals'
+import type { PeerLine } from './peer-order'
 
 // Lines that another till sent, and how they take the place of this till's own.
 

@@ -1,7 +1,7 @@
 import type { Till } from '@zoltpos/till/till'
-import { closeServedTickets } from '../kitchen/push'
+import { closeServedTickets } from '../../kitchen/push'
+import type { Order } from '../bill/order'
 import { bcastTable } from './announce'
-import type { Order } from './order'
 import { linesKnownOf } from './ordered-since'
 
 /** Tells the other tills and the kitchen that an order is paid. Nobody waits for it. */

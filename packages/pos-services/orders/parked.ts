@@ -8,7 +8,7 @@ import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import type { HeldSale, HoldCreated, HoldFound, NewHold, WaitingHold } from './answers'
+import type { HeldSale, HoldCreated, HoldFound, NewHold, WaitingHold } from './bill/answers'
 
 // A cart parked under a code, to be taken up again here or on another till of the shop.
 

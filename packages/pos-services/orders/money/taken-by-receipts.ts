@@ -10,7 +10,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
-import { type OrderLine, orderById } from './order'
+import { type OrderLine, orderById } from '../bill/order'
 import { paymentsOn, writePayments } from './waiting-payments'
 
 // What a receipt took that was paid before it can't be taken anew when it is voided: a card was charged, a gift card debited.

@@ -1,10 +1,10 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
-import type { PeerLine } from './answers'
-import { deletedItemIds } from './deletions'
-import type { OrderLine } from './order'
-import { addQty, type LineQty, localPaidQty, type PaidPart, paidParts, storedPeerQty } from './paid'
+import { deletedItemIds } from '../bill/deletions'
+import type { OrderLine } from '../bill/order'
+import { addQty, type LineQty, localPaidQty, type PaidPart, paidParts, storedPeerQty } from '../money/paid'
+import type { PeerLine } from './peer-order'
 import { type SignedShares, signedShares } from './signed-lines'
 
 /** An order as other tills may take it over. */

@@ -4,8 +4,8 @@ import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
-import { activeOrderOf } from './order'
-import { peerOrderSnapshot } from './peer-snapshot'
+import { activeOrderOf } from '../bill/order'
+import { peerOrderSnapshot } from './snapshot'
 
 export interface EndedOrder {
   order_id: string

@@ -3,11 +3,11 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { openCharge } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
+import { orderById } from '../bill/order'
+import { inTurnOfOrders } from '../bill/turn'
+import { stillDue } from '../money/due'
+import { moneyTaken } from '../money/money-taken'
 import { claimOrder } from './claim'
-import { stillDue } from './due'
-import { moneyTaken } from './money-taken'
-import { orderById } from './order'
-import { inTurnOfOrders } from './turn'
 
 /** What guests have paid at other tills, where it waits for its receipt; `copies` are the order as those have it. */
 export const waitingThere = (copies: readonly object[]): number =>

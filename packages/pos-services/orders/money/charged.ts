@@ -5,10 +5,10 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
-import { unitsSettled } from '@zoltpos/pos-core/settled'
+import { DUST, unitsSettled } from '@zoltpos/pos-core/settled'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
-import { type OrderLine, orderById } from './order'
+import { type OrderLine, orderById } from '../bill/order'
 import { addQty, type LineQty, type PaidPart, paidParts } from './paid'
 
 // What receipts have charged stays on the bill until it is refunded: nobody else says that money has to go back.
@@ -29,7 +29,6 @@ function chargedOf(db: Db, line: OrderLine): { qty: number; euros: number } {
 
 const unitOf = (line: PricedLine) => lineNet(line) / (numberOf(line.qty) || 1)
 
-const DUST = 0.0005
 const HALF_A_CENT = 0.005
 
 /**

@@ -3,9 +3,9 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { IntakeEntry, ToRingUp } from '@zoltpos/pos-core/intake'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
-import { stillDue } from './due'
-import { orderById } from './order'
-import { hasValidReceipt } from './paid'
+import { orderById } from '../bill/order'
+import { stillDue } from '../money/due'
+import { hasValidReceipt } from '../money/paid'
 
 // How far each order from outside has come into this till, by the key of its source. It stands in the database: every
 // window of the till goes on where another one stopped.

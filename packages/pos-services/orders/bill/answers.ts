@@ -2,9 +2,7 @@ import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
-import type { CancelRefusal } from './cancel'
 import type { LineStatus, Order, OrderLine, OrderType, PrinterTarget } from './order'
-import type { PaidPart } from './paid'
 
 // What the order channels take and answer.
 
@@ -85,6 +83,12 @@ export type OrderPatch = Partial<Pick<Order, (typeof ORDER_FIELDS)[number]>> & {
   /** Closes the order although something is due: that amount will never be collected. */
   give_up_rest?: boolean
 }
+
+export type CancelRefusal =
+  /** It was paid meanwhile. */
+  | { ok: false; reason: 'order_ended' }
+  /** Somebody has paid a part, and has to get it back first. */
+  | { ok: false; reason: 'has_payments'; amount: number }
 
 export type OrderUpdated =
   | { ok: true }
@@ -247,36 +251,3 @@ export type Reopened =
       need?: { z: boolean; doc: boolean }
       known?: RtReference
     }
-
-/** An order as another till shows it; a field that is absent was not sent. */
-export interface PeerOrder {
-  order_id: string
-  table_id?: string | null
-  type?: OrderType
-  guests?: number
-  items?: PeerLine[]
-  deleted_ids?: string[]
-  /** Which of two copies is the later one; older tills don't count their changes. */
-  revision?: number
-  terms_revision?: number
-  receipts?: PaidPart[]
-  training?: 0 | 1
-  /** Served course by course. */
-  suite_mode?: 0 | 1
-  /** What fiscal modules were told of it. */
-  signed?: unknown
-  paid_amount?: number | null
-  paid_qty?: Record<string, number> | null
-  prepaid_total?: number | null
-  loyalty_redeemed?: number | null
-  discount_value?: number | null
-  discount_type?: string | null
-  /** Whose points were redeemed, and who earns some. */
-  customer_id?: string | null
-  /** Of credit notes among its lines, which the back office keeps for it. */
-  gift_holds?: unknown
-}
-
-export type PeerLine = { id?: string } & Partial<
-  Omit<OrderLine, 'id' | 'order_id' | 'created_at' | 'sent_at' | 'variant_stock_taken'>
->

@@ -2,9 +2,9 @@ import { knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { PeerOrder } from './answers'
-import { orderById } from './order'
-import { type LineQty, localPaidQty, ownPaidAmount } from './paid'
+import { orderById } from '../bill/order'
+import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid'
+import type { PeerOrder } from './peer-order'
 
 /**
  * What the other till says about the whole order, when it said so later than this one. An absent field stays, null

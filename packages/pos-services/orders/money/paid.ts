@@ -3,7 +3,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson, storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { addSettled, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
-import type { SplitState } from './answers'
+import type { SplitState } from '../bill/answers'
 
 /** Order-line id → quantity. */
 export type LineQty = Record<string, number>

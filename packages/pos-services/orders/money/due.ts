@@ -1,0 +1,37 @@
+import { cashStep } from '@zoltpos/bill/rounding'
+import { billOf, type OrderBill } from '@zoltpos/bill/totals'
+import type { Db } from '@zoltpos/local-db/store'
+import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
+import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { openPartOf } from '@zoltpos/pos-core/settled'
+import { hasValidReceipt } from './paid'
+
+/** The sale in hand, as the cashier was shown it. */
+export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding' | 'priced_at'>
+
+/** The order's bill, as a sale shows it: what a guest was asked for holds until that payment is over. */
+export const billShown = (db: Db, orderId: string, now: number, { priced_at, promo_total }: SaleShown = {}) =>
+  billOf(db, orderId, priced_at ?? now, promo_total)
+
+/** What an order still owes, by the rule of the payment screen. */
+export const stillDue = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
+  dueOn(db, orderId, billShown(db, orderId, now, sale), sale)
+
+export function dueOn(db: Db, orderId: string, { total, paidAmount }: OrderBill, sale: SaleShown): number {
+  const due = Math.max(0, r2(total - paidAmount))
+  // A receipt of nothing, for a bill below the smallest coin, pays it too.
+  const paid = paidAmount || Number(hasValidReceipt(db, orderId))
+  return leftToPay({ paid, due }, cashStep(db, sale.cash_rounding))
+}
+
+/** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
+export const owedInCash = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
+  owedOn(db, billShown(db, orderId, now, sale), sale)
+
+export function owedOn(db: Db, bill: OrderBill, sale: SaleShown): number {
+  const { lines, settled, gross, discountTotal, paidAmount } = bill
+  const owed = owedForBottles(openPartOf(lines, settled), r2(gross - discountTotal - paidAmount))
+  return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
+}

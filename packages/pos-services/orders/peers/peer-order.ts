@@ -1,0 +1,35 @@
+import type { OrderLine, OrderType } from '../bill/order'
+import type { PaidPart } from '../money/paid'
+
+/** An order as another till shows it; a field that is absent was not sent. */
+export interface PeerOrder {
+  order_id: string
+  table_id?: string | null
+  type?: OrderType
+  guests?: number
+  items?: PeerLine[]
+  deleted_ids?: string[]
+  /** Which of two copies is the later one; older tills don't count their changes. */
+  revision?: number
+  terms_revision?: number
+  receipts?: PaidPart[]
+  training?: 0 | 1
+  /** Served course by course. */
+  suite_mode?: 0 | 1
+  /** What fiscal modules were told of it. */
+  signed?: unknown
+  paid_amount?: number | null
+  paid_qty?: Record<string, number> | null
+  prepaid_total?: number | null
+  loyalty_redeemed?: number | null
+  discount_value?: number | null
+  discount_type?: string | null
+  /** Whose points were redeemed, and who earns some. */
+  customer_id?: string | null
+  /** Of credit notes among its lines, which the back office keeps for it. */
+  gift_holds?: unknown
+}
+
+export type PeerLine = { id?: string } & Partial<
+  Omit<OrderLine, 'id' | 'order_id' | 'created_at' | 'sent_at' | 'variant_stock_taken'>
+>
