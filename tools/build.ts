@@ -13,6 +13,9 @@ export const mainProcess: BuildOptions = {
   },
   outdir: 'dist',
   bundle: true,
+  // A till that starts reads only what it needs for its first answer.
+  splitting: true,
+  chunkNames: 'later/[name]-[hash]',
   platform: 'node',
   target: 'node20',
   format: 'esm',

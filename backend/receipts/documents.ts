@@ -11,7 +11,6 @@ import { within } from '@zoltpos/runtime/within'
 import { receiptPdf, shopOf } from '@zoltpos/sale-flow/receipt-pdf'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
-import QRCode from 'qrcode'
 
 /** A ticket for the screen: its QR codes come as images. */
 export type PaperLine = TicketLine & { png?: string }
@@ -28,7 +27,10 @@ async function withPng(line: TicketLine): Promise<PaperLine> {
   return { ...line, png }
 }
 
-const qrOf = (text: string, width = 256) => QRCode.toDataURL(text, { margin: 1, width })
+async function qrOf(text: string, width = 256) {
+  const { default: codes } = await import('qrcode')
+  return codes.toDataURL(text, { margin: 1, width })
+}
 
 interface OrderHead {
   id: string
