@@ -65,10 +65,11 @@ export async function writeParts(till: Till, question: Question, parts: Part[]):
 export async function finishPull(till: Till) {
   try {
     forgetParts(till.db, { unlessComplete: true })
-    watch(till)
     const kept = till.db.prepare<KeptPart>(FIRST_PART).get()
+    if (!kept) return
+    watch(till)
     await writeKeptParts(till)
-    if (kept) endQuestion(till, kept.question)
+    endQuestion(till, kept.question)
   } catch (error) {
     till.log.error('[sync] pull cut short:', error)
   }
