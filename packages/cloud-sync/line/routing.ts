@@ -25,18 +25,18 @@ interface RoutingOptions {
   ask(base: string, path: string, options: { timeoutMs: number; withToken?: boolean }): Promise<HttpAnswer>
 }
 
-const ADDRESS = 'cloud.address'
+/** Not under "cloud.", where the back office's own settings are: "cloud.address" is the shop's, on every receipt. */
+const FOLLOWED = 'sync.back_office'
 
 /** Which server the till talks to: the shop's own, the company's home in the cluster, or the backup. */
 export function createRouting(
   { db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>,
   { primaryBase, backupBase, token, ask }: RoutingOptions,
 ) {
-  // The servers of the former back office would get the token of the new one.
-  if (settings.get(ADDRESS) !== primaryBase) {
-    beginAnew({ db })
-    settings.set(ADDRESS, primaryBase)
-  }
+  const followed = settings.get(FOLLOWED)
+  // The servers of the former back office would get the token of the new one. Earlier releases didn't note theirs.
+  if (followed !== null && followed !== primaryBase) beginAnew({ db })
+  if (followed !== primaryBase) settings.set(FOLLOWED, primaryBase)
   const clustered = primaryBase.startsWith('https://')
   let active = primaryBase
   let nodes = clustered ? parsePersistedRoute(settings.json('cloud.cluster_route')) : []

@@ -157,11 +157,14 @@ test('staff keep a PIN that is not sent again, and a code passes on to who is ne
 })
 
 test("the back office's settings lie beside the till's own; only what both share is written under its name", async () => {
-  await apply({ settings: { receipt_footer: 'Ciao', 'suite.courses': ['1', '2'], empty: null } })
+  const told = { receipt_footer: 'Ciao', 'suite.courses': ['1', '2'], address: 'Via Roma 1', empty: null }
+  await apply({ settings: told })
   const { settings } = till
   expect(
-    ['receipt_footer', 'cloud.receipt_footer', 'suite.courses', 'cloud.empty'].map(settings.get),
-  ).toEqual(['Grazie per la visita!', 'Ciao', '["1","2"]', ''])
+    ['receipt_footer', 'cloud.receipt_footer', 'suite.courses', 'cloud.address', 'cloud.empty'].map(
+      settings.get,
+    ),
+  ).toEqual(['Grazie per la visita!', 'Ciao', '["1","2"]', 'Via Roma 1', ''])
 })
 
 test('what the till itself notes under the same names is not taken from the back office', async () => {

@@ -11,7 +11,7 @@ const SHARED = ['suite.courses', 'report.ask_card_type']
 
 /** What the till itself notes under "cloud.": whose it is and how far it has followed. */
 const OWN =
-  /^(address|company_(id|name)|last_sync_at|master_(rev|synced_at)|force_full_pull|catalog_full_pushed|cluster_route|profile_claim_(done|at)|peer_last_event_id|app_env|fdm_sdk_servers|zolttydle\..*)$/
+  /^(company_(id|name)|last_sync_at|master_(rev|synced_at)|force_full_pull|catalog_full_pushed|cluster_route|profile_claim_(done|at)|peer_last_event_id|app_env|fdm_sdk_servers|zolttydle\..*)$/
 
 /** Stored under "cloud.", so that the till's own settings are never overwritten. Answers which shared ones changed. */
 export function applySettings(tx: Tx, { settings }: Fields): string[] {
