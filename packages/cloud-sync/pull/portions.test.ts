@@ -45,6 +45,20 @@ test('a power cut while a large catalogue is written leaves all of it or nothing
   }
 })
 
+test('what an earlier release has left half written is written whole by this one', async () => {
+  const { db, done, diskWhen } = pulling()
+  const disk = await diskWhen('earlier.db', () => count(db, 'products') > 0)
+  await done
+  disk.write((tx) => {
+    tx.prepare('UPDATE pull_parts SET question = NULL').run()
+    tx.prepare('DELETE FROM questions').run()
+  })
+  const till = testTill(disk)
+  await finishPull(till)
+  expect([count(disk, 'products'), count(disk, 'questions')]).toEqual([1000, 0])
+  expect(till.settings.get('cloud.last_sync_at')).toBe(snapshot.server_time)
+})
+
 test('what was changed before the power cut stays, and the back office sends it again', async () => {
   const { db, done, diskWhen } = pulling()
   const disk = await diskWhen('cut.db', () => {
