@@ -1,5 +1,7 @@
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { NOTHING_SETTLED, openLines, settledFrom } from '@zoltpos/pos-core/settled'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
@@ -116,6 +118,44 @@ test('what a guest was asked for holds until the payment is over', async () => {
   written(await pay('o1', 50, { priced_at }))
   expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
 })
+
+test.each<[string, number, string, number, Partial<SaleRequest>]>([
+  [
+    'chosen dishes',
+    5,
+    '1 o1-2, 2 o1-3',
+    38,
+    { split_mode: 'items', split_lines: [{ order_item_id: 'o1-1', qty: 1, unit_price: 5 }] },
+  ],
+  ['an equal share', 10, '0.5 o1-1, 0.5 o1-2, 2 o1-3', 28, { split_mode: 'equal', split_people: 2 }],
+  ['the whole bill in advance', 20, '2 o1-3', 8, {}],
+])(
+  'an earlier release took %s in a happy hour: the next guest pays the rest',
+  async (_, total, left, rest, how) => {
+    const { till, order, pay, promote, due, clock, run, basket, orders } = open()
+    promote({})
+    order('o1', [{}, { unit_price: 30 }], { type: 'takeaway', pickup_time: '20:00' })
+    const first = written(await pay('o1', total, how))
+    const before = await basket(first.id)
+    // It noted neither what a receipt settled nor, as a rule, what it sold.
+    run('UPDATE receipts SET settled = NULL')
+    run('UPDATE orders SET settled = NULL')
+    run("UPDATE receipt_pricing SET pricing = json_remove(pricing, '$.lines')")
+    await clock.advance(2 * HOUR)
+    run(
+      `INSERT INTO order_items (id, order_id, product_name, qty, unit_price, vat_rate, created_at)
+       VALUES ('o1-3', 'o1', 'Beer', 2, 4, 21, ?)`,
+      new Date(clock.now()).toISOString(),
+    )
+    settleEarlierReceipts(till)
+    const { items, settled } = await orders['db:orders:get']('o1')
+    const goods = openLines(items, settledFrom(JSON.parse(settled ?? 'null')) ?? NOTHING_SETTLED)
+    expect([goods.map(({ id, qty }) => `${qty} ${id}`).join(', '), due()]).toEqual([left, rest])
+    expect(await basket(first.id)).toBe(before)
+    written(await pay('o1', rest))
+    expect(due()).toBe(0)
+  },
+)
 
 test('a share is paid only as long as the bill has it', async () => {
   const { order, pay, part, orders, due } = open()

@@ -39,6 +39,12 @@ export function chosenQty(lines: readonly ({ order_item_id?: unknown; qty?: unkn
   return Object.fromEntries(chosen)
 }
 
+/** As it stood before the receipt. */
+interface BillToPay extends Pick<OrderBill, 'settled' | 'total' | 'paidAmount'> {
+  lines: readonly Line[]
+  promotions: Pick<OrderBill['promotions'], 'promos'>
+}
+
 interface Part {
   total: number
   /** Of chosen lines. */
@@ -48,7 +54,7 @@ interface Part {
 }
 
 /** What a receipt settles of a bill: all that is left, what its guest chose, or as much of each line as it pays. */
-export function settledBy(bill: OrderBill, { total, chosen, coin }: Part): Settled {
+export function settledBy(bill: BillToPay, { total, chosen, coin }: Part): Settled {
   const open = openPartOf(bill.lines, bill.settled)
   const due = r2(bill.total - bill.paidAmount)
   const left = Math.max(0, r2(due - total))

@@ -57,10 +57,10 @@ export const salePricing = (db: Db, receiptId: string, orderId: string, at: Inst
 export const saleAsTold = (db: Db, receiptId: string): PricedAs => keptPricing(db, receiptId)?.told ?? {}
 
 /** An order that is taken up again changes: its voided receipt goes on saying what it had sold. */
-export function keepSoldLines(tx: Tx, receiptId: string, orderId: string) {
+export function keepSoldLines(tx: Tx, receiptId: string, lines: readonly object[]) {
   tx.prepare(
     "UPDATE receipt_pricing SET pricing = json_set(pricing, '$.lines', json(?)) WHERE receipt_id = ?",
-  ).run(JSON.stringify(linesSold(tx, receiptId, orderId)), receiptId)
+  ).run(JSON.stringify(lines), receiptId)
 }
 
 interface Sale {
@@ -90,6 +90,7 @@ export interface OrderedLine extends PricedLine {
   unit_price: number
   vat_rate: number
   gift_card_code: string | null
+  created_at: string
 }
 
 /** Receipts of earlier releases didn't keep their lines; those that ended their order have all of it. */

@@ -16,7 +16,7 @@ import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peers/receipts'
 import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
-import { keepSoldLines } from '@zoltpos/receipt/sale-pricing'
+import { keepSoldLines, linesSold } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -145,7 +145,7 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
   keyOf: ({ receiptId }) => receiptId,
   write(till, tx, asked, printed) {
     const { receiptId, orderId, staffId } = asked
-    keepSoldLines(tx, receiptId, orderId)
+    keepSoldLines(tx, receiptId, linesSold(tx, receiptId, orderId))
     if (printed.already_voided) logActivity(till, voidTrace(asked, 'receipt.rt_void_recovered'))
     tx.prepare(
       `UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ?

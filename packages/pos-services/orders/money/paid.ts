@@ -80,11 +80,12 @@ export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
       'SELECT id, total, paid_qty, settled, voided FROM peer_receipts WHERE order_id = ?',
     )
     .all(orderId)
-    .map(({ paid_qty, settled, ...part }) => ({
-      ...part,
-      paid_qty: storedPeerQty(paid_qty),
-      settled: settledFrom(storedJson(settled)),
-    }))
+    .map(({ paid_qty, settled, ...part }) => {
+      const qty = storedPeerQty(paid_qty)
+      // An older till tells only of chosen dishes.
+      const known = settledFrom(storedJson(settled)) ?? (Object.keys(qty).length ? { qty } : null)
+      return { ...part, paid_qty: qty, settled: known }
+    })
 
 /** On every till, as far as this one has heard. */
 export const paidParts = (db: Db, orderId: string): PaidPart[] => [
