@@ -203,6 +203,16 @@ test('a sale whose end nobody saw is printed once, whoever sells in between', as
   expect(errandsOf(till.db, 'sale')).toEqual([])
 })
 
+test('a document that an earlier release left to a silent printer may still be out', async () => {
+  const { till, printer, client } = await openPrinter()
+  printer.fault({ code: '3011', reply: 'none', times: 1 })
+  printer.fault({ code: '1011', reply: 'none', after: '3011' })
+  const unknown = { code: 'OUTCOME_UNKNOWN' }
+  await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject(unknown)
+  till.db.write((tx) => tx.prepare("UPDATE errands SET trail = json_remove(trail, '$.phase')").run())
+  await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject(unknown)
+})
+
 test('a document that another one covered is asked for twice before it is printed again', async () => {
   const { till, printer, client } = await openPrinter()
   await client.signSale(sale())
