@@ -22,7 +22,7 @@ export function settleEarlierReceipts({ db }: { db: Store }) {
   const open = db
     .prepare<{ id: string }>(
       `SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready')
-         AND (EXISTS (${SALES} AND settled IS NULL) OR (paid_amount > 0 AND settled IS NULL))`,
+         AND (EXISTS (${SALES} AND settled IS NULL) OR (paid_amount > 0) = (settled IS NULL))`,
     )
     .all()
   if (open.length === 0) return
