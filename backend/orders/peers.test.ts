@@ -253,6 +253,18 @@ test('who pays the rest of a bill is charged for each line what no till has char
   expect([paid_amount, JSON.parse(String(settled)).qty]).toEqual([10, { [pizza]: 0.5 }])
 })
 
+test('of a till that still runs an earlier release, the dishes that its guests chose are paid', async () => {
+  const [here, there] = [openCounter(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const { id: steak } = await here.add({ order_id: id, product_name: 'Steak', unit_price: 20, vat_rate: 12 })
+  await here.add({ order_id: id, product_name: 'Cake', unit_price: 5, vat_rate: 12 })
+  written(await here.pay(id, 20, { split_mode: 'items', split_lines: [{ order_item_id: steak, qty: 1 }] }))
+  const told = announced(here)
+  await adopt(there, { ...told, receipts: told.receipts?.map((part) => ({ ...part, settled: null })) })
+  const { settled } = there.row('SELECT settled FROM orders')!
+  expect(JSON.parse(String(settled)).qty).toEqual({ [steak]: 1 })
+})
+
 test('lines that another till merged into this order leave the one they stood in', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'merged', items: [pizza] })
