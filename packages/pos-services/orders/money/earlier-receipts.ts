@@ -1,6 +1,6 @@
 import { cashStep } from '@zoltpos/bill/rounding'
 import { chosenQty, settledBy } from '@zoltpos/bill/settled'
-import type { Store, Tx } from '@zoltpos/local-db/store'
+import type { Tx } from '@zoltpos/local-db/store'
 import { storedJson, storedList } from '@zoltpos/local-db/stored-json'
 import { computeBill } from '@zoltpos/pos-core/bill'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -8,33 +8,37 @@ import { addSettled, KEPT, NOTHING_SETTLED, settledFrom } from '@zoltpos/pos-cor
 import { readStamp } from '@zoltpos/pos-core/time'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { inChosen, keepSoldLines, linesSold, orderLines, salePricing } from '@zoltpos/receipt/sale-pricing'
+import type { Till } from '@zoltpos/till/till'
 import { orderById } from '../bill/order'
 import { recomputePaidAmount } from './paid'
 
-const SALES = `SELECT * FROM receipts
-  WHERE order_id = orders.id AND COALESCE(voided, 0) = 0 AND refund_of IS NULL`
+const IS_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
 /**
  * Receipts of earlier releases say neither what they settled of their order nor, all of them, what they sold. For the next
  * guest of an open one, that is worked out before anything is added to it.
  */
-export function settleEarlierReceipts({ db }: { db: Store }) {
+export function settleEarlierReceipts({ db, log }: Pick<Till, 'db' | 'log'>) {
   const open = db
     .prepare<{ id: string }>(
       `SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready')
-         AND (EXISTS (${SALES} AND settled IS NULL) OR (paid_amount > 0) = (settled IS NULL))`,
+         AND ((paid_amount > 0) = (settled IS NULL)
+           OR EXISTS (SELECT 1 FROM receipts WHERE order_id = orders.id AND ${IS_SALE} AND settled IS NULL))`,
     )
     .all()
   if (open.length === 0) return
   db.write((tx) => {
-    for (const { id } of open) settleSales(tx, id)
+    for (const { id } of open) {
+      const settled = tx.attempt(() => settleSales(tx, id))
+      if (!settled.ok) log.error('[orders] receipts of an earlier release:', id, settled.error)
+    }
   })
 }
 
 function settleSales(tx: Tx, orderId: string) {
   const order = orderById(tx, orderId)!
   const sales = tx
-    .prepare<ReceiptRow>(`${SALES.replace('orders.id', '?')} ORDER BY created_at, rowid`)
+    .prepare<ReceiptRow>(`SELECT * FROM receipts WHERE order_id = ? AND ${IS_SALE} ORDER BY rowid`)
     .all(orderId)
   let [settled, paidAmount] = [NOTHING_SETTLED, 0]
   for (const sale of sales) {
@@ -42,14 +46,16 @@ function settleSales(tx: Tx, orderId: string) {
     const soldAt = readStamp(sale.created_at) ?? 0
     const lines = orderLines(tx, orderId).filter((line) => (readStamp(line.created_at) ?? 0) <= soldAt)
     const promo = numberOf(salePricing(tx, id, orderId, soldAt).deductions.promo)
-    const bill = { lines, settled, promotions: { promos: { [KEPT]: promo } }, paidAmount }
+    const bill = {
+      lines,
+      settled,
+      promotions: { promos: { [KEPT]: promo } },
+      paidAmount,
+      total: computeBill(lines, order, promo).total,
+    }
     const chosen = split_mode === 'items' ? chosenQty(storedList(sale.split_lines)) : null
     const part =
-      settledFrom(storedJson(sale.settled)) ??
-      settledBy(
-        { ...bill, total: computeBill(lines, order, promo).total },
-        { total, chosen, coin: cashStep(tx) },
-      )
+      settledFrom(storedJson(sale.settled)) ?? settledBy(bill, { total, chosen, coin: cashStep(tx) })
     if (!sale.settled) {
       const sold = sale.split_lines ? linesSold(tx, id, orderId) : inChosen(lines, part.qty)
       keepSoldLines(tx, id, sold)
