@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
-import { chosenQty, settledBy } from '@zoltpos/bill/settled'
-import type { OrderBill } from '@zoltpos/bill/totals'
+import { settledBy } from '@zoltpos/bill/settled'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
@@ -20,17 +19,15 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { r2 } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
-import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { inQty, openLines } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/bill/stock'
 import { billShown, dueOn } from '@zoltpos/pos-services/orders/money/due'
 import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
-import { recomputePaidAmount, unitsPaid } from '@zoltpos/pos-services/orders/money/paid'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
 import {
   keepTaken,
   notesPaid,
@@ -45,30 +42,27 @@ import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
 import { reportPaid } from '@zoltpos/pos-services/orders/peers/ended'
 import { forgetSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
-import { inChosen, keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
+import { keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { linkFdmEvent } from './fiscal-links'
+import { chosenIn, linesToPrint, linesToSell, type PrintedLine } from './sold-lines'
 import { type NewReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedSale {
   sale: CheckedSale
   verdict: GateVerdict | null
   /** The order's lines, where a printer puts them on paper. */
-  printed: unknown[] | null
+  printed: PrintedLine[] | null
 }
 
 export const askedSale = (db: Db, sale: CheckedSale, verdict: GateVerdict | null): AskedSale => ({
   sale,
   verdict,
-  printed: rtIsEnabled(db)
-    ? db
-        .prepare('SELECT id, qty, unit_price FROM order_items WHERE order_id = ? ORDER BY rowid')
-        .all(sale.order_id)
-    : null,
+  printed: rtIsEnabled(db) ? linesToPrint(db, sale.order_id) : null,
 })
 
 /** They say who asks, and when. */
@@ -154,19 +148,17 @@ const hasCredit = (db: Db, orderId: string) =>
     .prepare('SELECT 1 FROM order_items WHERE order_id = ? AND unit_price < 0 AND product_id IS NULL')
     .get(orderId) !== undefined
 
-function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSignature): WrittenSale {
+function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): WrittenSale {
+  const { sale, verdict } = asked
   const now = till.clock.now()
   const receipt = receiptOf(till, sale, signed)
   const { order_id, total, payment_method, training } = receipt
   // Before the receipt: what it settles is what the earlier ones have left.
   const bill = billShown(tx, order_id, now, sale.request)
-  const isPart = Boolean(chosenIn(sale)) || Object.keys(bill.settled.qty).length > 0
-  const partSold = isPart ? linesToSell(tx, bill, sale) : null
-  const settled = settledBy(bill, {
-    total,
-    chosen: chosenIn(sale),
-    coin: cashStep(tx, sale.request.cash_rounding),
-  })
+  const chosen = chosenIn(tx, asked, bill)
+  const isPart = chosen !== null || Object.keys(bill.settled.qty).length > 0
+  const partSold = isPart ? linesToSell(tx, order_id, bill, chosen) : null
+  const settled = settledBy(bill, { total, chosen, coin: cashStep(tx, sale.request.cash_rounding) })
   const { id, receipt_number } = writeReceipt(tx, { ...receipt, settled }, sale.payments, {
     now,
     log: till.log,
@@ -213,22 +205,6 @@ function write(till: Till, tx: Tx, { sale, verdict }: AskedSale, signed: SaleSig
     earnedPoints,
     paid: paid ? order : null,
   }
-}
-
-/** Of a guest who pays for chosen dishes. */
-const chosenIn = ({ split_lines, request }: CheckedSale) =>
-  split_lines && request.split_mode === 'items' ? chosenQty(split_lines) : null
-
-/** Whoever pays a share has a part in whole dishes: in all that wasn't paid dish by dish. */
-function linesToSell(db: Db, { lines, settled }: OrderBill, sale: CheckedSale): object[] {
-  const ordered = orderLines(db, sale.order_id)
-  const chosen = chosenIn(sale)
-  if (chosen) return inChosen(ordered, chosen)
-  const paid = unitsPaid(db, sale.order_id)
-  const open = new Set(openLines(lines, settled).map(({ id }) => id))
-  return ordered
-    .filter(({ id }) => open.has(id))
-    .map((line) => inQty(line, toThousandths(line.qty - numberOf(paid[line.id])) || line.qty))
 }
 
 function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
