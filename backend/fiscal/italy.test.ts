@@ -1,29 +1,14 @@
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
-import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
+import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
-import { openEpson, openK3f } from '../../tools/devices/fiscal/testing'
 import { closureChannels } from '../closures/channels'
 import { autoZ } from '../closures/close'
-import { openCounter, written } from '../receipts/testing'
-import { fiscalChannels } from './channels'
-
-/** The small shop in Italy, with a fiscal printer that is set up as its settings screen does it. */
-async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
-  const counter = openCounter()
-  const { till } = counter
-  const silence = { now: till.clock.now, onSilence: () => void till.clock.advance(8000) }
-  const k3f = await openK3f(silence)
-  const printer = protocol === 'custom_k3f' ? k3f : await openEpson(silence)
-  till.fiscal = { ...till.fiscal, italian: italianPrinter(till) }
-  const fiscal = fiscalChannels(till)
-  applyItConfig(till, { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` })
-  const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
-  const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
-  return { ...counter, counter, fiscal, k3f, printer, papers: printer.papers, order, close }
-}
+import { written } from '../receipts/testing'
+import { openBar } from './testing'
 
 test('a discounted bill is printed to the cent, and its receipt knows the number', async () => {
   const { order, pay, papers, row, k3f } = await openBar()
@@ -94,11 +79,10 @@ test('a refund asks for the closure that the receipt does not know, and takes on
 })
 
 test('a document that only the cashier can find ends its sale, once the printer didn’t confirm it', async () => {
-  const { order, pay, papers, printer, row } = await openBar('epson_fp')
+  const { order, pay, papers, loseAnswer, row } = await openBar('epson_fp')
   const id = order('o1')
   const seen = { rt_seen: { z: 12, doc: 1 } }
-  const { fault } = printer as Awaited<ReturnType<typeof openEpson>>
-  fault({ times: 1, reply: 'hang up' })
+  loseAnswer()
   // Nobody ends a sale without a document by typing a number beforehand.
   expect(await pay(id, 10, seen)).toMatchObject({ ok: false, code: 'OUTCOME_UNKNOWN' })
   written(await pay(id, 10, seen))
@@ -111,16 +95,10 @@ test('a document that only the cashier can find ends its sale, once the printer 
 test.each(['epson_fp', 'custom_k3f'] as const)(
   'the number of another guest’s document on the %s ends no sale, and the question comes again',
   async (protocol) => {
-    const { order, pay, papers, printer, rows } = await openBar(protocol)
+    const { order, pay, papers, loseAnswer, rows } = await openBar(protocol)
     written(await pay(order('o1'), 10))
     const id = order('o2')
-    const lose = () => {
-      if ('device' in printer) {
-        printer.fault({ code: '3011', reply: 'none', times: 1 })
-        printer.fault({ code: '1011', reply: 'none', after: '3011', times: 2 })
-      } else printer.fault({ times: 1, reply: 'hang up' })
-    }
-    lose()
+    loseAnswer()
     expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
     const misread = await pay(id, 10, { rt_seen: { z: 12, doc: 1 } })
     expect(misread).toMatchObject({ reason: 'rt_refused', code: 'BAD_REFUND_REF' })
@@ -135,13 +113,39 @@ test.each(['epson_fp', 'custom_k3f'] as const)(
 )
 
 test.each([
+  // The printer tells by itself, as soon as it is asked again.
+  { protocol: 'custom_k3f', again: 14, seen: {}, answer: { reason: 'already_paid' } },
+  { protocol: 'epson_fp', again: 10, seen: { rt_seen: { z: 12, doc: 1 } }, answer: { receipt_number: 1 } },
+  {
+    protocol: 'epson_fp',
+    again: 14,
+    seen: { rt_seen: { z: 12, doc: 1 } },
+    answer: { reason: 'paid_in_part' },
+  },
+] as const)(
+  'a dish that comes after the paper is not on its receipt, and is still owed: %o',
+  async ({ protocol, again, seen, answer }) => {
+    const { till, order, pay, papers, loseAnswer, row, add } = await openBar(protocol)
+    const id = order('o1')
+    const heal = loseAnswer()
+    expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+    heal()
+    await add({ order_id: id, product_id: 'beer', product_name: 'Beer', unit_price: 4, vat_rate: 22 })
+    expect(await pay(id, again, seen)).toMatchObject(answer)
+    expect(papers).toHaveLength(1)
+    const receipt = row<{ id: string; total: number }>('SELECT id, total FROM receipts')!
+    expect(linesSold(till.db, receipt.id, id)).toMatchObject([{ product_name: 'Pizza', qty: 1 }])
+    expect([receipt.total, stillDue(till.db, id, till.clock.now())]).toEqual([10, 4])
+  },
+)
+
+test.each([
   { cashedThere: false, receipts: 1 },
   { cashedThere: true, receipts: 0 },
 ])('a document found at a shared printer is of the till that cashed the order: %o', async (shop) => {
-  const { till, order, pay, k3f, run, rows } = await openBar()
+  const { till, order, pay, loseAnswer, run, rows } = await openBar()
   const id = order('o1')
-  k3f.fault({ code: '3011', reply: 'none', times: 1 })
-  const heal = k3f.fault({ code: '1011', reply: 'none', after: '3011' })
+  const heal = loseAnswer()
   expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
   heal()
   if (shop.cashedThere) {
@@ -154,14 +158,13 @@ test.each([
 })
 
 test('a void that nobody saw through is never printed twice', async () => {
-  const { order, pay, papers, orders, row, close, k3f } = await openBar()
+  const { order, pay, papers, orders, row, close, loseAnswer } = await openBar()
   const { id } = written(await pay(order('o1'), 10))
   close('o1')
   const reopen = () => orders['db:orders:reopen']('o1', 'ada', { receipt_id: id, z: 12 })
   const unknown = "SELECT value FROM settings WHERE key LIKE 'rt.void_unknown.%'"
 
-  const heal = k3f.fault({ code: '1011', reply: 'none', after: '3011' })
-  k3f.fault({ code: '3011', reply: 'none', times: 1 })
+  const heal = loseAnswer()
   expect(await reopen()).toMatchObject({ ok: false, code: 'VOID_OUTCOME_UNKNOWN', receipt_id: id })
   expect(row(unknown)?.value).toContain('"doc":1,"z":12')
   heal()

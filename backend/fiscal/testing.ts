@@ -1,10 +1,14 @@
 import { belgianModule } from '@zoltpos/fdm/module'
 import type { FdmTill } from '@zoltpos/fdm/till'
+import { applyItConfig } from '@zoltpos/fiscal-printers/config'
+import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import type { Till } from '@zoltpos/till/till'
 import { expect, onTestFinished, vi } from 'vitest'
+import { openEpson, openK3f } from '../../tools/devices/fiscal/testing'
 import { type DemoFdm, startFdm } from '../../tools/fdm/module'
 import { openCounter } from '../receipts/testing'
 import { belgianChannels } from './belgian-channels'
+import { fiscalChannels } from './channels'
 
 export const CASHIER = { id: 'ada', insz: '85073003328' }
 
@@ -72,6 +76,27 @@ export async function openBelgianShop(doors: Partial<Till> = {}) {
         .all()
         .map(({ no }) => no),
   }
+}
+
+/** The small shop in Italy, with a fiscal printer that is set up as its settings screen does it. */
+export async function openBar(protocol: 'custom_k3f' | 'epson_fp' = 'custom_k3f') {
+  const counter = openCounter()
+  const { till } = counter
+  const silence = { now: till.clock.now, onSilence: () => void till.clock.advance(8000) }
+  const k3f = await openK3f(silence)
+  const printer = protocol === 'custom_k3f' ? k3f : await openEpson(silence)
+  till.fiscal = { ...till.fiscal, italian: italianPrinter(till) }
+  const fiscal = fiscalChannels(till)
+  applyItConfig(till, { rtEnabled: true, protocol, host: `http://${printer.host}:${printer.port}/` })
+  const order = (id: string, line = {}, fields = {}) => counter.order(id, [{ vat_rate: 10, ...line }], fields)
+  const close = (id: string) => counter.run("UPDATE orders SET status = 'closed' WHERE id = ?", id)
+  /** The next document comes out, and the printer says nothing of it until it is healed. */
+  const loseAnswer = () => {
+    if (protocol === 'epson_fp') return printer.fault({ reply: 'hang up', times: 1 })
+    k3f.fault({ code: '3011', reply: 'none', times: 1 })
+    return k3f.fault({ code: '1011', reply: 'none', after: '3011' })
+  }
+  return { ...counter, counter, fiscal, k3f, printer, papers: printer.papers, order, close, loseAnswer }
 }
 
 /** The same numbers at each run. */

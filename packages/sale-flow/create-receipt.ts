@@ -15,6 +15,7 @@ import { type CheckedSale, checkSale } from './checked-sale'
 import type { CreatedReceipt } from './created-receipt'
 import { answerOfRepeat, refusedAsPaid } from './repeated-sale'
 import { refusalOf } from './sale-refusal'
+import { endWithPaper } from './seen-sale'
 import { answersLate, uploadSale } from './upload-sale'
 import { type AskedSale, askedSale, SALE } from './write-sale'
 
@@ -32,7 +33,10 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   const checked = checkSale(request)
   if (!checked.ok) return checked
   const { db, clock } = till
-  const early = answerOfRepeat(till, checked) ?? refusalOf(till, checked)
+  const early =
+    answerOfRepeat(till, checked) ??
+    (request.rt_seen ? await endWithPaper(till, checked, PATIENCE_MS) : null) ??
+    refusalOf(till, checked)
   if (early) return early
   if (creditNotesOn(db, checked.order_id).length > 0)
     db.write((tx) => trimCreditNotes(tx, checked.order_id, clock.now(), checked.request))
