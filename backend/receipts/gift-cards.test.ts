@@ -168,20 +168,25 @@ test('a credit note pays for the goods that are left, its line says so, and the 
   expect([status, items.map(({ unit_price }) => unit_price)]).toEqual(['closed', [-9, 9]])
 })
 
-test('a promotion is taken off before the credit note pays', async () => {
-  const { till, call, id, add, balances, reserve, pay } = await open()
-  till.db.write((tx) =>
-    tx
-      .prepare(
-        "INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('p', '', 'percent', 50, 'all')",
-      )
-      .run(),
-  )
-  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
-  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
-  await pay(0, [])
-  expect(await balances()).toEqual([50, 5])
-})
+// The register takes off no more than the note leaves.
+test.each([undefined, 10])(
+  'a promotion is taken off before the credit note pays: %s',
+  async (promo_total) => {
+    const { till, call, id, add, balances, reserve } = await open()
+    till.db.write((tx) =>
+      tx
+        .prepare(
+          "INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('p', '', 'percent', 50, 'all')",
+        )
+        .run(),
+    )
+    await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+    await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+    written(await call['db:receipts:create']({ order_id: id, total: 0, payments: [], promo_total }))
+    expect(call['db:orders:get'](id).status).toBe('closed')
+    expect(await balances()).toEqual([50, 5])
+  },
+)
 
 test('so it is when the ticket was reopened, and its money is taken already', async () => {
   const { call, id, add, balances, reserve, pay } = await open()

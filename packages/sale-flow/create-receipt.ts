@@ -1,3 +1,4 @@
+import { billOf } from '@zoltpos/bill/totals'
 import { zolttydleClockState } from '@zoltpos/cloud-sync/people/timeclock'
 import { signSaleBeforeWrite } from '@zoltpos/fiscal-engine/sale-gate'
 import { finishEarlier, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
@@ -38,9 +39,8 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
     (request.rt_seen ? await endWithPaper(till, checked, PATIENCE_MS) : null) ??
     refusalOf(till, checked)
   if (early) return early
-  if (creditNotesOn(db, checked.order_id).length > 0)
-    db.write((tx) => trimCreditNotes(tx, checked.order_id, clock.now(), checked.request))
-  const sale = { ...checked, revision: checked.revision ?? orderById(db, checked.order_id)!.revision }
+  const priced = creditNotesOn(db, checked.order_id).length > 0 ? withNotesTrimmed(till, checked) : checked
+  const sale = { ...priced, revision: priced.revision ?? orderById(db, checked.order_id)!.revision }
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
   if (staffId && zolttydleClockState(db, staffId).blocked) return { ok: false, reason: 'not_clocked_in' }
@@ -62,6 +62,16 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
   if (!written.training && till.cloud.token())
     await uploadSale(till, written.answer.id, sale.request, patienceMs)
   return written.answer
+}
+
+/** Where a credit note has paid all, the register sees promotions end: they are taken off before the note pays. */
+function withNotesTrimmed({ db, clock }: Till, sale: CheckedSale): CheckedSale {
+  const { order_id, request } = sale
+  const { promotions, promoTotal } = billOf(db, order_id, request.priced_at ?? clock.now())
+  const promo_total = request.promo_total === promoTotal ? promotions.total : request.promo_total
+  const priced = { ...request, promo_total }
+  db.write((tx) => trimCreditNotes(tx, order_id, clock.now(), priced))
+  return { ...sale, request: priced }
 }
 
 /** Two tills may be asked to take the same bill at the same moment: one of them goes on. */
