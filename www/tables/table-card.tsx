@@ -70,7 +70,7 @@ export const TableCard = memo(function TableCard({ table, onOpen }: TableCardPro
           {state}
         </Badge>
       </div>
-      <span className="pointer-events-none mt-0.5 flex items-center gap-1 text-sm text-muted-foreground tabular-nums">
+      <span className="pointer-events-none mt-0.5 flex flex-wrap items-center gap-1 text-sm text-muted-foreground tabular-nums">
         <Users className="size-4" />
         {[table.order?.guests, table.seats].filter(Boolean).join(' / ')}
         {openBills > 1 && (

@@ -3,6 +3,8 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { receiptChannels } from '../../../backend/receipts/channels'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
+import { currentBill } from '../cart/bill'
+import { readOrder } from '../order'
 import { openRegister } from '../testing'
 import { createRefund } from './refund'
 
@@ -52,6 +54,20 @@ test('some of a receipt comes back: the till says what it is worth, and what is 
     receipt: { refunded_total: 17 },
     refunded_qty: { pizza: 1, cheese: 0.35 },
   })
+})
+
+test('what a table paid in advance and got back stands in the open register as owed again', async () => {
+  const order_id = shop.openTable('t1')
+  await shop.add({ id: 'soup', order_id, product_name: 'Soup', qty: 2, unit_price: 5, vat_rate: 10 })
+  const payments = [{ media: 'card', amount: 5 }]
+  const half = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 } as const
+  await receiptChannels(shop.till)['db:receipts:create']({ order_id, total: 5, payments, ...half })
+  await readOrder()
+  expect(currentBill().amountDue).toBe(5)
+  const { refund, take } = await found('2')
+  await take('soup', 2)
+  await refund().issue()
+  await vi.waitFor(() => expect(currentBill().amountDue).toBe(10))
 })
 
 test.each([

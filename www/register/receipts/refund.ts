@@ -6,6 +6,7 @@ import { translator } from '../../shell/i18n/translator'
 import { formatFiscalError, isFiscalErrorCode, type Refusal } from '../../state/fiscal-texts'
 import { requireSupervisor } from '../../state/supervisor'
 import { openDrawer } from '../closing/drawer'
+import { readOrder } from '../order'
 import { staff } from '../sale'
 import { readReceiptNumber } from './receipt-number'
 
@@ -96,8 +97,12 @@ export const createRefund = (onDone: (text: string) => void) =>
           ...(need?.z && wholeNumber(rtZ) > 0 && { rtZ: wholeNumber(rtZ) }),
           ...(need?.doc && wholeNumber(rtDoc) > 0 && { rtDoc: wholeNumber(rtDoc) }),
         })
-        if (answer.ok && method === 'cash') void openDrawer()
-        if (answer.ok) return onDone(t('pos.refund.done', { n: answer.paper_number }))
+        if (answer.ok) {
+          if (method === 'cash') void openDrawer()
+          // The open bill may be the one that owes the dishes again.
+          readOrder().catch((error) => console.error('[pos] bill after a refund:', error))
+          return onDone(t('pos.refund.done', { n: answer.paper_number }))
+        }
         if (answer.reason === 'rt_ref_required') {
           const asks = 'need' in answer ? answer.need : null
           return set({ need: asks ?? { z: true, doc: true }, error: t('pos.refund.rt_ref_needed') })
