@@ -52,6 +52,8 @@ test('kitchen tickets that did not come out are listed until somebody has read i
   emit('printer:missed', { station: 'bar', about: 'Table 5 - Ada - 19:06', reason: 'offline' })
   const news = page.getByRole('alert').filter({ hasText: 'Table 5' })
   await news.getByText('Out of paper').waitFor()
+  // Whoever folds the side bar has not read them yet.
+  await press('Collapse')
   await news.getByRole('button', { name: 'Close' }).click()
   await gone('Kitchen ticket not printed')
 })

@@ -1,5 +1,6 @@
 import { Suspense, useEffect, useState } from 'react'
 import { Outlet, useLocation, useNavigate } from 'react-router'
+import { NewsSlot } from '../overlays/news-card'
 import { isAndroid } from '../shell/android'
 import { api } from '../shell/api'
 import { pushCustomerDisplay } from '../shell/customer-display'
@@ -78,6 +79,7 @@ export function AppLayout() {
             </Suspense>
           )}
         </div>
+        {collapsed && !fullScreen && <NewsSlot className="max-h-1/3 overflow-y-auto p-2" />}
         {showGlobalStatusBar(placement, pageBars) && <StatusBar global />}
       </main>
       {open === 'network' && <NetworkInfoDialog online={cloud.online} onClose={() => setOpen(null)} />}

@@ -1,8 +1,7 @@
 import { X } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { create } from 'zustand'
-import { useAuthStore } from '../state/auth'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Layer } from '../ui/layer'
@@ -10,26 +9,30 @@ import { Layer } from '../ui/layer'
 const useSlot = create<{ element: HTMLElement | null }>(() => ({ element: null }))
 const setSlot = (element: HTMLElement | null) => useSlot.setState({ element })
 
-/** Where there is room for them, in a wide side bar or a page without one: news lie over nothing there. */
+/** Where there is room for them, in the side bar or below a page: news lie over nothing there. */
 export const NewsSlot = ({ className }: { className: string }) => (
-  <div ref={setSlot} className={mergeClassNames('flex shrink-0 flex-col gap-2 empty:hidden', className)} />
+  <div ref={setSlot} className={mergeClassNames('shrink-0 has-[>:empty]:hidden', className)} />
 )
 
-/** News, one above the other. Without a place of their own they lie at the left, where the sale stays in reach. */
+/** News, one above the other; in the corner where they have no place of their own. */
 export function NewsCorner({ children }: { children: ReactNode }) {
-  const isAuthenticated = useAuthStore((state) => state.isAuthenticated)
   const slot = useSlot((state) => state.element)
-  if (slot) return createPortal(children, slot)
+  const corner = useRef<HTMLDivElement>(null)
+  // It moves as a whole: drawn in another place, each piece of news would begin anew and forget what it says.
+  const [column] = useState(() => document.createElement('div'))
+  useLayoutEffect(() => {
+    column.className = 'flex flex-col gap-2'
+    ;(slot ?? corner.current)?.append(column)
+  }, [column, slot])
   return (
-    <Layer
-      on="updateCard"
-      className={mergeClassNames(
-        'pointer-events-none flex flex-col gap-2',
-        isAuthenticated ? 'bottom-11 left-[5.25rem] w-56' : 'bottom-5 left-5 w-96 max-w-[calc(100vw-2.5rem)]',
-      )}
-    >
-      {children}
-    </Layer>
+    <>
+      {createPortal(children, column)}
+      <Layer
+        on="updateCard"
+        ref={corner}
+        className="pointer-events-none bottom-5 left-5 w-96 max-w-[calc(100vw-2.5rem)]"
+      />
+    </>
   )
 }
 

@@ -268,7 +268,7 @@ function ArticleCard({ product, icon }: { product: Product; icon: string | null 
         )}
       </span>
       <span className="flex w-full flex-1 flex-col justify-between gap-1 px-3 py-2">
-        <span className="line-clamp-2 text-sm font-semibold uppercase leading-tight">
+        <span className="line-clamp-2 break-words text-sm font-semibold uppercase leading-tight">
           {articleName(product)}
         </span>
         <span className="font-bold tabular-nums" style={{ color: 'var(--rt-accent-ink)' }}>
