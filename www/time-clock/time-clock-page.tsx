@@ -15,18 +15,18 @@ export default function Pointeuse() {
   useEffect(() => forgetPunch, [])
   if (!personal) return <TeamClockView />
   return (
-    <>
-      {showTeam ? <TeamClockView /> : <PersonalClockView />}
+    <div className="relative h-full">
+      <div className="h-full overflow-y-auto">{showTeam ? <TeamClockView /> : <PersonalClockView />}</div>
       {team && (
         <Button
           variant="outline"
           size="lg"
-          className="fixed right-6 bottom-14 shadow-lg"
+          className="absolute right-6 bottom-6 shadow-lg"
           onClick={() => setShowTeam(!showTeam)}
         >
           {t(showTeam ? 'time_clock.my_view' : 'time_clock.team_view')}
         </Button>
       )}
-    </>
+    </div>
   )
 }
