@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type Answer, api } from '../../shell/api'
 import type { Translate } from '../../shell/i18n/translator'
+import { printerFaultText } from '../../state/fiscal-texts'
 import { Button } from '../../ui/button'
 import { DateField } from '../../ui/date-field'
 import { Dialog } from '../../ui/dialog'
@@ -55,7 +56,7 @@ export default function EstablishmentDialog({ date = '', onClose }: Establishmen
       setPrinted(
         done.ok
           ? { ok: true, text: t('pos.special.est_printed') }
-          : { ok: false, text: done.reason || t('pos.special.print_fail') },
+          : { ok: false, text: done.reason ? printerFaultText(t, done.reason) : t('pos.special.print_fail') },
       )
     } catch (error) {
       setPrinted({ ok: false, text: messageOf(error) || t('pos.special.print_error') })

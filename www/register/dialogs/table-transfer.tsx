@@ -71,7 +71,7 @@ export default function TableTransfer({ onClose }: DialogLife) {
       if ('fiscal_error' in answer) setError(formatFiscalError(answer.code, answer.message))
       else {
         const known = REFUSALS[answer.reason as keyof typeof REFUSALS]
-        setError(known ? t(known) : t('pos.transfer_failed', { reason: answer.reason || '?' }))
+        setError(known ? t(known) : t('pos.transfer_failed', { reason: t('pos.gone_meanwhile') }))
       }
     } catch (fault) {
       setError(t('pos.transfer_failed', { reason: messageOf(fault) }))

@@ -31,6 +31,12 @@ export async function cancelCurrentTicket(): Promise<void> {
   }
 }
 
+/** Somebody is paying the order, or it has ended meanwhile. */
+export const notCancelledText = ({ amount }: { reason?: string; amount?: number }): string =>
+  amount
+    ? translator.t('tables.money_elsewhere', { amount: formatMoney(amount) })
+    : translator.t('pos.receipt.unknown_error', { reason: translator.t('pos.gone_meanwhile') })
+
 async function cancel() {
   const { t } = translator
   // What the order doesn't have yet can't be cancelled with it.
@@ -66,8 +72,7 @@ async function cancel() {
   }
   const answer = await api.deleteOrder(orderId, staff()?.id)
   if (!answer.ok) {
-    if (!(await reportFiscalError(answer)))
-      await uiError(t('pos.receipt.unknown_error', { reason: answer.reason }))
+    if (!(await reportFiscalError(answer))) await uiError(notCancelledText(answer))
     return say()
   }
   giveVouchersBack()

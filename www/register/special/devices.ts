@@ -1,6 +1,7 @@
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { uiConfirm } from '../../state/dialogs'
+import { printerFaultText } from '../../state/fiscal-texts'
 import type { Outcome } from '../../ui/notice'
 import { staff } from '../sale'
 import { deviceOutcome } from './outcome'
@@ -25,7 +26,7 @@ export async function openDrawer(): Promise<Outcome> {
 export async function resetPrinter(): Promise<Outcome | null> {
   if (!(await uiConfirm(t('pos.special.printer_reset_confirm')))) return null
   const answer = await api.invoke('printer:reset')
-  return answer?.ok
-    ? { ok: true, text: t('pos.special.printer_reset_ok') }
-    : { ok: false, text: answer?.reason || t('pos.special.printer_reset_fail') }
+  if (answer?.ok) return { ok: true, text: t('pos.special.printer_reset_ok') }
+  const text = answer?.reason ? printerFaultText(t, answer.reason) : t('pos.special.printer_reset_fail')
+  return { ok: false, text }
 }

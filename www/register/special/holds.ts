@@ -24,6 +24,7 @@ import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { isDepositVoucher, sale, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
+import { notCancelledText } from './cancel'
 
 const screen = usePosScreenStore
 
@@ -92,8 +93,7 @@ async function hold() {
   const ended = orderId ? await api.deleteOrder(orderId, staff()?.id, code) : null
   if (ended && !ended.ok) {
     await api.invoke('hold:consume', code)
-    if (!(await reportFiscalError(ended)))
-      tell('err', t('pos.receipt.unknown_error', { reason: ended.reason }), 4000)
+    if (!(await reportFiscalError(ended))) tell('err', notCancelledText(ended), 4000)
     return
   }
   giveVouchersBack()
