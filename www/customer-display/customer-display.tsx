@@ -120,7 +120,7 @@ function TopBar() {
         <span className="block text-2xl font-semibold leading-tight tabular-nums">
           {now.toLocaleTimeString(dateLocale(), { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' })}
         </span>
-        <span className="block text-sm capitalize text-muted-foreground">
+        <span className="block text-sm first-letter:uppercase text-muted-foreground">
           {now.toLocaleDateString(dateLocale(), { weekday: 'long', day: 'numeric', month: 'long' })}
         </span>
       </span>

@@ -16,7 +16,7 @@ export function PaymentView() {
       <PaperTicket />
       <div className="flex min-w-0 flex-1 flex-col items-center gap-6 text-center portrait:flex-none">
         {hasQr ? (
-          <span className="w-[min(21.25rem,100vh-24rem)] rounded-2xl border bg-white p-5 shadow-md">
+          <span className="w-[min(21.25rem,100vh-24rem)] rounded-2xl portrait:w-60 border bg-white p-5 shadow-md">
             {qr_data_uri ? (
               <img src={qr_data_uri} alt="" className="w-full" />
             ) : (

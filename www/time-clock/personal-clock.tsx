@@ -148,7 +148,7 @@ function History({ entries }: { entries: WorkPeriod[] }) {
       )}
       {groupByDay(entries).map((group) => (
         <div key={group.day} className="mt-3">
-          <h3 className="text-sm font-medium capitalize text-muted-foreground">
+          <h3 className="text-sm font-medium first-letter:uppercase text-muted-foreground">
             {parseServerTimestamp(group.day).toLocaleDateString(dateLocale(), {
               weekday: 'long',
               day: 'numeric',
