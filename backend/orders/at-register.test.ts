@@ -94,7 +94,9 @@ test('in the shop layout no other page is in sight, and the register lists them 
     await add({ order_id: id, product_name: 'Soup', unit_price: 5 })
   }
   expect(names()).toEqual(['4', 'Emma'])
-  const emma = orders['db:orders:at-register']().orders[1]!.id
+  const [table, emma] = orders['db:orders:at-register']().orders.map(({ id }) => id) as [string, string]
+  await orders['db:orders:add-payment'](table, { id: 'gift', media: 'gift_card', amount: 2 })
+  expect(orders['db:orders:at-register']().orders.map(({ due }) => due)).toEqual([3, 5])
   await pay(emma, 5)
   expect(await orders['db:orders:update'](emma, { status: 'closed' })).toEqual({ ok: true })
 })

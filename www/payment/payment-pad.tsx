@@ -63,7 +63,7 @@ type GivenProps = Pick<PaymentView['payment'], 'method'> & PaymentView['amounts'
 function Given({ method, typed, amount, change, partial, left, blocked }: GivenProps) {
   const { t } = useTranslation()
   return (
-    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 low:h-auto low:flex-[2] low:has-[>:last-child:empty]:grid-cols-1 tall:h-32">
+    <div className="grid h-24 shrink-0 grid-cols-2 gap-3 low:h-auto low:flex-[2] low:has-[>:last-child:empty]:grid-cols-1 tall:h-32 upright:h-24">
       <Box label={t(method === 'cash' ? 'pos.cash_received' : 'pos.pay_now.amount_now')}>
         <BigAmount
           amount={amount}
@@ -96,7 +96,10 @@ function Change({ amount }: { amount: number }) {
   const { t } = useTranslation()
   return (
     <Box label={t('pos.change')} className="bg-success-soft text-success-ink">
-      <BigAmount amount={amount} className="[--most:3rem] low:[--most:2.5rem] tall:[--most:4.5rem]" />
+      <BigAmount
+        amount={amount}
+        className="[--most:3rem] low:[--most:2.5rem] tall:[--most:4.5rem] upright:[--most:3rem]"
+      />
     </Box>
   )
 }

@@ -3,10 +3,13 @@ import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Db } from '@zoltpos/local-db/store'
 import { originSource } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
+import { r2 } from '@zoltpos/pos-core/money'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import { isCounterSale } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf, type Order } from './bill/order'
 import { stillDue } from './money/due'
+import { paymentsOn } from './money/waiting-payments'
 import { intakeOf } from './outside/intake-journal'
 
 // The register lists what no other page does: no module switches it off, and a new kind of order stands there first.
@@ -68,13 +71,14 @@ export function ordersAtRegister(till: Listing) {
   const isOnPage = Object.entries(PAGES).filter(([module]) => hasPage(db, module))
   const orders = open
     .filter((order) => order.is_used && !isOnPage.some(([, shows]) => shows(till, order)))
-    .map(
-      ({ id, customer_name, table_name, pickup_time, created_at, origin_device }): OrderAtRegister => ({
+    .map((order): OrderAtRegister => {
+      const { id, customer_name, table_name, pickup_time, created_at, origin_device } = order
+      return {
         ...{ id, customer_name, table_name, pickup_time, created_at },
         source: originSource(origin_device),
-        due: stillDue(db, id, clock.now()),
-      }),
-    )
+        due: Math.max(0, r2(stillDue(db, id, clock.now()) - sumPayments(paymentsOn(order)))),
+      }
+    })
   const count = orders.filter(({ id }) => id !== counter).length
   return { counter, orders, count }
 }
