@@ -35,6 +35,9 @@ const NAMES: Record<string, string> = {
 const OUTDATED = 1
 const HELD_BACK = 2
 
+/** Of an article a pull and a master each tell what the other one doesn't: there the older one has to come again too. */
+const whyOlder = (table: string) => (table === 'products' ? HELD_BACK : OUTDATED)
+
 /** The database itself keeps an answer from such rows, whatever statement writes them. */
 const ruleFor = (table: string, event: 'INSERT' | 'UPDATE' | 'DELETE', name: string) => `
   CREATE TEMP TRIGGER ${table}_${event} BEFORE ${event} ON main.${table}
@@ -44,7 +47,7 @@ const ruleFor = (table: string, event: 'INSERT' | 'UPDATE' | 'DELETE', name: str
     SELECT RAISE(IGNORE) FROM changed_since
       WHERE question = (SELECT id FROM questions WHERE writing = 1) AND name = ${name};
     INSERT INTO changed_since (question, name, why)
-      SELECT id, ${name}, IIF(EXISTS (SELECT 1 FROM questions WHERE writing = 1), ${OUTDATED}, ${HELD_BACK})
+      SELECT id, ${name}, IIF(EXISTS (SELECT 1 FROM questions WHERE writing = 1), ${whyOlder(table)}, ${HELD_BACK})
       FROM questions WHERE id < COALESCE((SELECT id FROM questions WHERE writing = 1), 9e18)
       ON CONFLICT DO UPDATE SET why = MAX(why, excluded.why);
   END`

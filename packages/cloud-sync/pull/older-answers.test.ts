@@ -128,6 +128,17 @@ test('what a newer answer has written stays, and need not come again', async () 
   expect(till.settings.get('cloud.last_sync_at')).toBe('2027-01-04 10:00:00')
 })
 
+test('the places of the articles, which only the master tells, arrive although a pull came between', async () => {
+  run('DELETE FROM products', "DELETE FROM settings WHERE key = 'cloud.master_rev'")
+  const master = office[ASKS.master.path]!
+  master.products = [{ id: 'p', name: 'Old', price: 10, category_id: 'c', sort_order: 7 }]
+  meanwhile = { path: ASKS.master.path, happens: () => syncOnce(till) }
+  await syncMasterOnce(till)
+  meanwhile = null
+  await syncMasterOnce(till)
+  expect(read('SELECT sort_order FROM products')).toBe('7')
+})
+
 test('of a plan that is older than the last one nothing is taken', async () => {
   const plan = office[ASKS.floor.path]!
   office[ASKS.floor.path] = { ...plan, tables: [{ id: 'gone', room_id: 'r', name: 'Gone' }] }
