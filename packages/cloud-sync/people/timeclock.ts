@@ -5,6 +5,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { type Fields, fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { inTurn } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverBatches } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
@@ -147,11 +148,19 @@ export const hasUnsentPeriod = (db: Db, staffId: string): boolean =>
 
 const BATCH = 100
 
-/** Sends the oldest periods that wait. One that changes on the way keeps waiting. */
-export async function pushTimeclockBatch(
-  till: ClockTill,
-  { most = 1, immediate = false } = {},
-): Promise<{ pushed: number }> {
+/**
+ * Sends the oldest periods that wait, after what is already on its way: a start that arrives after its end would open the
+ * period again. One that changes on the way keeps waiting.
+ */
+export const pushTimeclockBatch = (till: ClockTill, how?: Batches): Promise<{ pushed: number }> =>
+  inTurn(till, 'timeclock push', () => push(till, how))
+
+interface Batches {
+  most?: number
+  immediate?: boolean
+}
+
+async function push(till: ClockTill, { most = 1, immediate = false }: Batches = {}) {
   if (!till.cloud.token()) return { pushed: 0 }
   const waiting = till.db.prepare<Row & { id: string; push_rev: number }>(
     `SELECT id, staff_id, clock_in, clock_out, notes, break_minutes, on_break_since, push_rev
