@@ -66,6 +66,28 @@ test('an article that is edited while others are sent again never gets its older
   expect(waiting(till)).toEqual([])
 })
 
+test('an article waits for its category, which the back office takes only later', async () => {
+  const known: unknown[] = []
+  let isWell = false
+  const cloud = testCloud(({ path, body }) => {
+    if (path === '/api/pos/products') return known.includes('soups') ? accepted() : refused(422)
+    if (!isWell) return refused(500)
+    known.push((body as { id: string }).id)
+    return accepted()
+  })
+  const till = testTill(openTestStore(), { cloud })
+  const category = pushCategoryUpsert(till, { id: 'soups', name: 'Soups' })
+  await pushProductUpsert(till, { ...soup(4), category_id: 'soups' })
+  await category
+  await till.clock.advance(1000)
+  await pushCategoryUpsert(till, { id: 'soups', name: 'Soups of the day' })
+  expect(waiting(till).map(({ entity_key }) => entity_key)).toEqual(['product:soup', 'category:soups'])
+  isWell = true
+  await retryCatalogOutbox(till)
+  expect(waiting(till)).toEqual([])
+  expect(till.settings.get('cloud.force_full_pull')).toBeNull()
+})
+
 test('a refusal for good drops the change, says so, and asks for a full pull', async () => {
   const till = testTill(openTestStore(), { cloud: testCloud(() => refused(422, 'price too high')) })
   await pushProductUpsert(till, soup(4))

@@ -1,6 +1,7 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Row, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -96,8 +97,14 @@ async function push(till: Till, change: Change): Promise<boolean> {
  * Sends what waits for an item, after what is already on its way for it: an older copy that arrives last would undo
  * the newer one. Null when nothing waits any more.
  */
-const sendInTurn = (till: Till, { kind, id }: Change, unqueued: Change | null = null) =>
-  inTurn(till, `catalogue ${id}`, async () => {
+async function sendInTurn(till: Till, { kind, id, payload }: Change, unqueued: Change | null = null) {
+  // The back office may refuse an article of a category that it doesn't know, and the till would drop it.
+  const category = kind === 'product' && textOf(fieldsOf(bodyOf(payload)).category_id)
+  const before: CloudAnswer | null = category
+    ? await sendInTurn(till, { kind: 'category', id: category, payload: null })
+    : null
+  if (before && !before.ok && !isPermanentRejection(before)) return before
+  return inTurn(till, `catalogue ${id}`, async () => {
     const change =
       unqueued ??
       till.db
@@ -108,6 +115,7 @@ const sendInTurn = (till: Till, { kind, id }: Change, unqueued: Change | null = 
     settle(till, change, answer)
     return answer
   })
+}
 
 function enqueue(till: Till, { kind, id, payload }: Change): boolean {
   const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
