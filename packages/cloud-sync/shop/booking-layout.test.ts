@@ -81,7 +81,6 @@ test('tables of the same name stay in their rooms, and a plan that is known is n
   const day = { ok: true, floors, tables: [table('b2', '1', 'f2'), table('b1', '1', 'f1')] }
   const till = tillWith(day, { rooms, tables: ofShop })
   const sent = () => (till.cloud as TestCloud).asked.filter(({ path }) => path === '/api/pos/floor').length
-  await floorSync(till)
   await zoltbookImportLayout(till)
   await zoltbookImportLayout(till)
   expect(

@@ -10,15 +10,19 @@ import { fallbackRoom, floorSync, putOnPlan } from './floor-sync'
 type Imported = { ok: true; rooms: number; tables: number }
 
 /** Takes the booking service's rooms and tables into the till's own plan. What it doesn't list stays. */
-export const zoltbookImportLayout = (till: Till, date?: string | null): Promise<Imported | BookingRefusal> =>
-  asking(till, async (question) => {
+export async function zoltbookImportLayout(
+  till: Till,
+  date?: string | null,
+): Promise<Imported | BookingRefusal> {
+  // A table that another till has just made would be made again, and the one with the guests would go. Asked after the
+  // booking service, the plan would be the newer answer and keep that one's from its tables.
+  const shop = await floorSync(till)
+  if (!shop.ok) return shop
+  return asking(till, async (question) => {
     const day = await zoltbookSync(till, date)
     if (!day.ok) return { ok: false, reason: day.reason || 'sync_failed' }
     const { floors = [], tables = [] } = day
     if (floors.length === 0 && tables.length === 0) return { ok: true, rooms: 0, tables: 0 }
-    // A table that another till has just made would be made again, and the one with the guests would go.
-    const shop = await floorSync(till)
-    if (!shop.ok) return shop
     try {
       const done = till.db.write((tx) => {
         const imported = writeAnswer(till, question, (answer) => importLayout(answer, floors, tables))
@@ -33,6 +37,7 @@ export const zoltbookImportLayout = (till: Till, date?: string | null): Promise<
       return { ok: false, reason: messageOf(error) }
     }
   })
+}
 
 /** `rooms`: how many are new to the till or to the booking service. */
 function importLayout(tx: Tx, floors: BookingFloor[], tables: BookingTable[]) {
