@@ -133,6 +133,25 @@ test('a customer is forgotten here only after the back office has forgotten them
   expect(await call['customers:erase']({ id: ' ' })).toEqual({ ok: false, reason: 'no_customer' })
 })
 
+test('an edit that is still on its way doesn’t bring an erased customer back', async () => {
+  const { id } = call['db:customers:create']({ name: 'Ada' })
+  const arrived: string[] = []
+  let arrive = () => {}
+  cloud.reply = ({ path }) => {
+    const take = () => {
+      arrived.push(path)
+      return accepted()
+    }
+    return path.endsWith('erase') ? take() : new Promise((done) => (arrive = () => done(take())))
+  }
+  await till.clock.advance(2_000)
+  const erased = call['customers:erase']({ id })
+  await till.clock.advance(1_000)
+  arrive()
+  expect(await erased).toEqual({ ok: true })
+  expect(arrived).toEqual(['/api/pos/customers', `/api/customers/${id}/erase`])
+})
+
 function order(due: number, points: number) {
   run("INSERT INTO customers (id, name, loyalty_points) VALUES ('ada', 'Ada', ?)", points)
   run("INSERT INTO orders (id, customer_id) VALUES ('o', 'ada')")

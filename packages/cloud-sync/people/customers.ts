@@ -38,12 +38,15 @@ const customerBody = (row: Row) => ({
   receipt_pref: row.receipt_pref ?? '',
 })
 
+const inTurnOfCustomer = <T>(till: Pick<Till, 'db'>, id: string, work: () => Promise<T>) =>
+  inTurn(till, `customer ${id}`, work)
+
 /**
  * Sends a customer who was changed here, after what is already on its way for them: an older copy that arrives last
  * would undo the newer one. Null when nothing is left to send.
  */
 const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | null> =>
-  inTurn(till, `customer ${id}`, async () => {
+  inTurnOfCustomer(till, id, async () => {
     const customer = customerById(till.db, id)
     return customer?.pending_push === 1 ? push(till, customer) : null
   })
@@ -98,13 +101,19 @@ export async function pullCustomers({ db, cloud }: CustomerTill, search?: string
   })
 }
 
+/** `forget` erases them here. What is on its way for them goes first: it would bring them back there. */
 export async function eraseCustomerInCloud(
-  { cloud }: Pick<Till, 'cloud'>,
+  till: Pick<Till, 'db' | 'cloud'>,
   customerId: string,
+  forget: () => void,
 ): Promise<CloudAnswer> {
-  if (!cloud.token()) return { ok: false, status: 0, reason: 'not_activated' }
+  if (!till.cloud.token()) return { ok: false, status: 0, reason: 'not_activated' }
   const path = `/api/customers/${encodeURIComponent(customerId)}/erase`
-  return cloud.request({ method: 'POST', path, body: {}, timeoutMs: 15_000 })
+  return inTurnOfCustomer(till, customerId, async () => {
+    const answer = await till.cloud.request({ method: 'POST', path, body: {}, timeoutMs: 15_000 })
+    if (answer.ok) forget()
+    return answer
+  })
 }
 
 export const customerQueue: Queue = {

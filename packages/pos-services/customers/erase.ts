@@ -16,9 +16,10 @@ type ErasureAnswer = { ok: true } | { ok: false; reason: string; status?: number
 export async function eraseCustomer(till: Till, { id, label, staffId }: Erasure): Promise<ErasureAnswer> {
   const customerId = String(id ?? '').trim()
   if (!customerId) return { ok: false, reason: 'no_customer' }
-  const erased = await eraseCustomerInCloud(till, customerId)
+  const erased = await eraseCustomerInCloud(till, customerId, () =>
+    anonymise(till, customerId, String(label ?? '').trim() || '-'),
+  )
   if (!erased.ok) return { ok: false, reason: erased.reason || 'cloud_error', status: erased.status }
-  anonymise(till, customerId, String(label ?? '').trim() || '-')
   logActivity(till, {
     staff_id: staffId,
     action: 'customer.erase',
