@@ -18,9 +18,12 @@ test.each(LOST)(
   '%j: a deposit voucher is still worth its money, a credit note is issued once',
   async (fault) => {
     const { office, credits, restart } = await open()
-    office.fault({ ...fault, path: '/api/pos/', times: 2 })
-    expect(await restart()['vidange:redeem']('VD100001')).toMatchObject({ ok: false })
-    expect(await restart()['avoir:issue'](8, 'o1')).toMatchObject({ ok: false })
+    const turnedAway = { status: 401, json: { ok: false, reason: 'bad_token' } }
+    for (const trouble of [fault, turnedAway]) {
+      office.fault({ ...trouble, path: '/api/pos/', times: 2 })
+      expect(await restart()['vidange:redeem']('VD100001')).toMatchObject({ ok: false })
+      expect(await restart()['avoir:issue'](8, 'o1')).toMatchObject({ ok: false })
+    }
     const shop = restart()
     expect(await shop['vidange:redeem'](' VD100001 ')).toMatchObject({ ok: true, amount: 1.5 })
     expect(await shop['avoir:issue'](8, 'o1')).toMatchObject({ ok: true, code: credits()[0]!.code })

@@ -42,8 +42,8 @@ interface Act<A> {
   isBookedLater: boolean
 }
 
-/** A first try may still be at work there. */
-const LATER = [408, 409, 425, 429]
+/** That says nothing of a first try, which may be at work there or done. */
+const LATER = [401, 408, 409, 425, 429]
 
 const isOpen = (told: Told | TenderRefusal) =>
   isUnclear(told) || ('status' in told && LATER.includes(told.status))
