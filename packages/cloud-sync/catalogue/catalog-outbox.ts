@@ -4,7 +4,7 @@ import type { Db, Row, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
-import { inTurn } from '@zoltpos/runtime/memory'
+import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { hasBackOffice } from '../line/connected'
@@ -97,12 +97,12 @@ async function push(till: Till, change: Change): Promise<boolean> {
  * Sends what waits for an item, after what is already on its way for it: an older copy that arrives last would undo
  * the newer one. Null when nothing waits any more.
  */
-async function sendInTurn(till: Till, { kind, id, payload }: Change, unqueued: Change | null = null) {
-  // The back office may refuse an article of a category that it doesn't know, and the till would drop it.
-  const category = kind === 'product' && textOf(fieldsOf(bodyOf(payload)).category_id)
-  const before: CloudAnswer | null = category
-    ? await sendInTurn(till, { kind: 'category', id: category, payload: null })
-    : null
+async function sendInTurn(
+  till: Till,
+  { kind, id, payload }: Change,
+  unqueued: Change | null = null,
+): Promise<CloudAnswer | null> {
+  const before = kind === 'product' ? await sendCategoryOf(till, payload) : null
   if (before && !before.ok && !isPermanentRejection(before)) return before
   return inTurn(till, `catalogue ${id}`, async () => {
     const change =
@@ -115,6 +115,18 @@ async function sendInTurn(till: Till, { kind, id, payload }: Change, unqueued: C
     settle(till, change, answer)
     return answer
   })
+}
+
+const categoriesOnTheirWay = perTill(() => new Map<string, Promise<CloudAnswer | null>>())
+
+/** The back office may refuse an article of a category that it doesn't know, and the till would drop the article. */
+async function sendCategoryOf(till: Till, product: string | null) {
+  const id = textOf(fieldsOf(bodyOf(product)).category_id)
+  if (!id) return null
+  const onTheirWay = categoriesOnTheirWay(till)
+  const sent = onTheirWay.get(id) ?? sendInTurn(till, { kind: 'category', id, payload: null })
+  onTheirWay.set(id, sent)
+  return sent.finally(() => onTheirWay.delete(id))
 }
 
 function enqueue(till: Till, { kind, id, payload }: Change): boolean {
