@@ -3,6 +3,7 @@ import type { TestTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
 import type { BackOffice } from '../../../tools/back-office/back-office'
 import { connectTill, startConnected } from '../../../tools/back-office/testing'
+import { accepted, testCloud } from '../line/testing'
 import { getFloorDirty, markFloorDirty, pushLocalFloor } from './floor'
 import { floorSync } from './floor-sync'
 
@@ -36,6 +37,27 @@ test('a plan edited here goes up, a newer one from the back office replaces it',
   editThere()
   await floorSync(till)
   expect([nameOfFirst(), till.settings.get('floor.dirty_since')]).toEqual(['There', null])
+})
+
+test('a plan that is still on its way never arrives after a later one', async () => {
+  const arrived: unknown[] = []
+  const take = (body: unknown) => {
+    const { rooms, tables } = body as { rooms: object[]; tables: { name: string }[] }
+    arrived.push(tables[0]?.name)
+    return accepted({ ok: true, rooms, tables, updated_at: '2027-01-04 09:00:00' })
+  }
+  let arrive = () => {}
+  const cloud = testCloud(({ body }) => new Promise((done) => (arrive = () => done(take(body)))))
+  till.cloud = cloud
+  editHere()
+  const slow = pushLocalFloor(till)
+  cloud.reply = ({ body }) => take(body)
+  till.db.write((tx) => tx.prepare("UPDATE tables SET name = 'Later' WHERE id = 'table-1'").run())
+  const next = pushLocalFloor(till)
+  await till.clock.advance(1000)
+  arrive()
+  await Promise.all([slow, next])
+  expect(arrived).toEqual(['Here', 'Later'])
 })
 
 test('tables that are gone in the back office go here too, but one room always stays', async () => {

@@ -3,6 +3,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { inTurn } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, noteOutcome } from '../line/delivery'
 import type { Queue } from '../line/queue'
@@ -68,8 +69,11 @@ type FloorPush =
   | { ok: true; serverRooms: number; serverTables: number }
   | { ok: false; reason: string; serverRooms?: number; serverTables?: number }
 
+/** After what is already on its way: an older plan that arrives last would undo the newer one. */
+export const pushLocalFloor = (till: Till): Promise<FloorPush> => inTurn(till, 'floor push', () => push(till))
+
 /** The whole plan: it replaces that of the shop, so a till that has never seen that one sends none. */
-export async function pushLocalFloor(till: Till): Promise<FloorPush> {
+async function push(till: Till): Promise<FloorPush> {
   if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' }
   if (!knowsShopFloor(till.db)) return { ok: false, reason: 'shop_floor_unknown' }
   const dirtySince = getFloorDirty(till.db)
