@@ -8,6 +8,8 @@ import { accepted, type TestCloud, testCloud } from '../line/testing'
 import { pullCustomers } from '../people/customers'
 import { syncEmployees } from '../people/employees'
 import { floorSync } from '../shop/floor-sync'
+import { pullPrinterConfig } from '../shop/printer-config'
+import { syncPosSettings } from '../shop/shared-settings'
 import { syncMasterOnce } from './master'
 import { startPulls, syncOnce } from './pull'
 
@@ -35,6 +37,8 @@ const shop = (): Record<string, Fields> => ({
     tables: [{ id: 't', room_id: 'r', name: 'Old' }],
     updated_at: '2027-01-04 09:00:00',
   },
+  '/api/pos/printer-config': { config: { host: 'old' } },
+  '/api/pos/settings/sync': { enforced: { 'printer.copies': '1' } },
 })
 
 const ASKS = {
@@ -44,6 +48,8 @@ const ASKS = {
   employees: { ask: syncEmployees, path: '/api/pos/employees' },
   floor: { ask: floorSync, path: '/api/pos/tables' },
   menus: { ask: combosSync, path: '/api/pos/combos' },
+  printer: { ask: pullPrinterConfig, path: '/api/pos/printer-config' },
+  devices: { ask: syncPosSettings, path: '/api/pos/settings/sync' },
 }
 
 let till: TestTill
@@ -74,6 +80,8 @@ const read = (sql: string) => Object.values(till.db.prepare(sql).get() ?? {}).jo
 const REDEEM = 'UPDATE customers SET loyalty_points = 0, pending_push ='
 const POINTS = 'SELECT loyalty_points FROM customers'
 const nameOf = (table: string, id: string) => `SELECT name FROM ${table} WHERE id = '${id}'`
+const setting = (key: string) => `SELECT value FROM settings WHERE key = '${key}'`
+const choose = (key: string) => `UPDATE settings SET value = 'new' WHERE key = '${key}'`
 const rename = (table: string, id: string) => `UPDATE ${table} SET name = 'New' WHERE id = '${id}'`
 
 test.each<[string, keyof typeof ASKS, string[], string, string]>([
@@ -88,6 +96,8 @@ test.each<[string, keyof typeof ASKS, string[], string, string]>([
   ['a member of staff', 'employees', [rename('staff', 's')], nameOf('staff', 's'), 'New'],
   ['a table', 'floor', [rename('tables', 't')], nameOf('tables', 't'), 'New'],
   ['a menu', 'menus', [rename('combos', 'm')], nameOf('combos', 'm'), 'New'],
+  ['the printer', 'printer', [choose('printer.config')], setting('printer.config'), 'new'],
+  ['a device', 'devices', [choose('printer.copies')], setting('printer.copies'), 'new'],
 ])(
   '%s: what changes while the answer is on its way stays; the next one counts',
   async (_, from, changes, sql, here) => {

@@ -3,6 +3,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, isRecord } from '@zoltpos/pos-core/fields'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { asking, type Question, writeAnswer } from '../line/question'
 import { isHardwareSetting, isSyncableSetting } from './syncable-settings'
 
 const LIMIT_MS = 10_000
@@ -22,8 +23,12 @@ interface Stored {
  * on this till's own devices. Answers the settings that changed here.
  */
 export async function syncPosSettings(till: Till): Promise<string[]> {
+  if (!till.cloud.token()) return []
+  return asking(till, (question) => exchange(till, question))
+}
+
+async function exchange(till: Till, question: Question): Promise<string[]> {
   const { db, cloud, clock, events, log, printer } = till
-  if (!cloud.token()) return []
   const answer = await cloud.request({
     method: 'POST',
     path: '/api/pos/settings/sync',
@@ -34,7 +39,8 @@ export async function syncPosSettings(till: Till): Promise<string[]> {
   if (!answer.ok || !isRecord(answer.json) || answer.json.ok === false) return []
   const received = answer.json
   try {
-    const changed = db.write((tx) => takeSettings(tx, received, isoStamp(clock.now())))
+    const now = isoStamp(clock.now())
+    const changed = writeAnswer(till, question, (tx) => takeSettings(tx, received, now)) ?? []
     if (changed.some(isHardwareSetting)) printer.reload()
     if (changed.length > 0) events.emit('settings:changed', changed)
     return changed
