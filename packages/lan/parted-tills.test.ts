@@ -81,3 +81,19 @@ test('what a till said before it was started again counts only until it says som
     expect(shown().states).toEqual([{ entity_type: 'table', entity_id: 'table-5', payload: null }])
   })
 })
+
+test.each<[string, string, string]>([
+  ['was paid while it was off since yesterday', "'table-5'", '2027-01-02T20:00:00.000Z'],
+  ['went on at the counter, and was paid there', 'NULL', '2027-01-04T08:00:00.000Z'],
+])('a till that still shows a bill that %s hears that it is over', async (_, table, at) => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar])
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  bar.till.db.write((tx) => tx.prepare(`UPDATE orders SET table_id = ${table}, closed_at = ?`).run(at))
+  startLanPeer(terrace.till, terrace.lan)
+  meet([bar, terrace])
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(orderById(terrace.till.db, 'order-1')?.status).toBe('closed')
+  })
+})

@@ -1,8 +1,9 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import {
+  cancelledAmong,
+  closedAmong,
   isClosedByPeer,
-  mergedAmong,
   recentCancelledTableOrders,
   recentEndedTableOrders,
 } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
@@ -28,6 +29,8 @@ export function tillState(
   open: readonly string[] = [],
 ) {
   const number = Number.parseInt(settings.text('register_number'), 10)
+  const recent = recentEndedTableOrders({ db, clock }).filter(({ order_id }) => !open.includes(order_id))
+  const closed = [...closedAmong(db, open), ...recent]
   return {
     pos_name: settings.text('restaurant_name') || 'Caisse',
     register_name: settings.text('register_name'),
@@ -35,13 +38,13 @@ export function tillState(
     tables: takenTables(db),
     // Other tills only closed their copies; who took the money knows when the order is taken up again.
     ended_orders: [
-      ...recentEndedTableOrders({ db, clock }).map(({ receipt, elsewhere, ...order }) => {
+      ...closed.map(({ receipt, elsewhere, ...order }) => {
         const { order_id } = order
         const paid_here = receipt !== null && !isClosedByPeer(db, order_id)
         const lines = paid_here && open.includes(order_id) ? linesKnownOf(db, order_id) : undefined
         return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere } }) }
       }),
-      ...mergedAmong(db, open),
+      ...cancelledAmong(db, open),
       ...recentCancelledTableOrders({ db, clock }),
     ],
     data_rev: dataRevision(settings),

@@ -131,14 +131,16 @@ export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clo
     .filter((order) => !wasMerged(order))
     .map(({ order_id, status, revision }) => ({ order_id, status, revision }))
 
-/** Of the orders that another till still has open, those that are on another table's bill here. */
-export const mergedAmong = (db: Db, orderIds: readonly string[]): EndedOrder[] =>
+/** Of the orders that another till still has open, those that were given up here, or are on another table's bill. */
+export const cancelledAmong = (db: Db, orderIds: readonly string[]): EndedOrder[] =>
   orderIds.flatMap((order_id) => {
     const order = orderById(db, order_id)
-    const merged_into = order?.status === 'cancelled' && mergedInto(order)
+    if (order?.status !== 'cancelled') return []
+    const merged_into = mergedInto(order)
+    const cancelled = { order_id, status: 'cancelled' } as const
     return merged_into
-      ? [{ order_id, status: 'cancelled' as const, merged_into, lines: linesKnownOf(db, order_id) }]
-      : []
+      ? [{ ...cancelled, merged_into, lines: linesKnownOf(db, order_id) }]
+      : [{ ...cancelled, revision: order.revision }]
   })
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
@@ -162,6 +164,16 @@ interface RecentlyEnded extends EndedOrder {
   elsewhere: number
 }
 
+const CLOSED = `
+  SELECT id AS order_id, status, peer_paid_amount AS elsewhere, ${FIRST_RECEIPT} AS receipt FROM orders
+  WHERE status = 'closed'`
+
+/** Those that were closed here, however long ago and at whatever table: a till may have been off since yesterday. */
+export const closedAmong = (db: Db, orderIds: readonly string[]): RecentlyEnded[] =>
+  db
+    .prepare<RecentlyEnded>(`${CLOSED} AND id IN (SELECT value FROM json_each(?))`)
+    .all(JSON.stringify(orderIds))
+
 /** Table orders closed in the last hours, newest first, for tills that missed the event. */
 export function recentEndedTableOrders(
   { db, clock }: Pick<Till, 'db' | 'clock'>,
@@ -171,8 +183,7 @@ export function recentEndedTableOrders(
   return (
     db
       .prepare<RecentlyEnded>(
-        `SELECT id AS order_id, status, peer_paid_amount AS elsewhere, ${FIRST_RECEIPT} AS receipt FROM orders
-         WHERE status = 'closed' AND table_id IS NOT NULL
+        `${CLOSED} AND table_id IS NOT NULL
            AND COALESCE(closed_at, updated_at, created_at) >= ?
            AND julianday(COALESCE(closed_at, updated_at, created_at)) >= julianday(?)
          ORDER BY julianday(COALESCE(closed_at, updated_at, created_at)) DESC LIMIT 300`,
