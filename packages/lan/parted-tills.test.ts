@@ -1,5 +1,6 @@
 import type { PeerNews } from '@zoltpos/pos-core/events'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -26,12 +27,15 @@ const pay = ({ till }: ShopTill, total: number, more = {}) =>
 test.each<[string, number[], number]>([
   ['all of a bill: its guests get one of them back', [10, 10], 10],
   ['a half and all of it: the half goes back', [5, 10], 5],
+  ['a bill to which one of them had added a coffee: the coffee stays paid', [14, 10], 10],
 ])('two tills that don’t reach each other take %s', async (_, [atBar, atTerrace], back) => {
   const both = await shareTable('Bar', 'Terrace')
   const [bar, terrace] = both
   meet([bar])
   meet([terrace])
   const part = { split_people: 2, split_paid_slices: 1 }
+  if (atBar! > 10)
+    await addOrderItem(bar.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: atBar! - 10 })
   expect(await pay(bar, atBar!, atBar! < 10 ? part : {})).toMatchObject({ receipt_number: 1 })
   expect(await pay(terrace, atTerrace!)).toMatchObject({ receipt_number: 1 })
   for (const { till, lan } of both) startLanPeer(till, lan)
@@ -46,6 +50,14 @@ test.each<[string, number[], number]>([
   })
   const shown = both.flatMap(({ till }) => till.events.sent.flatMap(({ args: [news] }) => news))
   expect(shown).toContainEqual(expect.objectContaining({ moneyLeft: back }))
+
+  // Started again, they hear of each other's bills once more.
+  for (const { till, lan } of both) startLanPeer(till, lan)
+  for (const _ of [1, 2, 3]) {
+    await clock.advance(4000)
+    await new Promise((done) => setTimeout(done, 50))
+  }
+  expect(told()).toHaveLength(1)
 })
 
 test('who has heard of a payment keeps a third till from taking the money again', async () => {

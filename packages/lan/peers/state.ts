@@ -38,11 +38,11 @@ export function tillState(
     tables: takenTables(db),
     // Other tills only closed their copies; who took the money knows when the order is taken up again.
     ended_orders: [
-      ...closed.map(({ receipt, elsewhere, ...order }) => {
+      ...closed.map(({ receipt, elsewhere, total, ...order }) => {
         const { order_id } = order
         const paid_here = receipt !== null && !isClosedByPeer(db, order_id)
         const lines = paid_here && open.includes(order_id) ? linesKnownOf(db, order_id) : undefined
-        return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere } }) }
+        return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere, total } }) }
       }),
       ...cancelledAmong(db, open),
       ...recentCancelledTableOrders({ db, clock }),

@@ -25,6 +25,8 @@ export interface PaidThere {
   receipt: string
   /** What it knew of that other tills had taken. */
   elsewhere: number
+  /** With its own receipts. */
+  total: number
 }
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))

@@ -42,9 +42,13 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
 }
 
 function paidThereOf(told: unknown): PaidThere | undefined {
-  const { receipt, elsewhere } = fieldsOf(told)
-  return receipt ? { receipt: textOf(receipt), elsewhere: numberOr(elsewhere, 0) } : undefined
+  const { receipt, elsewhere, total } = fieldsOf(told)
+  return receipt
+    ? { receipt: textOf(receipt), elsewhere: numberOr(elsewhere, 0), total: numberOr(total, 0) }
+    : undefined
 }
+
+const MONEY_LEFT = 'order.money_left'
 
 type EndedCopy = EndedOrder & {
   table_id: string | null
@@ -64,7 +68,7 @@ export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrde
       const closed = hasEnded(copy.status) ? cashedTwice(tx, copy, order) : endCopy(till, tx, copy, order)
       if (closed?.left) {
         const details = { amount: closed.left }
-        logActivity(till, { action: 'order.money_left', entity: 'order', entity_id: copy.id, details })
+        logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
       }
       return closed ?? []
     }),
@@ -72,12 +76,19 @@ export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrde
 }
 
 /** Both tills have the whole bill on their receipts. One of them says so: whose receipt has the higher id. */
-function cashedTwice(db: Db, { id, table_id, status }: Order, ended: EndedOrder): EndedCopy | null {
+function cashedTwice(db: Db, copy: Order, ended: EndedOrder): EndedCopy | null {
+  const { id, table_id, status } = copy
   const own = status === 'closed' && !isClosedByPeer(db, id) ? firstReceipt(db, id) : null
   if (!own || !ended.paid || own < ended.paid.receipt) return null
-  const left = paidBeside(db, id, ended)
-  return left > 0 ? { ...ended, table_id, kept: null, left } : null
+  // What only one of them had on the bill was paid once.
+  const left = Math.min(paidBeside(db, id, ended), r2(ended.paid.total - copy.peer_paid_amount))
+  return left > 0 && !wasSaid(db, id) ? { ...ended, table_id, kept: null, left } : null
 }
+
+/** Tills that are started again hear of it once more, and guests would get their money back twice. */
+const wasSaid = (db: Db, orderId: string): boolean =>
+  db.prepare(`SELECT 1 FROM activity_log WHERE action = ? AND entity_id = ?`).get(MONEY_LEFT, orderId) !==
+  undefined
 
 /** What this till has on receipts, and whoever took the rest of the bill didn't know of. */
 const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
@@ -133,7 +144,7 @@ export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clo
 
 /** Of the orders that another till still has open, those that were given up here, or are on another table's bill. */
 export const cancelledAmong = (db: Db, orderIds: readonly string[]): EndedOrder[] =>
-  orderIds.flatMap((order_id) => {
+  orderIds.flatMap((order_id): EndedOrder[] => {
     const order = orderById(db, order_id)
     if (order?.status !== 'cancelled') return []
     const merged_into = mergedInto(order)
@@ -158,14 +169,14 @@ export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder)
   return (paidPartsOf(receipts) ?? []).some(({ voided }) => voided) && isClosedByPeer(db, order_id)
 }
 
-interface RecentlyEnded extends EndedOrder {
+interface RecentlyEnded extends EndedOrder, Omit<PaidThere, 'receipt'> {
   /** This till's first of the order. */
   receipt: string | null
-  elsewhere: number
 }
 
 const CLOSED = `
-  SELECT id AS order_id, status, peer_paid_amount AS elsewhere, ${FIRST_RECEIPT} AS receipt FROM orders
+  SELECT id AS order_id, status, peer_paid_amount AS elsewhere, paid_amount AS total,
+    ${FIRST_RECEIPT} AS receipt FROM orders
   WHERE status = 'closed'`
 
 /** Those that were closed here, however long ago and at whatever table: a till may have been off since yesterday. */
