@@ -394,3 +394,38 @@ test.each<[string, (shop: Shop) => unknown, object[]]>([
   ])
   expect(both[0]!.items[0]!.revision).toBe(both[1]!.items[0]!.revision)
 })
+
+test('a dish that one till has sent isn’t cooked again because another one changed it meanwhile', async () => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  const beer = await here.add({ order_id: id, product_name: 'Beer', unit_price: 4 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:orders:fire-all'](id)
+  for (const notes of ['hot', 'very hot']) await there.orders['db:order-items:update'](soup.id, { notes })
+  // Of this one there isn't enough in the kitchen yet.
+  for (const qty of [2, 3]) await there.orders['db:order-items:update'](beer.id, { qty })
+  for (const _ of [1, 2]) {
+    await adopt(there, announced(here))
+    await adopt(here, announced(there))
+  }
+  for (const { orders } of [here, there])
+    expect(orders['db:order-items:list'](id)).toMatchObject([
+      { notes: 'very hot', status: 'sent' },
+      { qty: 3, status: 'pending' },
+    ])
+})
+
+test('two tills that change an order without hearing of each other agree on it afterwards', async () => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:orders:update'](id, { guests: 4 })
+  await there.orders['db:orders:update'](id, { customer_id: 'cem' })
+  const told = announced(here)
+  await adopt(here, announced(there))
+  await adopt(there, told)
+  const [one, other] = [here, there].map(({ row }) => row('SELECT guests, customer_id FROM orders'))
+  expect(one).toEqual(other)
+})

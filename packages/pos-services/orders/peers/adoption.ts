@@ -12,7 +12,7 @@ import { recomputePaidAmount } from '../money/paid'
 import { bcastTableForOrder } from './announce'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
-import { type AdoptedLine, isLater, isSettled, itemsToAdopt, linesOf, replaceLines } from './lines'
+import { type AdoptedLine, isLater, isSettled, itemsToAdopt, keepSent, linesOf, replaceLines } from './lines'
 import type { PeerOrder } from './peer-order'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reviveEmptyOrder } from './revive'
@@ -94,6 +94,7 @@ function merge(
   )
   const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
+  keepSent(tx, mine, theirs)
 
   const parts = paidPartsOf(peer.receipts)
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)

@@ -2,7 +2,7 @@ import { knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { orderById } from '../bill/order'
+import { type Order, orderById } from '../bill/order'
 import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid'
 import type { PeerOrder } from './peer-order'
 
@@ -11,42 +11,48 @@ import type { PeerOrder } from './peer-order'
  * counts as 0.
  */
 export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
-  const { terms_revision: known } = orderById(tx, orderId)!
+  const own = orderById(tx, orderId)!
   const told = peer.terms_revision
-  if (told !== undefined && told <= known) return false
-  const points = amount(peer.loyalty_redeemed)
+  if (told !== undefined && told < own.terms_revision) return false
   const discount = amount(peer.discount_value)
   const type = peer.discount_type === 'percent' || peer.discount_type === 'fixed' ? peer.discount_type : null
   // An older till doesn't count its changes, and only adds to what stands here.
   const counts = told !== undefined
+  const terms: Terms = {
+    prepaid_total: amount(peer.prepaid_total) ?? own.prepaid_total,
+    loyalty_redeemed: Math.trunc(amount(peer.loyalty_redeemed) ?? own.loyalty_redeemed),
+    discount_type: discount === null ? own.discount_type : type,
+    discount_value: discount ?? own.discount_value,
+    table_id: (counts && knownId(tx, 'tables', peer.table_id)) || own.table_id,
+    guests: (counts && amount(peer.guests)) || own.guests,
+    customer_id:
+      counts && peer.customer_id !== undefined ? knownId(tx, 'customers', peer.customer_id) : own.customer_id,
+    suite_mode: peer.suite_mode === undefined ? own.suite_mode : peer.suite_mode === 1 ? 1 : 0,
+  }
+  // Changed on both tills, while they didn't hear of each other: each of them has to choose the same.
+  if (told === own.terms_revision && wordOf(terms) <= wordOf(own)) return false
   tx.prepare(
-    `UPDATE orders SET
-       prepaid_total = COALESCE(?, prepaid_total),
-       loyalty_redeemed = COALESCE(?, loyalty_redeemed),
-       discount_type = CASE WHEN ? IS NULL THEN discount_type ELSE ? END,
-       discount_value = COALESCE(?, discount_value),
-       table_id = COALESCE(?, table_id),
-       guests = COALESCE(?, guests),
-       customer_id = CASE WHEN ? THEN ? ELSE customer_id END,
-       suite_mode = COALESCE(?, suite_mode),
-       terms_revision = COALESCE(?, terms_revision)
+    `UPDATE orders SET prepaid_total = ?, loyalty_redeemed = ?, discount_type = ?, discount_value = ?, table_id = ?,
+       guests = ?, customer_id = ?, suite_mode = ?, terms_revision = COALESCE(?, terms_revision)
      WHERE id = ?`,
-  ).run(
-    amount(peer.prepaid_total),
-    points === null ? null : Math.trunc(points),
-    discount,
-    type,
-    discount,
-    counts ? knownId(tx, 'tables', peer.table_id) : null,
-    (counts && amount(peer.guests)) || null,
-    counts && peer.customer_id !== undefined ? 1 : 0,
-    knownId(tx, 'customers', peer.customer_id),
-    peer.suite_mode === undefined ? null : Number(peer.suite_mode === 1),
-    told ?? null,
-    orderId,
-  )
+  ).run(...TERMS.map((field) => terms[field]), told ?? null, orderId)
   return true
 }
+
+const TERMS = [
+  'prepaid_total',
+  'loyalty_redeemed',
+  'discount_type',
+  'discount_value',
+  'table_id',
+  'guests',
+  'customer_id',
+  'suite_mode',
+] as const
+type Terms = Pick<Order, (typeof TERMS)[number]>
+
+/** What a till doesn't know, as a customer who is new, never wins. */
+const wordOf = (terms: Terms) => JSON.stringify(TERMS.map((field) => terms[field] ?? ''))
 
 /** An older till tells how much was paid, not by which receipts. */
 export function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
