@@ -429,3 +429,10 @@ test('two tills that change an order without hearing of each other agree on it a
   const [one, other] = [here, there].map(({ row }) => row('SELECT guests, customer_id FROM orders'))
   expect(one).toEqual(other)
 })
+
+test('of a half that was paid at a till of an earlier release, the other half of each dish is left', async () => {
+  const shop = openShop()
+  const receipts = [{ id: 'r', total: 10, paid_qty: {}, settled: null, voided: 0 as const }]
+  await adopt(shop, { order_id: 'o', items: [pizza], deleted_ids: [], receipts })
+  expect(JSON.parse(String(shop.row('SELECT settled FROM orders')!.settled)).qty).toEqual({ line: 1 })
+})

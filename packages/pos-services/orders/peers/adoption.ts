@@ -100,10 +100,10 @@ function merge(
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
   const terms = adoptTerms(tx, orderId, peer)
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
+  if (news.length || gone.length || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
   const isPartPaid = orderById(tx, orderId)!.paid_amount > 0
-  const kept = isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff)
-  if (news.length || gone.length || terms || kept) recalcOrderTotal(tx, orderId)
+  if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff)) recalcOrderTotal(tx, orderId)
 
   const isNewThere = ({ id, revision }: OrderLine) => {
     const item = theirs.find((line) => line.id === id)?.item
