@@ -1,8 +1,10 @@
 import type { PeerNews } from '@zoltpos/pos-core/events'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { refundReceipt } from '@zoltpos/sale-flow/refund'
 import { afterEach, expect, test, vi } from 'vitest'
 import { startLanPeer } from './peers/poll'
 import { meet, type ShopTill, seat, shopTill } from './testing'
@@ -108,4 +110,29 @@ test.each<[string, string, string]>([
     await clock.advance(4000)
     expect(orderById(terrace.till.db, 'order-1')?.status).toBe('closed')
   })
+})
+
+test('a bill that was paid back and cancelled while a till was silent doesn’t stay there', async () => {
+  const both = await shareTable('Bar', 'Terrace')
+  const [bar, terrace] = both
+  for (const { till, lan } of both) {
+    till.db.write((tx) => tx.prepare("UPDATE orders SET created_at = '2027-01-04 09:00:00'").run())
+    startLanPeer(till, lan)
+  }
+  meet(both)
+  const sale = await pay(bar, 5, { split_people: 2, split_paid_slices: 1 })
+  const hear = (expected: object) =>
+    vi.waitFor(async () => {
+      await clock.advance(4000)
+      expect(orderById(terrace.till.db, 'order-1')).toMatchObject(expected)
+    })
+  await hear({ paid_amount: 5 })
+  meet([bar])
+  meet([terrace])
+  const number = 'receipt_number' in sale ? sale.receipt_number : 0
+  const items = [{ order_item_id: 'order-1-1', qty: 1 }]
+  expect(await refundReceipt(bar.till, { number, items, method: 'cash' })).toMatchObject({ total: -5 })
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: true })
+  meet(both)
+  await hear({ status: 'cancelled' })
 })

@@ -185,7 +185,8 @@ export function endedOrderEvents(
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status, paid_here, revision, merged_into, lines, paid } of recordsOf(ended) ?? []) {
+  for (const { order_id, status, paid_here, ...told } of recordsOf(ended) ?? []) {
+    const { revision, merged_into, lines, paid, receipts } = told
     if (typeof order_id !== 'string' || !order_id) continue
     if (merged_into) {
       if (open.has(order_id))
@@ -193,10 +194,11 @@ export function endedOrderEvents(
       continue
     }
     if (status === 'cancelled') {
-      const word = `${order_id} ${revision}`
+      // Not every till has heard of each receipt.
+      const word = `${order_id} ${revision} ${recordsOf(receipts)?.length}`
       if (!open.has(order_id) || seen.has(word)) continue
       seen.add(word)
-      events.push({ event_type: 'order.ended', payload: { order_id, status, revision } })
+      events.push({ event_type: 'order.ended', payload: { order_id, status, revision, receipts } })
     }
     if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)

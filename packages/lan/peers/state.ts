@@ -29,8 +29,8 @@ export function tillState(
   open: readonly string[] = [],
 ) {
   const number = Number.parseInt(settings.text('register_number'), 10)
-  const recent = recentEndedTableOrders({ db, clock }).filter(({ order_id }) => !open.includes(order_id))
-  const closed = [...closedAmong(db, open), ...recent]
+  const isUnnamed = ({ order_id }: { order_id: string }) => !open.includes(order_id)
+  const closed = [...closedAmong(db, open), ...recentEndedTableOrders({ db, clock }).filter(isUnnamed)]
   return {
     pos_name: settings.text('restaurant_name') || 'Caisse',
     register_name: settings.text('register_name'),
@@ -45,7 +45,7 @@ export function tillState(
         return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere, total } }) }
       }),
       ...cancelledAmong(db, open),
-      ...recentCancelledTableOrders({ db, clock }),
+      ...recentCancelledTableOrders({ db, clock }).filter(isUnnamed),
     ],
     data_rev: dataRevision(settings),
   }

@@ -5,6 +5,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf } from '../bill/order'
+import type { PaidPart } from '../money/paid'
 import { peerOrderSnapshot } from './snapshot'
 
 export interface EndedOrder {
@@ -12,6 +13,8 @@ export interface EndedOrder {
   status: 'closed' | 'cancelled'
   /** Of one that was cancelled: what it had then. */
   revision?: number
+  /** All that was paid for it, and went back. */
+  receipts?: readonly PaidPart[]
   /** The order that took it in, when two tables were put on one bill. */
   merged_into?: string
   /** All lines that whoever ended it knew of. Older tills don't say. */

@@ -9,12 +9,12 @@ import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
 import { moneyTaken, settleHeld } from '../money/money-taken'
-import { FIRST_RECEIPT, firstReceipt, ownPaidAmount } from '../money/paid'
+import { FIRST_RECEIPT, firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid'
 import type { EndedOrder, PaidThere } from './announce'
 import { endMergedOrder, mergedInto, wasMerged } from './merged'
 import { type KeptOrder, keepOrderedSince, linesKnownOf } from './ordered-since'
 import type { PeerOrder } from './peer-order'
-import { paidPartsOf } from './receipts'
+import { learnPaidParts, paidPartsOf } from './receipts'
 
 // Orders that another till cashed or cancelled: this one ends its copy, and may neither serve nor cash it again.
 
@@ -36,7 +36,11 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
     if (status !== 'cancelled') continue
     const merged_into = textOf(payload?.merged_into)
     if (merged_into && lines) ended.set(orderId, { order_id: orderId, status, merged_into, lines })
-    else if (typeof revision === 'number') ended.set(orderId, { order_id: orderId, status, revision })
+    else if (typeof revision === 'number') {
+      // Of several tills, each may have heard of other receipts.
+      const receipts = [...(ended.get(orderId)?.receipts ?? []), ...(paidPartsOf(payload?.receipts) ?? [])]
+      ended.set(orderId, { order_id: orderId, status, revision, receipts })
+    }
   }
   return [...ended.values()]
 }
@@ -97,7 +101,9 @@ const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
 /** Null: the order goes on here. */
 function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
   const { id, table_id } = copy
-  const { status, revision = 0, merged_into, lines } = ended
+  const { status, revision = 0, merged_into, lines, receipts = [] } = ended
+  // What was paid may have gone back since.
+  if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
   if (status === 'cancelled' && !merged_into && knowsMore(tx, id, revision)) return null
   const kept = lines ? keepOrderedSince(tx, copy, lines) : null
   const closed = { order_id: id, status, table_id, kept, left: 0 }
@@ -151,7 +157,7 @@ export const cancelledAmong = (db: Db, orderIds: readonly string[]): EndedOrder[
     const cancelled = { order_id, status: 'cancelled' } as const
     return merged_into
       ? [{ ...cancelled, merged_into, lines: linesKnownOf(db, order_id) }]
-      : [{ ...cancelled, revision: order.revision }]
+      : [{ ...cancelled, revision: order.revision, receipts: paidParts(db, order_id) }]
   })
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>

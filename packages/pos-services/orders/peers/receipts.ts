@@ -12,7 +12,10 @@ import { addQty, type LineQty, type PaidPart, paidParts, partsElsewhere } from '
 export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): boolean {
   const known = new Map(paidParts(tx, orderId).map((part) => [part.id, part.voided]))
   const isOwn = tx.prepare('SELECT 1 FROM receipts WHERE id = ?')
-  const news = told.filter(({ id, voided }) => (known.get(id) ?? -1) < voided && !isOwn.get(id))
+  const news = told
+    .filter(({ id, voided }) => (known.get(id) ?? -1) < voided && !isOwn.get(id))
+    // Several tills may tell of one.
+    .sort((a, b) => a.voided - b.voided)
   for (const part of news) {
     tx.prepare('DELETE FROM peer_receipts WHERE id = ?').run(part.id)
     insertRow(tx, 'peer_receipts', {
