@@ -136,3 +136,21 @@ test('a bill that was paid back and cancelled while a till was silent doesn’t 
   meet(both)
   await hear({ status: 'cancelled' })
 })
+
+test('two tills that took the money for one bill hear of it, whoever else says that it is paid', async () => {
+  const [kitchen, bar, terrace] = await shareTable('Kitchen', 'Bar', 'Terrace')
+  for (const { till, lan } of [kitchen, bar, terrace]) startLanPeer(till, lan)
+  meet([bar])
+  meet([kitchen, terrace])
+  for (const till of [bar, terrace]) expect(await pay(till, 10)).toMatchObject({ receipt_number: 1 })
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(orderById(kitchen.till.db, 'order-1')?.status).toBe('closed')
+  })
+  meet([kitchen, bar, terrace])
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    const told = [bar, terrace].flatMap(({ till }) => till.events.sent.map(({ args: [news] }) => news))
+    expect(told).toContainEqual(expect.objectContaining({ moneyLeft: 10 }))
+  })
+})

@@ -202,8 +202,10 @@ export function endedOrderEvents(
     }
     if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)
-    if (!isNews && (seen.has(order_id) || open.get(order_id))) continue
-    seen.add(order_id)
+    // Two tills may have taken the money.
+    const word = [order_id, fieldsOf(paid).receipt ?? []].flat().join(' ')
+    if (!isNews && (seen.has(word) || open.get(order_id))) continue
+    seen.add(word)
     events.push({ event_type: 'order.ended', payload: { order_id, status, lines, paid } })
   }
   for (const oldest of seen) {

@@ -31,14 +31,20 @@ export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[
     if (typeof orderId !== 'string' || !orderId) continue
     const lines = Array.isArray(told) ? told.map(String) : undefined
     // Another till that only heard of the payment doesn't know what was paid.
-    if (status === 'closed' && (lines || !ended.get(orderId)?.lines))
-      ended.set(orderId, { order_id: orderId, status, lines, paid: paidThereOf(payload?.paid) })
+    const before = ended.get(orderId)
+    if (status === 'closed' && (lines || !before?.lines))
+      ended.set(orderId, {
+        order_id: orderId,
+        status,
+        lines,
+        paid: paidThereOf(payload?.paid) ?? before?.paid,
+      })
     if (status !== 'cancelled') continue
     const merged_into = textOf(payload?.merged_into)
     if (merged_into && lines) ended.set(orderId, { order_id: orderId, status, merged_into, lines })
     else if (typeof revision === 'number') {
       // Of several tills, each may have heard of other receipts.
-      const receipts = [...(ended.get(orderId)?.receipts ?? []), ...(paidPartsOf(payload?.receipts) ?? [])]
+      const receipts = [...(before?.receipts ?? []), ...(paidPartsOf(payload?.receipts) ?? [])]
       ended.set(orderId, { order_id: orderId, status, revision, receipts })
     }
   }
