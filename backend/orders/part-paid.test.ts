@@ -254,6 +254,17 @@ test('a share that went back is paid by its guest again, not by the last one', a
   expect(receipts['db:receipts:refund-lookup']({ number: 3 })).toMatchObject({ items: [{ qty: 2 }] })
 })
 
+test('three for twenty euros that went back are all on the next receipt', async () => {
+  const { order, pay, part, refund, receipts } = open()
+  order('o1', [{ qty: 3, discount_type: 'fixed', discount_value: 10 }, {}])
+  written(await pay('o1', 20, part('o1-1', 3, 6.67)))
+  written(await refund([['o1-1', 3]]))
+  written(await pay('o1', 30))
+  expect(receipts['db:receipts:refund-lookup']({ number: 3 })).toMatchObject({
+    items: [{ qty: 3 }, { qty: 1 }],
+  })
+})
+
 test('two guests who shared a shirt bring back one, not the one that another guest has', async () => {
   const { order, pay, part, refund, row } = open()
   order('o1', [

@@ -1,3 +1,4 @@
+import { chosenQty } from '@zoltpos/bill/settled'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
@@ -121,8 +122,11 @@ const isAllBack = (db: Db, orderId: string): boolean =>
 /** While its order goes on, what came back is owed again. */
 function takenBack({ source, lines, total }: PreparedRefund): Settled {
   const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
-  const qty = lines.map(({ src, qty }) => [src.id, (-qty * numberOf(settled.qty[src.id])) / src.qty])
-  return { ...shareOf(settled, -total / source.total), qty: Object.fromEntries(qty) }
+  const back = lines.map(({ src: { id, qty: sold }, qty }) => ({
+    order_item_id: id,
+    qty: (-qty * numberOf(settled.qty[id])) / sold,
+  }))
+  return { ...shareOf(settled, -total / source.total), qty: chosenQty(back) }
 }
 
 const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
