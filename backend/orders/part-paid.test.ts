@@ -265,6 +265,20 @@ test('three for twenty euros that went back are all on the next receipt', async 
   })
 })
 
+test('what the last guest brings back is worth what he paid for it, though he paid half of another dish', async () => {
+  const { order, pay, receipts } = open()
+  order('o1', [{ vat_rate: 12 }, { product_name: 'Wine', unit_price: 20, vat_rate: 21 }])
+  const share = (line: number, unit_price: number) => ({ order_item_id: `o1-${line}`, qty: 1, unit_price })
+  const half = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 }
+  written(await pay('o1', 5, { ...half, split_lines: [share(1, 5)] }))
+  written(await pay('o1', 25, { split_lines: [share(1, 5), share(2, 20)], split_reason: 'balance' }))
+  const worth = (line: string) => {
+    const items = [{ order_item_id: line, qty: 1 }]
+    return receipts['db:receipts:refund-preview']({ number: 2, items })
+  }
+  expect([worth('o1-1'), worth('o1-2')]).toMatchObject([{ total: 5 }, { total: 20 }])
+})
+
 test('two guests who shared a shirt bring back one, not the one that another guest has', async () => {
   const { order, pay, part, refund, row } = open()
   order('o1', [

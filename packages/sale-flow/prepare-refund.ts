@@ -1,6 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { buildRefund, type RefundLine } from '@zoltpos/pos-core/refund-quantities'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold, type OrderedLine, orderLines } from '@zoltpos/receipt/sale-pricing'
@@ -95,11 +97,24 @@ const soldByOthers = (db: Db, orderId: string, sold: readonly SoldItem[]) =>
     .filter(({ id }) => !sold.some((item) => item.id === id))
     .map(soldItem)
 
+/** Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. */
+function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
+  const charged = new Map<string | null, number>()
+  for (const { order_item_id: id, qty, unit_price } of storedList<SplitLine>(split_lines))
+    charged.set(id, (charged.get(id) ?? 0) + numberOf(qty) * numberOf(unit_price))
+  if (!sold.some(({ id }) => charged.has(id))) return sold
+  return sold.map((item) => ({
+    ...item,
+    unit_price: (charged.get(item.id) ?? 0) / item.qty,
+    discount_value: 0,
+  }))
+}
+
 export function prepareRefund(db: Db, request: RefundRequest, now: number): PreparedRefund | RefundRefusal {
   const source = findSale(db, request, now)
   if (!source) return { ok: false, reason: 'not_found' }
   const already = refundedTotal(db, source.id)
-  const sold = itemsOfSale(db, source)
+  const sold = asCharged(source, itemsOfSale(db, source))
   const refund = buildRefund(
     [...sold, ...soldByOthers(db, source.order_id, sold)],
     request.items ?? [],
