@@ -1,5 +1,7 @@
 import '../../shell/testing'
+import { computeBill } from '@zoltpos/pos-core/bill'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { saleRequest } from './sale-request'
 
 const HOUR = 3600_000
 
@@ -56,4 +58,25 @@ test.each([
 ])('courtesy receipt "%s", Italian module %s: %s', async (value, italy, on) => {
   const { courtesyReceiptEnabled } = await import('../../state/receipt-delivery')
   expect(courtesyReceiptEnabled(value, italy)).toBe(on)
+})
+
+test('what a receipt of nothing has settled is on no later one', () => {
+  const line = (id: string, unit_price: number, vat_rate: number) => {
+    return { id, product_name: id, qty: 1, unit_price, vat_rate }
+  }
+  const lines = [line('beer', 4, 21), line('bottles', -4, 0), line('pizza', 11.2, 12)]
+  const priced = saleRequest({
+    orderId: 'order',
+    close: { method: 'card', cash: 0, card: 11.2, cardMedia: 'card', cardAutomatic: false, extra: [] },
+    lines,
+    bill: computeBill(lines),
+    settled: { qty: { beer: 1, bottles: 1 } },
+    since: null,
+    shown: 11.2,
+    prepaid: [],
+    cashRounding: 0,
+  })
+  expect(priced).toMatchObject({
+    sale: { split_lines: [{ order_item_id: 'pizza' }], vat_breakdown: { 12: { base: 10, vat: 1.2 } } },
+  })
 })

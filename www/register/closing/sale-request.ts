@@ -3,7 +3,7 @@ import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split
 import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { openLines, type Settled } from '@zoltpos/pos-core/settled'
+import { DUST, openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 
@@ -51,8 +51,10 @@ export function saleRequest({
   const { charged, vatBase } = checked
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
+  // Points may have paid for the first goods: their receipt came to nothing.
+  const isRest = bill.paid > 0 || Object.values(settled.qty).some((qty) => qty > DUST)
   const open = openLines(lines, settled)
-  const split = charged > 0 && (bill.paid > 0 || rounded) ? splitByAmount(open, charged, charged) : null
+  const split = charged > 0 && (isRest || rounded) ? splitByAmount(open, charged, charged) : null
   return {
     ok: true,
     sale: {
@@ -70,7 +72,7 @@ export function saleRequest({
       promo_total: bill.promo,
       discount_total: bill.orderDiscount,
       cash_rounding: cashRounding,
-      ...(split && { split_lines: split, split_reason: bill.paid > 0 ? 'balance' : 'rounding' }),
+      ...(split && { split_lines: split, split_reason: isRest ? 'balance' : 'rounding' }),
     },
   }
 }
