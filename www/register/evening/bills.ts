@@ -104,7 +104,7 @@ export async function pay(evening: Evening, id: string) {
 }
 
 export async function payPart(evening: Evening, id: string) {
-  const { below, rounding } = evening
+  const { call, below, changed, rounding } = evening
   const { order, bill, waiting, meta } = look(evening, id)
   const isByItems = below(2) === 0
   const choice: Choice = {
@@ -117,21 +117,31 @@ export async function payPart(evening: Evening, id: string) {
     const open = openLines(order.items, meta.settled).filter(() => below(2))
     choice.chosen = Object.fromEntries(open.map(({ id, qty }) => [id, toThousandths(qty)]))
   }
-  const { next, slice, people, left } = sharesOf(choice, order.items.map(lineOf), bill, meta.settled, waiting)
-  if (next.amount <= 0 || next.amount - left > 0.005) return
-  const { used } = takePayments(waiting, next.amount)
-  const rest = r2(next.amount - sumPayments(used))
+  const shares = sharesOf(choice, order.items.map(lineOf), bill, meta.settled, waiting)
+  // Somebody closes the bill: what was taken gets its receipt, the rest is given up.
+  const gives = shares.prepaid > 0 && below(4) === 0
+  const part = gives ? shares.byAmount(shares.prepaid) : shares.next
+  if (part.amount <= 0 || part.amount - shares.left > 0.005) return
+  const { used } = takePayments(waiting, part.amount)
+  const rest = r2(part.amount - sumPayments(used))
   const sale = {
-    ...charge(next, rest > 0 ? closeWith(evening, rest, rounding) : undefined, used, rounding),
+    ...charge(part, rest > 0 ? closeWith(evening, rest, rounding) : undefined, used, rounding),
     order_id: id,
-    split_mode: next.mode,
-    split_people: people,
-    split_paid_slices: slice,
+    split_mode: part.mode,
+    split_people: shares.people,
+    split_paid_slices: shares.slice,
     promo_total: bill.promo,
     cash_rounding: rounding,
   }
-  return record(evening, sale, waiting)
+  const answer = await record(evening, sale, waiting)
+  if (!gives || answer.ok === false) return answer
+  changed.add(id)
+  return call['db:orders:update'](id, { status: 'closed', give_up_rest: true })
 }
+
+/** Two windows ask two guests for their shares. */
+export const payPartsAtOnce = (evening: Evening, id: string) =>
+  Promise.all([payPart(evening, id), payPart(evening, id)])
 
 export async function payByCard(evening: Evening, id: string) {
   const { call, below, log } = evening
@@ -218,6 +228,11 @@ export async function reopen(evening: Evening) {
   // What wasn't paid beforehand is handed back, and paid anew.
   take(evening, paidBefore - onReceipts)
   return answer
+}
+
+export async function duplicate({ call, all, pick }: Evening) {
+  const order = pick(...all<{ id: string }>("SELECT id FROM orders WHERE status = 'closed'"))
+  return order && call['db:orders:duplicate']({ source_order_id: order.id, staff_id: 'ada' })
 }
 
 export function correctPayment({ call, all, pick }: Evening) {

@@ -12,6 +12,7 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
     { product_id: 'beer', product_name: 'Beer', unit_price: 4.35, vat_rate: 21, qty: 1 + below(2) },
     { product_id: 'bag', product_name: 'Bag (0.350 kg)', unit_price: 18, vat_rate: 6, qty: 0.35 },
     { product_id: 'beer', product_name: 'Free beer', unit_price: 0, vat_rate: 21, qty: 1 },
+    { product_name: 'Lunch', combo_id: 'lunch', unit_price: 12.5, vat_rate: 12, qty: 1 + below(3) },
     { product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0, qty: 1 + below(4) },
     {
       product_id: 'shirt',
@@ -26,7 +27,9 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
   if (goods.variant_id) call['db:variants:consume']('shirt-l', 2)
   const added = await adding
   if (added.ok === false && goods.variant_id) call['db:variants:release']('shirt-l', 2)
-  return added
+  if (!added.id || !goods.combo_id) return added
+  const cheese = { product_name: 'Extra cheese', unit_price: 1.15, vat_rate: 12, parent_item_id: added.id }
+  return call['db:order-items:add']({ order_id: id, ...cheese })
 }
 
 /** A credit note that may be worth more than the bill needs in the end. */

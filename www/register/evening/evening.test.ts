@@ -2,6 +2,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { linesTotal } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/bill/order'
@@ -173,6 +174,37 @@ function auditClosures({ all }: Evening, { receipts, flaws, same }: Books) {
   if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
 }
 
+/** Of an order without credit notes and bottles: what remains of them may be worth all the rest. */
+const WITHOUT_CREDITS =
+  "order_id NOT IN (SELECT order_id FROM receipts, json_each(vat_breakdown) WHERE key = '0')"
+
+/** Everybody brings back all he has: no VAT rate has anything left. */
+async function auditReturns({ call, all }: Evening) {
+  const sales = all<{ receipt_number: number }>(
+    `SELECT receipt_number FROM receipts
+     WHERE voided = 0 AND refund_of IS NULL AND total > 0 AND ${WITHOUT_CREDITS}`,
+  )
+  for (const { receipt_number: number } of sales) {
+    const found = call['db:receipts:refund-lookup']({ number })
+    const sold = found.ok ? found.items : []
+    // A dish alone, then the others.
+    for (const items of [sold.slice(0, 1), sold.slice(1)])
+      await call['db:receipts:refund']({
+        number,
+        method: 'cash',
+        items: items.map(({ id, qty }) => {
+          const back = (found.ok && found.refunded_qty[id]) || 0
+          return { order_item_id: id, qty: toThousandths(qty - back) }
+        }),
+      })
+  }
+  const left = all<{ order_id: string; rate: string; gross: number; count: number }>(
+    `SELECT order_id, key AS rate, SUM(value ->> 'base' + value ->> 'vat') AS gross, COUNT(*) AS count
+     FROM receipts, json_each(vat_breakdown) WHERE voided = 0 AND ${WITHOUT_CREDITS} GROUP BY order_id, key`,
+  )
+  return left.filter(({ gross, count }) => Math.abs(gross) > CENT * 3 * count)
+}
+
 function audit(evening: Evening) {
   const books = openBooks(evening)
   auditReceipts(evening, books)
@@ -191,6 +223,8 @@ test('on any evening each open bill is on a screen, and in the end receipts, mon
   for (let seed = FIRST; seed < FIRST + EVENINGS; seed++) {
     const evening = openEvening(seed)
     await spend(evening)
-    expect(audit(evening), `evening ${seed}:\n${evening.log.join('\n')}`).toEqual([])
+    const story = `evening ${seed}:\n${evening.log.join('\n')}`
+    expect(audit(evening), story).toEqual([])
+    expect(await auditReturns(evening), story).toEqual([])
   }
 })

@@ -11,7 +11,18 @@ import { receiptChannels } from '../../../backend/receipts/channels'
 import { tableChannels } from '../../../backend/tables/channels'
 import { PATHS } from '../../../tools/back-office/routes'
 import { demoShop } from '../../../tools/back-office/shop'
-import { cancel, correctPayment, pay, payByCard, payByGiftCard, payPart, refund, reopen } from './bills'
+import {
+  cancel,
+  correctPayment,
+  duplicate,
+  pay,
+  payByCard,
+  payByGiftCard,
+  payPart,
+  payPartsAtOnce,
+  refund,
+  reopen,
+} from './bills'
 import {
   addGoods,
   changeQty,
@@ -159,6 +170,7 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   deposit: [1, redeemDeposit],
   pay: [3, pay],
   part: [4, payPart],
+  parts: [1, payPartsAtOnce],
   merge: [1, mergeTables],
   move: [1, moveTable],
   park: [1, park],
@@ -166,6 +178,7 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   cancel: [1, cancel],
   refund: [1, refund],
   reopen: [1, reopen],
+  duplicate: [1, duplicate],
   promote: [1, changePromotions],
   correct: [1, correctPayment],
   close: [1, ({ call }) => call['closure:do']({ type: 'z' })],
