@@ -43,6 +43,8 @@ export interface CloudRequest {
   timeoutMs?: number
   /** Nobody waits for the answer: it has all its time, also on a line that seems dead. */
   background?: boolean
+  /** Called before anybody can get it: never without a line. */
+  leaving?: () => void
   /** The answer is only measured, and need not be a record. */
   measured?: boolean
 }

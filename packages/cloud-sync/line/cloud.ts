@@ -141,6 +141,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       const answer = await send(routing.base(), path, {
         method,
         timeoutMs,
+        leaving: ask.leaving,
         ...watch,
         body: body === undefined ? bytes : JSON.stringify(body),
         headers: {

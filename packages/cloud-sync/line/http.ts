@@ -10,6 +10,8 @@ export interface HttpAsk {
   headers?: Record<string, string>
   body?: string
   signal: AbortSignal
+  /** Called before anybody can get it: never without a line. */
+  leaving?: () => void
   /** Called once an answer begins. */
   heard?: () => void
   /** The machine's own address to ask from; the system's choice when absent. */
@@ -37,13 +39,25 @@ export class PayloadIntegrityError extends Error {
 /** One request; rejects when no whole, sound answer came back before the signal. */
 export async function netFetch(
   url: string,
-  { body, mostBytes = Number.POSITIVE_INFINITY, heard, ...ask }: HttpAsk,
+  { body, mostBytes = Number.POSITIVE_INFINITY, leaving, heard, ...ask }: HttpAsk,
 ): Promise<HttpAnswer> {
-  const send = url.startsWith('https:') ? secureRequest : plainRequest
+  const isSecure = url.startsWith('https:')
+  const send = isSecure ? secureRequest : plainRequest
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
-    send(url, { ...ask, lookup: sharedLookup })
+    const request = send(url, { ...ask, lookup: sharedLookup })
       .on('response', resolve)
       .on('error', reject)
+    const leave = () => {
+      try {
+        leaving?.()
+      } catch (error) {
+        request.destroy(error as Error)
+      }
+    }
+    request
+      .on('socket', (socket) =>
+        socket.connecting ? socket.once(isSecure ? 'secureConnect' : 'connect', leave) : leave(),
+      )
       .end(body)
   })
   heard?.()

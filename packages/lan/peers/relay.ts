@@ -90,10 +90,14 @@ export function createRelay(
     },
 
     /** Rejects like a request that got no answer. */
-    async send(path: string, { method = 'GET', headers = {}, body, signal }: HttpAsk): Promise<HttpAnswer> {
+    async send(
+      path: string,
+      { method = 'GET', headers = {}, body, signal, leaving }: HttpAsk,
+    ): Promise<HttpAnswer> {
       const secret = key.current()
       if (!secret || !peerBase) throw new Error('no_relay')
       const enc = peerSeal(secret, { method, path, headers, body } satisfies RelayedAsk)
+      leaving?.()
       const relayed = fetch(`${peerBase}/peer/cloud-proxy`, {
         method: 'POST',
         body: JSON.stringify({ enc, company_id: scope() }),
