@@ -156,6 +156,76 @@ test('a sold gift card is refunded with what is still on it, and is worth nothin
   expect(card()).toBe(25)
 })
 
+const LOOKUP = '/api/pos/gift-cards/lookup'
+const UPLOAD = '/api/pos/receipts/upload'
+
+/** The bill of 30 with a new gift card of 20 on it. */
+async function sellCard() {
+  const shop = await open()
+  await shop.add(20, { product_name: 'Gift card', vat_rate: 0, gift_card_code: '29316766139177' })
+  const sell = () => shop.pay(50, [{ media: 'cash', amount: 50 }])
+  const undo = {
+    reopen: () => shop.call['db:orders:reopen'](shop.id),
+    void: async ({ id }: { id: string }) => shop.call['db:receipts:void'](id),
+  }
+  const asked = () => shop.office.requests.filter(({ path }) => path === LOOKUP).length
+  return { ...shop, sell, undo, asked }
+}
+
+test.each(['reopen', 'void'] as const)(
+  'while nobody can say whether a sold gift card was used, its ticket stays: %s',
+  async (way) => {
+    const { office, call, sell, undo, balances } = await sellCard()
+    // It has arrived, and the till doesn't know.
+    const uploads = office.fault({ path: UPLOAD, line: 'drop' })
+    const lookups = office.fault({ path: LOOKUP, line: 'drop' })
+    const receipt = await sell()
+    const unknown = { ok: false, reason: 'gift_card_unknown' }
+    expect(await undo[way](receipt)).toEqual(unknown)
+    uploads()
+    await balances()
+    expect(await undo[way](receipt)).toEqual(unknown)
+    expect(call['db:receipts:get'](receipt.id)).toMatchObject({ cloud_status: 'uploaded', voided: 0 })
+    lookups()
+    expect(await undo[way](receipt)).toMatchObject({ ok: true })
+    expect((await balances())[2]).toBe(0)
+  },
+)
+
+test('a gift card that only this till knows is taken back without the line, and nobody waits for it', async () => {
+  const { office, sell, undo, asked } = await sellCard()
+  await office.close()
+  await sell()
+  expect(await undo.reopen()).toMatchObject({ ok: true })
+  expect(asked()).toBe(0)
+})
+
+test('an order whose ticket was voided is taken up again: its gift card isn’t sold any more', async () => {
+  const { sell, undo, balances } = await sellCard()
+  const receipt = await sell()
+  await balances()
+  expect(await undo.void(receipt)).toEqual({ ok: true })
+  await balances()
+  expect(await undo.reopen()).toMatchObject({ ok: true })
+})
+
+test('a gift card that two guests paid for is taken back when nothing of it was spent', async () => {
+  const { call, id, balances, reserve } = await sellCard()
+  const split_lines = call['db:orders:get'](id).items.map((item) => ({
+    order_item_id: item.id,
+    qty: 1,
+    unit_price: item.unit_price / 2,
+  }))
+  const share = { order_id: id, total: 25, split_mode: 'equal' as const, split_lines }
+  for (const _ of [1, 2])
+    written(await call['db:receipts:create']({ ...share, payments: [{ media: 'cash', amount: 25 }] }))
+  expect(await balances()).toEqual([50, 20, 20])
+  const { hold_id } = await reserve('29316766139177', 5)
+  expect(await call['db:orders:reopen'](id)).toEqual({ ok: false, reason: 'gift_card_used' })
+  await call['gift_cards:release-queue']([hold_id])
+  expect(await call['db:orders:reopen'](id)).toMatchObject({ ok: true })
+})
+
 test('a credit note pays for the goods that are left, its line says so, and the rest stays on it', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
   await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })

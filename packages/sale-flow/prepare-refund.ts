@@ -98,7 +98,7 @@ const soldByOthers = (db: Db, orderId: string, sold: readonly SoldItem[]) =>
     .map(soldItem)
 
 /** Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. */
-function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
+export function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
   const charged = new Map<string | null, number>()
   for (const { order_item_id: id, qty, unit_price } of storedList<SplitLine>(split_lines))
     charged.set(id, (charged.get(id) ?? 0) + numberOf(qty) * numberOf(unit_price))

@@ -1,3 +1,4 @@
+import { isUploaded } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { type GiftHold, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import {
@@ -7,8 +8,9 @@ import {
 } from '@zoltpos/cloud-sync/tenders/tenders'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import type { PreparedRefund } from './prepare-refund'
+import { asCharged, itemsOfSale, type PreparedRefund } from './prepare-refund'
 
 /** What a refund takes off the gift cards that it pays out. */
 export interface CardsTakenBack {
@@ -17,30 +19,48 @@ export interface CardsTakenBack {
   debits: string[]
 }
 
-type CardRefusal = { ok: false; reason: 'gift_card_unknown' | 'gift_card_empty' }
+type CardRefusal = { ok: false; reason: 'gift_card_unknown' | 'gift_card_empty' | 'gift_card_used' }
+
+/** A back office that is well may take its time: without an answer nothing can be undone. */
+const UNDOING_MS = 10_000
 
 export const sellsGiftCards = ({ lines }: PreparedRefund) => lines.some(({ src }) => src.gift_card_code)
 
 interface SoldCard {
   code: string
   price: number
+  /** Not while its receipt may still be on its way there. */
+  isKnown: boolean
 }
 
-export const soldCards = (db: Db, orderId: string): SoldCard[] =>
-  db
-    .prepare<SoldCard>(
-      `SELECT gift_card_code AS code, qty * unit_price AS price FROM order_items
-       WHERE order_id = ? AND gift_card_code IS NOT NULL`,
-    )
-    .all(orderId)
-
-/** Whoever takes back the ticket of a card that was used since pays for it twice. Unknown cards are new. */
-export async function isAnyUsed(till: Till, sold: readonly SoldCard[]): Promise<boolean> {
-  for (const { code, price } of sold) {
-    const card = await giftCardLookupCloud(till, code)
-    if (card.ok && card.found && r2(card.available) < r2(price)) return true
+/** The gift cards of these sales that somebody may have used since: the back office has them, or may have. */
+export function cardsInUse(db: Db, receiptIds: readonly string[]): SoldCard[] {
+  const cards = new Map<string, SoldCard>()
+  for (const id of receiptIds) {
+    const receipt = receiptById(db, id)
+    const uploaded = receipt && isUploaded(db, receipt)
+    if (!uploaded) continue
+    for (const { gift_card_code: code, qty, unit_price } of asCharged(receipt, itemsOfSale(db, receipt))) {
+      if (!code) continue
+      // Parts of a split bill each sold their share of it.
+      const { price = 0, isKnown = true } = cards.get(code) ?? {}
+      cards.set(code, { code, price: r2(price + qty * unit_price), isKnown: isKnown && uploaded === true })
+    }
   }
-  return false
+  return [...cards.values()]
+}
+
+/** Whoever takes back the ticket of a card that was used since pays for it twice. */
+export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Promise<CardRefusal | null> {
+  const reasons = await Promise.all(
+    cards.map(async ({ code, price, isKnown }) => {
+      const card = await giftCardLookupCloud(till, code, UNDOING_MS)
+      if (!card.ok || !(card.found || isKnown)) return 'gift_card_unknown'
+      return card.found && r2(card.available) < price ? 'gift_card_used' : null
+    }),
+  )
+  const reason = reasons.find((each) => each === 'gift_card_used') ?? reasons.find(Boolean)
+  return reason ? { ok: false, reason } : null
 }
 
 /** A sold gift card gives back what is still on it: the rest was spent. Nobody can say that without the back office. */
@@ -49,11 +69,11 @@ export async function worthOfCards(
   refund: PreparedRefund,
 ): Promise<PreparedRefund | CardRefusal> {
   // A till without a back office has sold a card that nobody can pay with.
-  if (!till.cloud.token()) return refund
+  if (!till.cloud.token() && !isUploaded(till.db, refund.source)) return refund
   const lines: PreparedRefund['lines'] = []
   for (const line of refund.lines) {
     const { gift_card_code: code } = line.src
-    const card = code ? await giftCardLookupCloud(till, code) : null
+    const card = code ? await giftCardLookupCloud(till, code, UNDOING_MS) : null
     if (card && !(card.ok && card.found)) return { ok: false, reason: 'gift_card_unknown' }
     lines.push(card?.ok ? { ...line, unitEff: Math.min(line.unitEff, card.available) } : line)
   }

@@ -21,7 +21,7 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
-import { isAnyUsed, soldCards } from './refund-gift-cards'
+import { cardsInUse, refusalOfCards } from './refund-gift-cards'
 import { applyVoidEffects } from './void-effects'
 
 const REASON = 'order reopened'
@@ -58,9 +58,9 @@ async function reopen(
   { receipt_id, z, doc }: PaperReference,
 ): Promise<Reopened> {
   const onPaper = receipt_id ?? validSales(till.db, orderId)[0]
-  const sold = soldCards(till.db, orderId)
-  if (sold.length && !refusalOf(till.db, orderId) && (await isAnyUsed(till, sold)))
-    return { ok: false, reason: 'gift_card_used' }
+  const cards = cardsInUse(till.db, validSales(till.db, orderId))
+  const used = cards.length && !refusalOf(till.db, orderId) ? await refusalOfCards(till, cards) : null
+  if (used) return used
   // Read again for each receipt: while the printer works, the order may change hands.
   for (;;) {
     const refusal = refusalOf(till.db, orderId)

@@ -7,6 +7,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
+import { cardsInUse, refusalOfCards } from './refund-gift-cards'
 import { realignOrderAfterVoid } from './void-effects'
 
 interface VoidRefusal {
@@ -17,20 +18,36 @@ interface VoidRefusal {
   code?: string
 }
 
+type Voided = { ok: true } | VoidRefusal
+
 /** Cancels a receipt in the till's books. Where a fiscal device has the sale, its own way must be gone. */
 export function voidReceipt(
   till: Till,
   receiptId: string,
   reason: string | null = null,
   staffId: string | null = null,
-): { ok: true } | VoidRefusal {
-  const { db, clock } = till
+): Voided | Promise<Voided> {
+  const { db } = till
   const receipt = receiptById(db, receiptId)
   if (!receipt) return { ok: false, reason: 'receipt not found' }
   const refusal = refusalOf(db, receipt)
   if (refusal) return refusal
-  if (refundsInProgress(till).has(receiptId)) return { ok: false, reason: 'has_refunds' }
+  const running = refundsInProgress(till)
+  if (running.has(receiptId)) return { ok: false, reason: 'has_refunds' }
+  const cards = receipt.refund_of ? [] : cardsInUse(db, [receiptId])
+  if (!cards.length) return cancel(till, receipt, reason, staffId)
 
+  running.add(receiptId)
+  return refusalOfCards(till, cards)
+    .then(
+      (used) => used ?? refusalOf(db, receiptById(db, receiptId)!) ?? cancel(till, receipt, reason, staffId),
+    )
+    .finally(() => running.delete(receiptId))
+}
+
+function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId: string | null): Voided {
+  const { db, clock } = till
+  const { id: receiptId } = receipt
   db.write((tx) => {
     tx.prepare(
       'UPDATE receipts SET voided = 1, voided_at = ?, voided_by = ?, voided_reason = ? WHERE id = ?',

@@ -1,14 +1,15 @@
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf, webAddressOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
-import { isOutOfReach } from '../line/refusals'
+import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 import { ensureCustomerOnCloud } from '../people/customers'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
 
@@ -24,8 +25,9 @@ type Refusal = Extract<CloudAnswer, { ok: false }>
 export async function uploadReceipt(
   till: Pick<Till, 'db' | 'cloud' | 'log'>,
   record: object,
+  leaving?: () => void,
 ): Promise<UploadAnswer> {
-  const answer = await deliver(till, { path: '/api/pos/receipts/upload', body: record })
+  const answer = await deliver(till, { path: '/api/pos/receipts/upload', body: record, leaving })
   const { status, json } = answer
   const published = fieldsOf(json)
   const token = textOf(published.token)
@@ -72,7 +74,9 @@ const sendInTurn = (till: UploadTill, receiptId: string, items?: UploadRecord['i
     await ensureCustomerOnCloud(till, receipt.customer_id)
     const ticket = ticketFor(till, receiptId)
     const record = { ...receiptUploadRecord(till, receiptId, ticket), ...(items && { items }) }
-    const answer = await uploadReceipt(till, record)
+    const sellsCards = record.items.some((line) => line.gift_card_code)
+    const noteSent = () => sellsCards && till.db.write((tx) => noteCardSale(tx, receiptId))
+    const answer = await uploadReceipt(till, record, noteSent)
     till.db.write((tx) => noteUpload(tx, receiptId, answer))
     return { answer, record, ticket }
   })
@@ -90,7 +94,18 @@ async function sendPdf(till: UploadTill, record: UploadRecord, renderPdf: () => 
   }
 }
 
+const noteCardSale = (tx: Tx, receiptId: string) =>
+  tx.prepare('INSERT OR IGNORE INTO card_sales_sent (receipt_id) VALUES (?)').run(receiptId)
+
+/** Whether the back office has a receipt that sold gift cards; "maybe" when it was sent and nobody has answered. */
+export function isUploaded(db: Db, { id, cloud_status }: ReceiptRow): boolean | 'maybe' {
+  if (cloud_status === 'uploaded') return true
+  return db.prepare('SELECT 1 FROM card_sales_sent WHERE receipt_id = ?').get(id) ? 'maybe' : false
+}
+
 function noteUpload(tx: Tx, receiptId: string, answer: UploadAnswer) {
+  if (answer.ok || isPermanentRejection(answer))
+    tx.prepare('DELETE FROM card_sales_sent WHERE receipt_id = ?').run(receiptId)
   if (!answer.ok) return noteReceiptFailure(tx, receiptId, answer)
   tx.prepare(
     `UPDATE receipts SET cloud_token = ?, cloud_url = ?, cloud_status = 'uploaded',

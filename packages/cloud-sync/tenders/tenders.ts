@@ -54,9 +54,9 @@ export interface Deposit {
   deposit_price: number
 }
 
-export async function giftCardLookupCloud(till: Till, code: string): Answer<GiftCard> {
+export async function giftCardLookupCloud(till: Till, code: string, timeoutMs?: number): Answer<GiftCard> {
   const query = new URLSearchParams({ code: cardCode(code) })
-  const told = await ask(till, { path: `/api/pos/gift-cards/lookup?${query}` })
+  const told = await ask(till, { path: `/api/pos/gift-cards/lookup?${query}`, timeoutMs })
   if ('ok' in told) return told
   const { json } = told
   if (json?.ok !== true) return byStatus(told)

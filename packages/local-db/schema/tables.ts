@@ -65,6 +65,10 @@ const TABLES = [
   )`,
   // Reserved on gift cards, and on no order yet
   'CREATE TABLE IF NOT EXISTS gift_holds_asked (hold_id TEXT PRIMARY KEY)',
+  // Receipts that sold gift cards: sent, and not answered yet
+  `CREATE TABLE IF NOT EXISTS card_sales_sent (
+    receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE
+  )`,
   `CREATE TABLE IF NOT EXISTS peer_closed_orders (
     order_id TEXT PRIMARY KEY,
     status TEXT NOT NULL,
