@@ -1,8 +1,8 @@
-import { type BillFigures, billOf } from '@zoltpos/bill/totals'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
+import { type AskedBill, askedBill } from '@zoltpos/pos-services/orders/money/asked-bill'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
@@ -10,7 +10,7 @@ import { printedNames } from '@zoltpos/receipt/line-names'
 import { ticketMerchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
-import { centred } from '@zoltpos/receipt/text'
+import { centred, fmtMoney } from '@zoltpos/receipt/text'
 import { vatDetailsOf } from '@zoltpos/receipt/vat-table'
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
@@ -71,7 +71,7 @@ function plainPreconto(
   template: string,
   context: TicketContext,
 ): TicketLine[] {
-  const bill = billOf(db, orderId, clock.now())
+  const bill = askedBill(db, orderId, clock.now())
   const promos = promoLabels(bill)
   const lines = renderTicket(template, {
     ...context,
@@ -83,8 +83,8 @@ function plainPreconto(
       line_total: qty * unit_price,
       promo: promos[id],
     })),
-    basket_total: bill.total,
-    vat_details: vatDetailsOf(bill.lines, bill.total),
+    basket_total: bill.left,
+    vat_details: vatDetailsOf(bill.linesLeft, bill.left),
   })
   return insertBeforeCut(lines, [
     ...deductionsOf(bill, context.lang),
@@ -93,11 +93,18 @@ function plainPreconto(
   ])
 }
 
-function deductionsOf(bill: BillFigures, language?: string): TicketLine[] {
+function deductionsOf(bill: AskedBill, language?: string): TicketLine[] {
   const rows = deductionRows({
     manual: r2(bill.lineDiscount + bill.orderDiscount),
     promo: bill.promoTotal,
     prepaid: bill.prepaid,
+    paid: bill.paid,
   })
-  return rows.length === 0 ? [] : [...deductionLines(bill.gross, rows, language), { kind: 'feed', lines: 1 }]
+  if (rows.length === 0) return []
+  const left = { left: ticketLabels(language).left_to_pay, right: fmtMoney(bill.left) }
+  return [
+    ...deductionLines(bill.gross, rows, language),
+    ...(bill.paid > 0 ? [{ kind: 'two-col' as const, ...left }] : []),
+    { kind: 'feed', lines: 1 },
+  ]
 }

@@ -1,8 +1,10 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
 import { uploadReceipt } from '@zoltpos/cloud-sync/receipts/receipt-upload'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { vatWithin } from '@zoltpos/pos-core/vat'
+import { type AskedBill, askedBill } from '@zoltpos/pos-services/orders/money/asked-bill'
 import { handOut } from '@zoltpos/receipt/handed-out'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
@@ -50,23 +52,28 @@ const orderHead = (till: Till, orderId: string) =>
 export async function precontoPdf(till: Till, orderId: string): Promise<{ url: string; qr: string }> {
   const order = orderHead(till, orderId)
   if (!order) throw new Error('Ordine non trovato')
-  const bill = computeBillTotals(till.db, orderId, till.clock.now())
+  const bill = askedBill(till.db, orderId, till.clock.now())
+  const vat = vatWithin(bill.linesLeft, bill.left)
+  const items = underTheirDish(bill.lines)
   const pdf = await renderPrecontoPDF({
     ...shopOf(till.settings),
     tableName: order.table_name,
     customerName: order.customer_name,
-    items: bill.lines,
-    subtotal: bill.subtotal,
-    vat: bill.vat,
-    total: bill.total,
+    items,
+    subtotal: r2(bill.left - vat),
+    vat,
+    total: bill.left,
     grossTotal: bill.gross,
     discount: r2(bill.lineDiscount + bill.orderDiscount),
     promoTotal: bill.promoTotal,
     prepaid: bill.prepaid,
+    paid: bill.paid,
     createdAt: isoStamp(till.clock.now()),
   })
   const local = till.peers.publishPdf(pdf, `preconto-${orderId.slice(-6)}.pdf`)
-  const online = till.cloud.token() ? await uploadPreconto(till, order, bill, pdf) : null
+  const online = till.cloud.token()
+    ? await uploadPreconto(till, order, { total: bill.left, items }, pdf)
+    : null
   return published(till, online ?? local?.url)
 }
 
@@ -75,7 +82,7 @@ const LONGEST_WAIT_MS = 4_000
 async function uploadPreconto(
   till: Till,
   order: OrderHead,
-  { total, lines }: ReturnType<typeof computeBillTotals>,
+  { total, items }: { total: number; items: AskedBill['lines'] },
   pdf: Buffer,
 ): Promise<string | null> {
   const upload = uploadReceipt(till, {
@@ -90,7 +97,7 @@ async function uploadPreconto(
     table_name: order.table_name,
     customer_name: order.customer_name,
     vat_breakdown: {},
-    items: lines.map(({ product_name, qty, unit_price, vat_rate }) => ({
+    items: items.map(({ product_name, qty, unit_price, vat_rate }) => ({
       product_name,
       qty,
       unit_price,

@@ -21,10 +21,12 @@ export interface Deductions {
   manual?: number
   promo?: number
   prepaid?: number
+  /** Before this paper. */
+  paid?: number
 }
 
 interface DeductionRow {
-  kind: 'discount' | 'promo' | 'prepaid'
+  kind: 'discount' | 'promo' | 'prepaid' | 'paid'
   amount: number
 }
 
@@ -53,12 +55,13 @@ function detailOf({ name, qty, unit_price, is_share }: BasketLine): string | nul
 }
 
 /** What was taken off the lines, one row for each kind. */
-export const deductionRows = ({ manual, promo, prepaid }: Omit<Deductions, 'gross' | 'total'>) =>
+export const deductionRows = ({ manual, promo, prepaid, paid }: Omit<Deductions, 'gross' | 'total'>) =>
   (
     [
       ['discount', manual],
       ['promo', promo],
       ['prepaid', prepaid],
+      ['paid', paid],
     ] as const
   )
     .filter(([, amount]) => toCents(amount ?? 0) > 0)

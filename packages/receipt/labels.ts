@@ -36,6 +36,7 @@ const TICKET = {
   discount: ['Remise', 'Sconto', 'Discount', 'Korting'],
   promo: ['Promotions', 'Promozioni', 'Promotions', 'Promoties'],
   prepaid: ['Prepaye', 'Prepagato', 'Prepaid', 'Vooruitbetaald'],
+  left_to_pay: ['Reste à payer', 'Resta da pagare', 'Left to pay', 'Nog te betalen'],
   vat_rate: ['Taux', 'Aliq.', 'Rate', 'Tarief'],
   vat_net: ['HTVA', 'Imponib.', 'Net', 'Excl.'],
   vat_tax: ['TVA', 'IVA', 'VAT', 'BTW'],

@@ -20,6 +20,8 @@ interface DocumentData {
   discount?: number
   promoTotal?: number
   prepaid?: number
+  /** Of a bill that others have paid a part of: `total` is what they left. */
+  paid?: number
 }
 
 interface PdfItem {
@@ -162,16 +164,17 @@ function rowKV(
 }
 
 function drawTotals(doc: Doc, data: DocumentData, labels: PdfLabels) {
-  const { discount = 0, promoTotal = 0, prepaid = 0, total } = data
+  const { discount = 0, promoTotal = 0, prepaid = 0, paid = 0, total } = data
   const grey = { color: GREY }
   drawHr(doc)
   const deductions = [
     [labels.discount, discount],
     [labels.promo, promoTotal],
     [labels.prepaid, prepaid],
+    [labels.paid, paid],
   ] as const
   if (deductions.some(([, amount]) => amount > 0)) {
-    const gross = data.grossTotal ?? total + discount + promoTotal + prepaid
+    const gross = data.grossTotal ?? total + discount + promoTotal + prepaid + paid
     rowKV(doc, labels.gross_total, fmt(gross), grey)
     for (const [label, amount] of deductions) if (amount > 0) rowKV(doc, label, `- ${fmt(amount)}`, grey)
     doc.moveDown(0.1)
@@ -179,7 +182,7 @@ function drawTotals(doc: Doc, data: DocumentData, labels: PdfLabels) {
   rowKV(doc, labels.subtotal, fmt(data.subtotal), grey)
   rowKV(doc, labels.vat, fmt(data.vat), grey)
   doc.moveDown(0.2)
-  rowKV(doc, labels.total, fmt(total), { bold: true, size: 13 })
+  rowKV(doc, paid > 0 ? labels.left_to_pay : labels.total, fmt(total), { bold: true, size: 13 })
   doc.moveDown(0.3)
 }
 

@@ -4,6 +4,7 @@ import { numberOf, r2, toCents } from './money'
 import type { RawPaymentLine } from './payments'
 import { unitsFor } from './priced-units'
 import type { Quantities } from './refund-quantities'
+import { isBegun, openLines, type Settled } from './settled'
 
 export interface SplittableLine extends PricedLine {
   id?: string | null
@@ -85,6 +86,14 @@ export function splitByAmount(
   )
   return lines.flatMap((line, at) => (shares[at] ? [splitLine(line, 1, shares[at]! / 100)] : []))
 }
+
+/** What the VAT of a bill is in: after the first receipt, in the lines that the next one would charge. */
+export const linesLeft = <L extends SplittableLine & { id: string }>(
+  lines: readonly L[],
+  settled: Settled,
+  left: number,
+): readonly (L | SplitLine)[] =>
+  isBegun(settled) ? splitByAmount(openLines(lines, settled), left, left) : lines
 
 /**
  * The chosen quantities at what the bill charges for them. With the exact amount that is left, the last part takes

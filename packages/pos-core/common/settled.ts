@@ -49,6 +49,9 @@ export function openLines<L extends PricedLine & { id: string }>(lines: readonly
 /** Shares of a bill are fractions of its lines, which don't add up exactly. */
 export const DUST = 0.0005
 
+/** A receipt has sold something of the bill, perhaps for nothing: points may have paid for the first goods. */
+export const isBegun = ({ qty }: Settled): boolean => Object.values(qty).some((part) => part > DUST)
+
 /** The units of a line that receipts have sold. Whoever pays a share of the bill pays for no dish. */
 export const unitsSettled = (qty: number, settled: number | null | undefined): number =>
   numberOf(settled) > qty - DUST ? qty : Math.floor(numberOf(settled) + DUST)

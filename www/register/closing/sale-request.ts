@@ -3,7 +3,7 @@ import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split
 import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { DUST, openLines, type Settled } from '@zoltpos/pos-core/settled'
+import { isBegun, openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
 
@@ -51,8 +51,7 @@ export function saleRequest({
   const { charged, vatBase } = checked
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
-  // Points may have paid for the first goods: their receipt came to nothing.
-  const isRest = bill.paid > 0 || Object.values(settled.qty).some((qty) => qty > DUST)
+  const isRest = bill.paid > 0 || isBegun(settled)
   const open = openLines(lines, settled)
   const split = charged > 0 && (isRest || rounded) ? splitByAmount(open, charged, charged) : null
   return {

@@ -1,6 +1,8 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineGross } from '@zoltpos/pos-core/bill'
+import { linesLeft } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import { vatWithin } from '@zoltpos/pos-core/vat'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -13,7 +15,7 @@ import { useBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { lineName } from '../cart/line-name'
 import { rowId } from '../cart/stored-line'
-import { usePosScreenStore } from '../screen'
+import { usePosField, usePosScreenStore } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
 
@@ -21,15 +23,20 @@ interface PrecontoDialogProps extends DialogLife {
   orderId: string
 }
 
-/** What the table owes, before anybody pays; the guests can take it along on their phone. */
+/** What the table owes, perhaps after others have paid; the guests can take it along on their phone. */
 export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
   const { items, tableName } = useCartStore()
-  const { billTotal: total } = useBill()
+  const { bill, dueAfterPrepaid: left } = useBill()
+  const [{ settled }] = usePosField('orderMeta')
+  const [waiting] = usePosField('prepaidLines')
   const { link, loading } = usePrecontoLink(orderId)
-  const vat = vatWithin(items, total)
+  const paid = r2(bill.paid + sumPayments(waiting))
+  const stored = items.map((line) => ({ ...line, id: rowId(line) }))
+  const vat = vatWithin(linesLeft(stored, settled, left), left)
   // The lines stand at their full price, so this is all that came off.
-  const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - total)
+  const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - bill.total)
+  const reduction = discount > 0 && <Sum name={t('pos.discount')} amount={`−${formatMoney(discount)}`} />
   return (
     <Dialog
       width="lg"
@@ -60,12 +67,19 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
             ))}
           </ul>
           <dl className="mt-3 flex flex-col gap-1 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
-            <Sum name={t('common.subtotal')} amount={formatMoney(r2(total - vat))} />
+            {paid > 0 && (
+              <>
+                {reduction}
+                <Sum name={t('common.total')} amount={formatMoney(bill.total)} />
+                <Sum name={t('pos.split_already_paid')} amount={`−${formatMoney(paid)}`} />
+              </>
+            )}
+            <Sum name={t('common.subtotal')} amount={formatMoney(r2(left - vat))} />
             <Sum name={t('common.vat')} amount={formatMoney(vat)} />
-            {discount > 0 && <Sum name={t('pos.discount')} amount={`−${formatMoney(discount)}`} />}
+            {paid === 0 && reduction}
             <div className="items-baseline pt-1 text-base font-semibold">
-              <dt>{t('common.total')}</dt>
-              <dd className="text-3xl font-bold">{formatMoney(total)}</dd>
+              <dt>{t(paid > 0 ? 'pos.split_left_to_pay' : 'common.total')}</dt>
+              <dd className="text-3xl font-bold">{formatMoney(left)}</dd>
             </div>
           </dl>
         </div>
