@@ -125,6 +125,15 @@ describe('other tills', () => {
     expect(told).toEqual([translator.t('tables.cancelled_elsewhere')])
     leave()
   })
+
+  test('whoever hands out a bill hears of money that waits for its receipt at another till', async () => {
+    shop.openTable('t4')
+    await addProduct(shop.product('pizza'))
+    shell.answers['db:orders:paid-there'] = () => 4
+    await printPreconto()
+    await vi.waitFor(() => expect(useDialogStore.getState().dialog?.kind).toBe('error'))
+    expect(openDialogs()).toEqual(['preconto'])
+  })
 })
 
 test('promotions lower the bill, but not that of an order from a delivery platform', async () => {

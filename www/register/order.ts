@@ -178,15 +178,15 @@ export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise
       tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
   }
   openDialog('payment', { presetMediaLabel })
-  void sayPaidThere()
+  void sayPaidThere('payment')
 })
 
 /** Before the guest looks for money: what waits for its receipt at another till isn't on this bill. */
-async function sayPaidThere() {
+export async function sayPaidThere(asking: 'payment' | 'preconto') {
   const { orderId, tableId } = cart()
   // Only tables are served at several tills.
   const paid = orderId && tableId ? await api.invoke('db:orders:paid-there', orderId).catch(() => 0) : 0
-  if (paid > 0 && cart().orderId === orderId && dialogData('payment'))
+  if (paid > 0 && cart().orderId === orderId && dialogData(asking))
     void uiError(translator.t('tables.money_elsewhere', { amount: formatMoney(paid) }))
 }
 

@@ -3,7 +3,7 @@ import { reportFiscalError } from '../../state/fiscal-texts'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { openDialog } from '../dialogs/open'
-import { reloadCart } from '../order'
+import { reloadCart, sayPaidThere } from '../order'
 import { leaveEnded } from '../peer-adoption'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
@@ -25,7 +25,9 @@ export async function printPreconto(): Promise<void> {
       return
     }
     if (await reportFiscalError(answer)) return
-    if (isOpen()) openDialog('preconto', { orderId })
+    if (!isOpen()) return
+    openDialog('preconto', { orderId })
+    void sayPaidThere('preconto')
   } finally {
     screen.setState({ precontoBusy: false })
   }
