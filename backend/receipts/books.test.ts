@@ -85,6 +85,17 @@ test('a payment is corrected to another medium, never to another amount', async 
   expect(await correct([{ media: 'card', amount: 20 }])).toEqual({ ok: false, reason: 'no_change' })
 })
 
+test('a receipt of an early release, which has only sums, names what it was paid with before', async () => {
+  const { order, pay, receipts, run, row } = openCounter()
+  const { id: receiptId } = written(await pay(order('o1'), 10))
+  run('DELETE FROM receipt_payments')
+  const correct = (media: string) =>
+    receipts['db:receipts:correct-payment']({ receiptId, payments: [{ media, amount: 10 }] })
+  expect(await correct('cash')).toEqual({ ok: false, reason: 'no_change' })
+  expect(await correct('card')).toMatchObject({ ok: true })
+  expect(row('SELECT before_json FROM receipt_payment_corrections')?.before_json).toContain('"cash"')
+})
+
 test('a correction that was signed but not written is written when it is asked again', async () => {
   const signPaymentCorrection = vi.fn(async () => ({ footer: [], qr: null }))
   const belgian = { ...noFiscalDevices.belgian, signPaymentCorrection }

@@ -19,6 +19,7 @@ import {
   sumPayments,
 } from '@zoltpos/pos-core/payments'
 import { debitedFor } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
+import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
@@ -37,8 +38,6 @@ type PaymentCorrected =
   /** Its money is off the card, and goes back only with the goods or the whole ticket. */
   | { ok: false; reason: 'gift_card_debited' }
   | FiscalFailure
-
-type StoredPayment = { media: PaymentLine['media']; label: string | null; amount: number; is_change: number }
 
 /** Changes how a receipt was paid, never how much. One at a time, so that each names what the last one left. */
 export const correctPayment = (till: Till, correction: PaymentCorrection): Promise<PaymentCorrected> =>
@@ -61,15 +60,7 @@ async function correct(
   if (receipt.voided === 1) return { ok: false, reason: 'voided' }
   if (receipt.refund_of || receipt.total <= 0) return { ok: false, reason: 'refund' }
 
-  const before = keptPayments(
-    db
-      .prepare<StoredPayment>(
-        'SELECT media, label, amount, is_change FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
-      )
-      .all(receiptId),
-  )
-    .filter(({ amount }) => amount > 0)
-    .map(({ media, label, amount }) => ({ media, label, amount }))
+  const before = paymentsKept(db, receipt).filter(({ amount }) => amount > 0)
   const after = keptPayments(sanitizePaymentLines(payments)).map((line) => ({
     ...line,
     label: line.label ?? before.find(({ media, label }) => label && media === line.media)?.label ?? undefined,
