@@ -1,6 +1,6 @@
 import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-day'
 import { runZ, type ZRun } from '@zoltpos/closure/run'
-import { type ClosureTotals, zSnapshot, zTotals } from '@zoltpos/closure/totals'
+import { type ClosureTotals, hasSales, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
 import { TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
@@ -118,8 +118,8 @@ async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promis
   })
   if (signed !== 'already') return signed
   // A closure that was cut short after the module had signed leaves sales that only the till has to close.
-  const { countedIds } = zSnapshot(till.db, periodOf(till, ask), till.clock.now())
-  if (countedIds.length === 0) throw new FdmError('journée déjà clôturée', { code: 'FDM_DAY_CLOSED' })
+  if (!hasSales(zSnapshot(till.db, periodOf(till, ask), till.clock.now())))
+    throw new FdmError('journée déjà clôturée', { code: 'FDM_DAY_CLOSED' })
   return null
 }
 

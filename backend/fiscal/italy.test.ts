@@ -290,6 +290,21 @@ test('an automatic Z at night has what the printer closed, after midnight too', 
   expect(rows('SELECT 1 FROM receipts WHERE closed_z_id IS NULL')).toEqual([])
 })
 
+test('what the printer voids after its Z is in the next one, of whatever day', async () => {
+  const { till, order, pay, orders, close } = await openBar()
+  till.clock.advance(new Date(2027, 0, 4, 23).getTime() - till.clock.now())
+  written(await pay(order('o1'), 10))
+  close('o1')
+  await autoZ(till, '2027-01-04')
+  written(await pay(order('o2'), 10))
+  await till.clock.advance(2 * 3_600_000)
+  expect(await orders['db:orders:reopen']('o1', 'ada', { z: 12, doc: 1 })).toMatchObject({ ok: true })
+  const { 'closure:do': closeDay } = closureChannels(till)
+  expect(await closeDay({ type: 'z', date: '2027-01-04' })).toMatchObject({
+    totals: { revenue: 0, tickets: 1 },
+  })
+})
+
 test('the first sale after a day off is no reason to close that day', async () => {
   const { till, order, pay } = await openBar()
   const due = () => dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '23:59' }, 0)

@@ -152,6 +152,23 @@ test('a report names each medium, not the card that paid first', async () => {
   expect(paper.join()).not.toMatch(/29316766139177|Bancontact/)
 })
 
+test('a payment that is corrected after its Z stands in the next one, for the module and for the till', async () => {
+  const { till, sell, close, receipts } = await openDay()
+  const { id } = await sell()
+  await close('z')
+  await till.clock.advance(24 * HOUR)
+  await sell()
+  const payments = [{ media: 'card', amount: 10 }]
+  const correction = { receiptId: id, payments, staffId: CASHIER.id }
+  expect(await receipts['db:receipts:correct-payment'](correction)).toMatchObject({ ok: true })
+  const z = await close('z')
+  expect(z.totals).toMatchObject({ revenue: 10, cash: 0, card: 10, expected_drawer: 10 })
+  const { turnoverEventId, userEventId } = (z as { fdm: { turnoverEventId: string; userEventId: string } })
+    .fdm
+  const paper = onPaper(till.fiscal.belgian.reportLines(turnoverEventId, userEventId))
+  expect(paper).toEqual(expect.arrayContaining(['  Espèces | 0,00', '  Carte | 10,00']))
+})
+
 test('the till’s Z has what the module closed: the sale that it was signing, not the next', async () => {
   const { till, close, order, pay, fdm, days } = await openDay()
   fdm.fault({ operation: 'SignSale', delayMs: 30, times: 1 })

@@ -1,6 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { linesFromLegacyTotals, type Media, normalizeMedia, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
+import type { LateChange } from './late-changes'
 
 interface MediaReport {
   rows: MediaRow[]
@@ -18,8 +19,12 @@ export interface MediaRow {
   qty: number
 }
 
-/** How these receipts were paid. */
-export function paymentMediaReport(db: Db, receiptIds: readonly string[]): MediaReport {
+/** How these receipts were paid; `late` has others whose payments went back. */
+export function paymentMediaReport(
+  db: Db,
+  receiptIds: readonly string[],
+  late: readonly LateChange[] = [],
+): MediaReport {
   const ids = JSON.stringify(receiptIds)
   const sums = new Map<Media, { sales: number; change: number; qty: number }>()
   const add = (name: string, amount: number, count: number, isChange: boolean) => {
@@ -53,6 +58,8 @@ export function paymentMediaReport(db: Db, receiptIds: readonly string[]): Media
   for (const line of withoutLines.flatMap(linesFromLegacyTotals)) {
     add(line.media, line.amount, 1, line.is_change === true)
   }
+
+  for (const { media, amount } of late.flatMap(({ payments }) => payments)) add(media, amount, -1, false)
 
   const rows = (Object.keys(PAYMENT_MEDIA) as Media[]).flatMap((media): MediaRow[] => {
     const sum = sums.get(media)

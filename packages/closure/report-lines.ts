@@ -1,7 +1,8 @@
-import { closureLabels } from '@zoltpos/receipt/labels'
+import { closureLabels, paymentMediaLabel } from '@zoltpos/receipt/labels'
 import type { TicketMerchant } from '@zoltpos/receipt/merchant'
 import { centred, dateAndTime, fmtMoney } from '@zoltpos/receipt/text'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { LateSums } from './late-changes'
 import type { ClosureTotals } from './totals'
 
 type ReportMerchant = Partial<
@@ -23,7 +24,17 @@ export function closureReportLines(
   const minus = (left: string, amount: number) => row(left, `-${fmtMoney(amount)}`)
   const when = (shown: boolean, ...lines: TicketLine[]) => (shown ? lines : [])
   const rule: TicketLine = { kind: 'separator' }
-  const { opening, cash_in, cash_out } = totals
+  const { opening, cash_in, cash_out, late } = totals
+  const changed = (title: string, { count, total, vat, media }: LateSums) =>
+    when(
+      count > 0,
+      rule,
+      money(`${title} (${count})`, total),
+      ...Object.entries(vat).map(([rate, tax]) => money(`  ${labels.vat} ${rate}%`, tax.base + tax.vat)),
+      ...Object.entries(media)
+        .filter(([, amount]) => amount !== 0)
+        .map(([name, amount]) => money(`  ${paymentMediaLabel(name, merchant.lang)}`, amount)),
+    )
 
   return [
     ...(merchant.logo_base64 ? [{ kind: 'image', base64: merchant.logo_base64 } as const] : []),
@@ -40,14 +51,17 @@ export function closureReportLines(
     rule,
     money(labels.cash, totals.cash),
     money(labels.card, totals.card),
-    ...when(totals.other > 0, money(labels.other, totals.other)),
+    ...when(totals.other !== 0, money(labels.other, totals.other)),
     ...when(totals.refunds > 0, minus(`${labels.refunds} (${totals.refund_count})`, totals.refunds)),
     ...when(totals.voided_count > 0, money(`${labels.voided} (${totals.voided_count})`, totals.voided_total)),
     ...when(Math.abs(totals.unexplained) >= 0.01, money(labels.unexplained, totals.unexplained)),
     rule,
     money(labels.total, totals.revenue),
+    ...(late
+      ? [...changed(labels.late_voids, late.voids), ...changed(labels.late_corrections, late.corrections)]
+      : []),
     ...when(
-      opening > 0 || cash_in > 0 || cash_out > 0,
+      opening > 0 || cash_in > 0 || cash_out > 0 || totals.expected_drawer !== totals.cash,
       rule,
       money(labels.opening, opening),
       ...when(cash_in > 0, money(labels.cash_in, cash_in)),

@@ -7,6 +7,7 @@ import { inTurn } from '@zoltpos/runtime/memory'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { dayStart } from './business-day'
+import { nameLateChanges } from './late-changes'
 import { enqueueZ, type ZArchive } from './outbox'
 import {
   type ClosedPeriod,
@@ -113,6 +114,7 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   tx.prepare(
     `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify(cashIds))
+  nameLateChanges(tx, id, snapshot.changes)
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
      WHERE id = ?`,

@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
+import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { type LateChange, type LateSums, openLateChanges, sumLateChanges } from './late-changes'
 
 /** What an X or Z report says about its day; amounts in euros. */
 export interface ClosureTotals {
@@ -21,7 +23,10 @@ export interface ClosureTotals {
   opening: number
   cash_in: number
   cash_out: number
+  /** Without what was corrected after its Z: that money was in the drawer, or missing, before. */
   expected_drawer: number
+  /** What became of receipts after the Z that counted them; the amounts above have it in them. */
+  late?: { voids: LateSums; corrections: LateSums }
 }
 
 /** The documents that a closure takes. */
@@ -30,6 +35,8 @@ export interface ZSnapshot {
   /** Without training receipts. */
   countedIds: string[]
   cashIds: string[]
+  /** What became of receipts that an earlier closure has. */
+  changes: LateChange[]
   /** When the first and the last counted receipt were made, on the till's wall. */
   firstAt: string | null
   lastAt: string | null
@@ -46,7 +53,7 @@ export interface ClosedPeriod {
  */
 export function zSnapshot(db: Db, period: ClosedPeriod | null, now: Instant): ZSnapshot {
   const end = period ? localDayBounds(period.day, period.hour).until : '9999'
-  const sinceThen = [end, utcStamp(now)]
+  const sinceThen = [end, utcStamp(now)] as const
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
@@ -64,12 +71,15 @@ export function zSnapshot(db: Db, period: ClosedPeriod | null, now: Instant): ZS
     receiptIds: receipts.map(({ id }) => id),
     countedIds: counted.map(({ id }) => id),
     cashIds: movements.map(({ id }) => id),
+    changes: openLateChanges(db, ...sinceThen),
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
   }
 }
 
-export const isEmpty = ({ countedIds, cashIds }: ZSnapshot) => countedIds.length === 0 && cashIds.length === 0
+export const isEmpty = (snapshot: ZSnapshot) => !hasSales(snapshot) && snapshot.cashIds.length === 0
+
+export const hasSales = ({ countedIds, changes }: ZSnapshot) => countedIds.length > 0 || changes.length > 0
 
 function wallTime(stored: string | undefined): string | null {
   const at = readStamp(stored)
@@ -119,9 +129,16 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     )
     .get(JSON.stringify(snapshot.cashIds))!
 
-  const revenue = r2(sums.revenue)
-  const cash = r2(sums.cash)
-  const card = r2(sums.card)
+  const { changes } = snapshot
+  const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
+  const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
+  const late = changes.flatMap(({ payments }) => payments)
+  const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
+
+  const revenue = r2(sums.revenue + voids.total)
+  const cash = r2(sums.cash + lateCash)
+  const card = r2(sums.card + lateCard)
+  const otherMedia = r2(other + sumPayments(late) - lateCash - lateCard)
   const opening = r2(drawer.opening)
   const cash_in = r2(drawer.cash_in)
   const cash_out = r2(drawer.cash_out)
@@ -131,8 +148,8 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     tickets: sums.tickets,
     cash,
     card,
-    other: r2(other),
-    unexplained: r2(revenue - cash - card - r2(other)),
+    other: otherMedia,
+    unexplained: r2(revenue - cash - card - otherMedia),
     refunds: r2(Math.abs(sums.refunds)),
     refund_count: sums.refund_count,
     voided_total: r2(sums.voided_total),
@@ -140,7 +157,8 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     opening,
     cash_in,
     cash_out,
-    expected_drawer: r2(opening + cash_in - cash_out + cash),
+    expected_drawer: r2(opening + cash_in - cash_out + cash - (corrections.media.cash ?? 0)),
+    ...(changes.length > 0 && { late: { voids, corrections } }),
   }
 }
 

@@ -125,7 +125,9 @@ export function cashSummary({ db, clock }: Pick<Till, 'db' | 'clock'>): CashSumm
   const hour = dayBoundaryHour(db)
   const day = businessDay(now, hour)
   const open = zSnapshot(db, { day, hour }, now)
-  const { opening, cash_in, cash_out, cash, expected_drawer } = zTotals(db, open, day)
+  const { opening, cash_in, cash_out, expected_drawer } = zTotals(db, open, day)
+  // A payment that is corrected after its Z moves nothing in the drawer.
+  const voids = open.changes.filter(({ kind }) => kind === 'void')
   const movements = db
     .prepare<ListedMovement>(
       `SELECT m.id, m.type, m.amount, m.reason, m.created_at, s.name AS staff_name, m.training
@@ -138,9 +140,9 @@ export function cashSummary({ db, clock }: Pick<Till, 'db' | 'clock'>): CashSumm
     opening,
     cash_in,
     cash_out,
-    cash_sales: cash,
+    cash_sales: r2(expected_drawer - opening - cash_in + cash_out),
     expected: expected_drawer,
     movements,
-    media: paymentMediaReport(db, open.receiptIds).rows,
+    media: paymentMediaReport(db, open.receiptIds, voids).rows,
   }
 }

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { noteLateCorrection } from '@zoltpos/closure/late-changes'
 import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import {
@@ -96,7 +97,7 @@ interface AskedCorrection {
 export const PAYMENT_CORRECTION: SignedRecord<AskedCorrection, FiscalAnswer, string> = {
   kind: 'correction',
   keyOf: ({ after }) => keyOf(after),
-  write(till, tx, asked) {
+  write(till, tx, asked, _signed, askedAt) {
     const { receiptId, before, after, staffId } = asked
     // Who corrects it back, and then once more, means another correction.
     forgetRecorded(tx, PAYMENT_CORRECTION.kind, receiptId)
@@ -114,6 +115,7 @@ export const PAYMENT_CORRECTION: SignedRecord<AskedCorrection, FiscalAnswer, str
       after_json: JSON.stringify(after),
       staff_id: staffId,
     })
+    noteLateCorrection(tx, receiptId, asked, askedAt)
     logActivity(till, correctionTrace(asked, 'receipt.payment_correction'))
     return id
   },

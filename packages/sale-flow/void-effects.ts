@@ -1,6 +1,8 @@
+import { noteLateVoid } from '@zoltpos/closure/late-changes'
 import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { readStamp } from '@zoltpos/pos-core/time'
 import { undoReceiptLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import {
   type RefundedLine,
@@ -23,6 +25,7 @@ export function applyVoidEffects(tx: Tx, orderId: string): number {
       const reason = receipt.refund_of ? 'refund voided' : 'receipt voided'
       queueLoyaltyAdjust(tx, undone.customerId, undone.delta, reason)
     }
+    noteLateVoid(tx, receipt, readStamp(receipt.voided_at) ?? 0)
     if (receipt.refund_of) {
       takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
       // The gift card that came back is its owner's again.

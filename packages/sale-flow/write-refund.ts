@@ -9,7 +9,7 @@ import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { DUST, NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
-import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { negativeVat, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
@@ -149,9 +149,7 @@ function vatGivenBack({ lines, total }: PreparedRefund): VatBreakdown {
     lines.map(({ src, qty, unitEff }) => ({ qty, unit_price: unitEff, vat_rate: src.vat_rate })),
     total,
   )
-  return Object.fromEntries(
-    Object.entries(bill).map(([rate, { base, vat }]) => [rate, { base: 0 - base, vat: 0 - vat }]),
-  )
+  return negativeVat(bill)
 }
 
 function takeLoyaltyBack(tx: Tx, till: Till, source: ReceiptRow, refundId: string, refundTotal: number) {

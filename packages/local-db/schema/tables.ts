@@ -52,6 +52,18 @@ const TABLES = [
     payments TEXT NOT NULL,
     debits TEXT NOT NULL
   )`,
+  // What was voided, or paid otherwise, after its Z, until the next Z names it
+  `CREATE TABLE IF NOT EXISTS late_changes (
+    id INTEGER PRIMARY KEY,
+    receipt_id TEXT NOT NULL REFERENCES receipts (id) ON DELETE CASCADE,
+    kind TEXT NOT NULL,
+    total REAL NOT NULL,
+    vat TEXT NOT NULL,
+    payments TEXT NOT NULL,
+    changed_at TEXT NOT NULL,
+    closed_z_id TEXT
+  )`,
+  'CREATE INDEX IF NOT EXISTS idx_late_changes_open ON late_changes (changed_at) WHERE closed_z_id IS NULL',
   `CREATE TABLE IF NOT EXISTS returned_payments (
     id TEXT PRIMARY KEY,
     order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE

@@ -33,6 +33,12 @@ export function vatBreakdown(lines: readonly TaxedLine[], charged?: number | nul
   return breakdown
 }
 
+/** Of what is given back. */
+export const negativeVat = (breakdown: VatBreakdown): VatBreakdown =>
+  Object.fromEntries(
+    Object.entries(breakdown).map(([rate, { base, vat }]) => [rate, { base: 0 - base, vat: 0 - vat }]),
+  )
+
 /** The VAT that is part of the charged amount. */
 export const vatWithin = (lines: readonly TaxedLine[], charged: number): number =>
   r2(Object.values(vatBreakdown(lines, charged)).reduce((sum, { vat }) => sum + vat, 0))

@@ -1,3 +1,4 @@
+import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { linesTotal } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -25,6 +26,9 @@ interface Receipt {
   loyalty_earned: number | null
   closed_z_id: string | null
   settled: string | null
+  amount_cash: number
+  amount_card: number
+  amount_change: number
 }
 
 /** Money that misses a total by a cent was taken, and is recorded as it is. */
@@ -163,14 +167,37 @@ function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
   if (pool.length) flaws.push(['shirts that no cart has', pool])
 }
 
-function auditClosures({ all }: Evening, { receipts, flaws, same }: Books) {
+/** Whatever was voided or corrected after its closure, all closures together say what the receipts say. */
+function auditClosures({ all }: Evening, { receipts, valid, flaws, same }: Books) {
   const closures = all<{ id: string; totals_json: string; receipt_count: number }>(
     "SELECT * FROM z_closures WHERE status = 'done'",
-  )
-  for (const { id, receipt_count, totals_json } of closures) {
+  ).map(({ totals_json, ...closure }) => ({ ...closure, totals: JSON.parse(totals_json) as ClosureTotals }))
+  for (const { id, receipt_count, totals } of closures) {
+    const { voids, corrections } = totals.late ?? { voids: { count: 0 }, corrections: { count: 0 } }
+    const documents = receipt_count + voids.count + corrections.count
     same(`count of ${id}`, receipt_count, receipts.filter(({ closed_z_id }) => closed_z_id === id).length)
-    same(`unexplained of ${id}`, JSON.parse(totals_json).unexplained, 0, CENT * receipt_count)
+    same(`unexplained of ${id}`, totals.unexplained, 0, CENT * documents)
   }
+  const kept = valid.map(({ amount_cash, amount_change, ...receipt }) => ({
+    ...receipt,
+    cash: amount_cash - amount_change,
+  }))
+  const closed = (of: (totals: ClosureTotals) => number) => sumOf(closures, ({ totals }) => of(totals))
+  same(
+    'revenue',
+    closed(({ revenue }) => revenue),
+    sumOf(kept, ({ total }) => total),
+  )
+  same(
+    'cash',
+    closed(({ cash }) => cash),
+    sumOf(kept, ({ cash }) => cash),
+  )
+  same(
+    'cards',
+    closed(({ card }) => card),
+    sumOf(kept, ({ amount_card }) => amount_card),
+  )
   if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
 }
 
