@@ -30,6 +30,7 @@ import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
+import { returnToRedeemer } from '@zoltpos/pos-services/orders/customer'
 import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
@@ -97,6 +98,7 @@ export const steps: Step[] = [
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'fiscal time', run: startFiscalClock },
   { name: 'receipts of an earlier release', run: settleEarlierReceipts },
+  { name: 'points of an earlier release', run: returnToRedeemer },
   { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),

@@ -9,6 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { printedNames } from './line-names'
 import { merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
+import { SOLD_TO } from './receipt-row'
 import { linesSold, salePricing } from './sale-pricing'
 import type { TicketClient, TicketContext } from './template'
 import { vatDetailsOf } from './vat-table'
@@ -108,7 +109,7 @@ const readReceipt = (db: Db, receiptId: string) =>
          r.loyalty_before, r.loyalty_after, s.cashier_code, s.name AS staff_name, c.id AS customer_id,
          c.name AS customer_name, c.language AS customer_language, c.loyalty_points AS customer_points
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
-         LEFT JOIN staff s ON s.id = o.staff_id LEFT JOIN customers c ON c.id = o.customer_id
+         LEFT JOIN staff s ON s.id = o.staff_id LEFT JOIN customers c ON c.id = ${SOLD_TO}
        WHERE r.id = ?`,
     )
     .get(receiptId)

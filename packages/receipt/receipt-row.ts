@@ -49,5 +49,8 @@ export interface ReceiptRow {
   payment_id: string | null
 }
 
+/** Whose sale the receipt `r` of the order `o` was: what is left of the order may be somebody else's by now. */
+export const SOLD_TO = 'COALESCE(r.loyalty_customer_id, o.customer_id)'
+
 export const receiptById = (db: Db, receiptId: string) =>
   db.prepare<ReceiptRow>('SELECT * FROM receipts WHERE id = ?').get(receiptId)

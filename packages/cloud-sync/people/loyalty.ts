@@ -27,6 +27,26 @@ export function queueLoyaltyAdjust(
   )
 }
 
+/**
+ * Of a customer's points only `left` still pay for the order. The back office took no more than receipts told it of; what
+ * one of them said stays as it was, should it be sent again.
+ */
+export function queueRedeemedBack(tx: Tx, orderId: string, customerId: string, left: number) {
+  const told = tx
+    .prepare<{ points: number | null }>(
+      'SELECT SUM(points) AS points FROM loyalty_redeem_map WHERE order_id = ?',
+    )
+    .get(orderId)
+  const back = numberOf(told?.points) - left
+  if (!(back > 0)) return
+  queueLoyaltyAdjust(tx, customerId, back, 'redemption returned')
+  tx.prepare('INSERT INTO loyalty_redeem_map (receipt_id, order_id, points) VALUES (?, ?, ?)').run(
+    randomUUID(),
+    orderId,
+    -back,
+  )
+}
+
 interface Adjustment {
   id: string
   customer_id: string

@@ -5,7 +5,7 @@ import type { SplitLine } from '@zoltpos/pos-core/bill-split'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { localStamp, readStamp } from '@zoltpos/pos-core/time'
-import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, SOLD_TO } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/receipt/receipt-ticket'
 import { linesSold, saleAsTold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
@@ -29,11 +29,11 @@ export function receiptUploadRecord(till: RecordTill, receiptId: string, ticket:
   const { db } = till
   const receipt = db
     .prepare<StoredReceipt>(
-      `SELECT r.*, o.customer_name AS order_customer_name, o.customer_id, c.name AS customer_name,
+      `SELECT r.*, o.customer_name AS order_customer_name, ${SOLD_TO} AS customer_id, c.name AS customer_name,
          t.name AS table_name, s.name AS cashier_name
        FROM receipts r
        LEFT JOIN orders o ON o.id = r.order_id
-       LEFT JOIN customers c ON c.id = o.customer_id
+       LEFT JOIN customers c ON c.id = ${SOLD_TO}
        LEFT JOIN tables t ON t.id = o.table_id
        LEFT JOIN staff s ON s.id = o.staff_id
        WHERE r.id = ?`,
@@ -142,6 +142,7 @@ interface ServedOrder {
   price_list: number | null
   table_id: string | null
   guests: number | null
+  /** By the customer of this receipt. */
   loyalty_redeemed: number | null
   order_id: string
   refund_of: string | null
@@ -150,7 +151,8 @@ interface ServedOrder {
 const servedOrder = (db: Db, receiptId: string) =>
   db
     .prepare<ServedOrder>(
-      `SELECT o.type, o.price_list, o.table_id, o.guests, o.loyalty_redeemed, r.order_id, r.refund_of
+      `SELECT o.type, o.price_list, o.table_id, o.guests, r.order_id, r.refund_of,
+         CASE WHEN ${SOLD_TO} IS o.customer_id THEN o.loyalty_redeemed END AS loyalty_redeemed
        FROM receipts r JOIN orders o ON o.id = r.order_id WHERE r.id = ?`,
     )
     .get(receiptId)

@@ -2,7 +2,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf, webAddressOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
-import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, SOLD_TO } from '@zoltpos/receipt/receipt-row'
 import type { ReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { inTurn, perTill } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
@@ -66,7 +66,7 @@ const sendInTurn = (till: UploadTill, receiptId: string, items?: UploadRecord['i
   inTurn(till, `upload of ${receiptId}`, async () => {
     const receipt = till.db
       .prepare<{ customer_id: string | null }>(
-        `SELECT o.customer_id FROM receipts r JOIN orders o ON o.id = r.order_id
+        `SELECT ${SOLD_TO} AS customer_id FROM receipts r JOIN orders o ON o.id = r.order_id
          WHERE r.id = ? AND r.cloud_status = 'pending'`,
       )
       .get(receiptId)

@@ -9,7 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { orderById } from '../orders/bill/order'
 import { recalcOrderTotal } from '../orders/bill/totals'
 import { inTurnOfOrders } from '../orders/bill/turn'
-import { addCredit } from '../orders/money/credits'
+import { addCredit, euroPerPoint } from '../orders/money/credits'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { pointsOf } from './customers'
 
@@ -30,7 +30,7 @@ export const redeemPoints = (till: Till, redemption: Redemption): Promise<Redemp
 function redeem(till: Till, { order_id, points, staff_id }: Redemption): RedemptionAnswer {
   if (isTraining(till.db)) return { ok: false, reason: 'training' }
   const requested = Math.floor(Number(points))
-  const rate = till.settings.number('loyalty_euro_per_point', 0.05) || 0.05
+  const rate = euroPerPoint(till)
   const redeemed = till.db.write((tx) => {
     const order = orderById(tx, order_id)
     if (order && hasEnded(order.status)) return { ok: false, reason: 'nothing_due' } as const
@@ -80,10 +80,10 @@ function amountDue({ db, clock, log }: Till, orderId: string): number {
 }
 
 /** The points that an amount can absorb, whole ones only. */
-function cappedRedemption(requested: number, available: number, euroPerPoint: number, due: number) {
+function cappedRedemption(requested: number, available: number, rate: number, due: number) {
   const wanted = Math.floor(requested)
-  if (!(wanted > 0 && euroPerPoint > 0)) return { points: 0, euros: 0 }
-  const absorbed = Math.floor(Math.max(0, toCents(due)) / 100 / euroPerPoint + 1e-9)
+  if (!(wanted > 0 && rate > 0)) return { points: 0, euros: 0 }
+  const absorbed = Math.floor(Math.max(0, toCents(due)) / 100 / rate + 1e-9)
   const points = Math.max(0, Math.min(wanted, Math.floor(available), absorbed))
-  return { points, euros: r2(points * euroPerPoint) }
+  return { points, euros: r2(points * rate) }
 }

@@ -12,6 +12,7 @@ import { settleOrderInventory } from './bill/stock'
 import { applyServiceVat } from './bill/totals'
 import { inTurnOfOrders } from './bill/turn'
 import { cancelRefusal } from './cancel'
+import { customerRefusal, returnPoints } from './customer'
 import { takeCreditNotes } from './money/credit-notes'
 import { stillDue } from './money/due'
 import { isToBeMade, returnSparePoints } from './money/ending'
@@ -35,7 +36,7 @@ interface Written {
 
 function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
   const { expected_version: expected, give_up_rest: givesUp = false, ...fields } = patch
-  const { status } = fields
+  const { status, customer_id: customerId } = fields
   const cancelling = status === 'cancelled'
   const ending = cancelling || status === 'closed'
   if (status && !ending && isClosedByPeer(till.db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
@@ -51,7 +52,9 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     // sold as stands on its receipts.
     const isOver = hasEnded(order.status)
     if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
-    const refusal = cancelling && cancelRefusal(till, tx, order)
+    const refusal = cancelling
+      ? cancelRefusal(till, tx, order)
+      : customerRefusal(till, tx, { ...order, status: status ?? order.status }, customerId)
     if (refusal) return refusal
     const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
     if (settled && 'ok' in settled) return settled
@@ -66,7 +69,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     }
     return {
       order: orderById(tx, orderId),
-      given: cancelling ? giveBackHeld(till, tx, order) : null,
+      given: cancelling ? giveBackHeld(till, tx, order) : returnPoints(till, tx, order, customerId),
       lost: settled?.lost ?? 0,
     }
   })

@@ -1,7 +1,9 @@
+import { queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import type { Order } from '../bill/order'
+import type { Till } from '@zoltpos/till/till'
+import { type Order, orderById } from '../bill/order'
 
 /**
  * What lowers an order's `prepaid_total` and goes back when the order is given up: points of a customer, a coupon.
@@ -15,6 +17,9 @@ export interface OrderCredit {
   points: number
   euros: number
 }
+
+export const euroPerPoint = ({ settings }: Pick<Till, 'settings'>): number =>
+  settings.number('loyalty_euro_per_point', 0.05) || 0.05
 
 export const creditsOf = (db: Db, orderId: string): OrderCredit[] =>
   db
@@ -31,11 +36,17 @@ export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros 
   ).run(euros, points, orderId)
 }
 
-export function takeCouponOff(tx: Tx, orderId: string) {
-  const coupons = creditsOf(tx, orderId).filter(({ kind }) => kind === 'coupon')
-  if (!coupons.length) return
-  tx.prepare("DELETE FROM order_credits WHERE order_id = ? AND kind = 'coupon'").run(orderId)
-  lowerPrepaid(tx, orderId, sum(coupons, 'euros'), 0)
+const creditsOfKind = (db: Db, orderId: string, kind: OrderCredit['kind']) =>
+  creditsOf(db, orderId).filter((credit) => credit.kind === kind)
+
+export const takeCouponOff = (tx: Tx, orderId: string): OrderCredit[] =>
+  takeOff(tx, orderId, 'coupon', creditsOfKind(tx, orderId, 'coupon'))
+
+function takeOff(tx: Tx, orderId: string, kind: OrderCredit['kind'], credits: OrderCredit[]) {
+  if (!credits.length) return credits
+  tx.prepare('DELETE FROM order_credits WHERE order_id = ? AND kind = ?').run(orderId, kind)
+  lowerPrepaid(tx, orderId, sum(credits, 'euros'), sum(credits, 'points'))
+  return credits
 }
 
 const lowerPrepaid = (tx: Tx, orderId: string, euros: number, points: number) =>
@@ -47,21 +58,20 @@ const lowerPrepaid = (tx: Tx, orderId: string, euros: number, points: number) =>
     .run(euros, points, orderId)
 
 /** Takes every credit off an order, together with what it took off the bill. */
-export function takeCredits(tx: Tx, order: Order, euroPerPoint: number): OrderCredit[] {
-  const credits = creditsOf(tx, order.id)
-  const known = credits.reduce((sum, { points }) => sum + points, 0)
+export const takeCredits = (tx: Tx, order: Order, rate: number): OrderCredit[] => [
+  ...takePoints(tx, order, rate),
+  ...takeCouponOff(tx, order.id),
+]
+
+export function takePoints(tx: Tx, order: Order, rate: number): OrderCredit[] {
+  const redeemed = creditsOfKind(tx, order.id, 'points')
   // Redeemed by an earlier release, or on another till: nobody noted by whom.
-  const others = numberOf(order.loyalty_redeemed) - known
+  const others = numberOf(order.loyalty_redeemed) - sum(redeemed, 'points')
   if (others > 0 && order.customer_id) {
-    const euros = r2(others * euroPerPoint)
-    credits.push({ kind: 'points', owner: order.customer_id, points: others, euros })
+    const euros = r2(others * rate)
+    redeemed.push({ kind: 'points', owner: order.customer_id, points: others, euros })
   }
-  if (!credits.length) return []
-  lowerPrepaid(tx, order.id, sum(credits, 'euros'), sum(credits, 'points'))
-  if (known || credits.some(({ kind }) => kind === 'coupon')) {
-    tx.prepare('DELETE FROM order_credits WHERE order_id = ?').run(order.id)
-  }
-  return credits
+  return takeOff(tx, order.id, 'points', redeemed)
 }
 
 /** The bill shrank below what points took off it: those that take nothing off any more leave the order, whole ones only. */
@@ -86,21 +96,32 @@ export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): Or
   return spare
 }
 
-/** To the customers who redeemed them. */
-export function givePointsBack(tx: Tx, credits: readonly OrderCredit[]) {
+/** To the customers who redeemed them, once they are off the order. */
+export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderCredit[]) {
   for (const { kind, owner, points } of credits) {
     if (kind !== 'points') continue
+    // Whoever was erased isn't sent any more: that would bring them back.
     tx.prepare(
-      'UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?, pending_push = 1 WHERE id = ?',
+      `UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?,
+         pending_push = MAX(pending_push, active) WHERE id = ?`,
     ).run(points, owner)
+    queueRedeemedBack(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
   }
 }
 
 const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
   r2(credits.reduce((total, credit) => total + credit[field], 0))
 
+/** Another till gave the order to another customer, and its points back: here nobody gets them once more. */
+export function forgetPoints(tx: Tx, { id, customer_id }: Order) {
+  tx.prepare("DELETE FROM order_credits WHERE order_id = ? AND kind = 'points'").run(id)
+  if (customer_id) queueRedeemedBack(tx, id, customer_id, 0)
+}
+
 /** The credits of an order that joins another one. `prepaid_total` is moved by whoever moves the order. */
 export function moveCredits(tx: Tx, fromId: string, intoId: string) {
+  // After a reopening, the back office may have taken the points already.
+  tx.prepare('UPDATE loyalty_redeem_map SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
   if (!creditsOf(tx, fromId).length) return
   tx.prepare('UPDATE order_credits SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
 }

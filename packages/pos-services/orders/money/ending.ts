@@ -52,7 +52,7 @@ export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleS
   // Nor do they where receipts have taken more than a promotion has left.
   const used = Math.min(prepaid, Math.max(0, prepaid + total - paidAmount))
   const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - used))
-  givePointsBack(tx, credits)
+  givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
 }
 

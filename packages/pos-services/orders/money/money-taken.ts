@@ -21,7 +21,7 @@ import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
 import { inTurnOfOrders } from '../bill/turn'
-import { creditsOf, givePointsBack, type OrderCredit, takeCredits } from './credits'
+import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './credits'
 import { refundTaken } from './taken-by-receipts'
 import {
   isSettled,
@@ -186,8 +186,8 @@ export interface GivenBack {
 export function giveBackHeld(till: Pick<Till, 'log' | 'settings'>, tx: Tx, order: Order): GivenBack {
   const gift = tx.attempt(() => giveBackGiftCards(tx, order))
   if (!gift.ok) till.log.error('[gift] release on cancel', gift.error)
-  const credits = takeCredits(tx, order, till.settings.number('loyalty_euro_per_point', 0.05) || 0.05)
-  givePointsBack(tx, credits)
+  const credits = takeCredits(tx, order, euroPerPoint(till))
+  givePointsBack(tx, order.id, credits)
   releaseOrderVariants(tx, order.id)
   // A receipt of nothing, for goods that points covered, took them from stock.
   restoreAppliedInventory(tx, order.id)
@@ -253,5 +253,7 @@ export function reportGivenBack(till: Till, orderId: string, { giftCards, credit
       details: { order_id: orderId, points: given, euros: r2(euros) },
     })
   }
-  if (points.length) scheduleCustomersPush(till)
+  if (!points.length) return
+  till.cloud.flush('loyalty')
+  scheduleCustomersPush(till)
 }

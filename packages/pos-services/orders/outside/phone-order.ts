@@ -6,9 +6,11 @@ import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { takeOverTable } from '../../tables/take-over'
 import { insertOrderLine } from '../bill/insert-line'
-import type { Order } from '../bill/order'
+import { type Order, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
 import { inTurnOfOrders } from '../bill/turn'
+import { customerRefusal, returnPoints } from '../customer'
+import { type GivenBack, reportGivenBack } from '../money/money-taken'
 import { bcastTableForOrder } from '../peers/announce'
 
 export interface PhoneLine {
@@ -49,20 +51,32 @@ export async function writePhoneOrder(till: Till, phone: PhoneOrder): Promise<st
 }
 
 function write(till: Till, phone: PhoneOrder, openId: string | null): string | null {
+  let given: GivenBack | null = null
   const orderId = till.db.write((tx) => {
     if (phone.once && !markPhoneInjected(tx, phone.once)) return null
     const orderId = openId ?? newOrder(tx, phone)
-    if (phone.customer_id) {
-      tx.prepare(
-        'UPDATE orders SET customer_id = COALESCE((SELECT id FROM customers WHERE id = ?), customer_id) WHERE id = ?',
-      ).run(phone.customer_id, orderId)
-    }
+    const customer = knownId(tx, 'customers', phone.customer_id)
+    if (customer) given = giveTo(till, tx, orderById(tx, orderId)!, customer)
     for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
     recalcOrderTotal(tx, orderId)
     return orderId
   })
-  if (orderId) bcastTableForOrder(till, orderId)
+  if (orderId) {
+    if (given) reportGivenBack(till, orderId, given)
+    bcastTableForOrder(till, orderId)
+  }
   return orderId
+}
+
+/** The dishes are cooked whoever they are for: what is paid with somebody's points only stays theirs. */
+function giveTo(till: Till, tx: Tx, order: Order, customerId: string): GivenBack | null {
+  const refusal = customerRefusal(till, tx, order, customerId)
+  if (refusal) {
+    till.log.warn('[phone] the order keeps its customer:', refusal.reason)
+    return null
+  }
+  tx.prepare('UPDATE orders SET customer_id = ? WHERE id = ?').run(customerId, order.id)
+  return returnPoints(till, tx, order, customerId)
 }
 
 const markPhoneInjected = (tx: Tx, id: string) =>

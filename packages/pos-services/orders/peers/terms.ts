@@ -3,6 +3,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Order, orderById } from '../bill/order'
+import { forgetPoints } from '../money/credits'
 import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid'
 import type { PeerOrder } from './peer-order'
 
@@ -36,6 +37,8 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
        guests = ?, customer_id = ?, suite_mode = ?, terms_revision = COALESCE(?, terms_revision)
      WHERE id = ?`,
   ).run(...TERMS.map((field) => terms[field]), told ?? null, orderId)
+  const isOthers = terms.customer_id !== own.customer_id
+  if (isOthers && terms.loyalty_redeemed < own.loyalty_redeemed) forgetPoints(tx, own)
   return true
 }
 
