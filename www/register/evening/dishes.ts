@@ -107,9 +107,14 @@ export function discountOrder({ call, pick, edited }: Evening, id: string) {
   return call['db:orders:update'](id, { discount_type, discount_value: pick(0, 3, 10) })
 }
 
-export async function redeemPoints({ call, below, edited }: Evening, id: string) {
+export function changeCustomer({ call, pick, edited }: Evening, id: string) {
   edited.add(id)
-  await call['db:orders:update'](id, { customer_id: 'cem' })
+  return call['db:orders:update'](id, { customer_id: pick('cem', 'dan', null) })
+}
+
+export async function redeemPoints(evening: Evening, id: string) {
+  const { call, below } = evening
+  await changeCustomer(evening, id)
   return call['db:loyalty:redeem']({ order_id: id, points: 20 + below(100) })
 }
 

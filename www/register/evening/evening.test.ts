@@ -24,6 +24,7 @@ interface Receipt {
   split_lines: string | null
   vat_breakdown: string
   loyalty_earned: number | null
+  loyalty_customer_id: string | null
   closed_z_id: string | null
   settled: string | null
   amount_cash: number
@@ -123,12 +124,31 @@ function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, payme
     // What is handed out is rounded to coins, too.
     CENT * (valid.length + out.length),
   )
-  const redeemed = all<{ points: number }>(
-    "SELECT c.points FROM order_credits c JOIN orders o ON o.id = c.order_id WHERE o.status = 'closed'",
+}
+
+/** Everybody has what they earned and didn't use, and the back office has taken what they used. */
+function auditPoints({ all }: Evening, { valid, same }: Books) {
+  const redeemed = all<{ points: number; customer_id: string }>(
+    "SELECT c.points, o.customer_id FROM order_credits c JOIN orders o ON o.id = c.order_id WHERE o.status = 'closed'",
   )
-  const [customer] = all<{ points: number }>('SELECT loyalty_points AS points FROM customers')
-  const earned = sumOf(valid, ({ loyalty_earned }) => loyalty_earned ?? 0)
-  same('points', customer!.points, PLENTY + earned - sumOf(redeemed, ({ points }) => points))
+  for (const { id, points } of all<{ id: string; points: number }>(
+    'SELECT id, loyalty_points AS points FROM customers',
+  )) {
+    const earned = valid.filter(({ loyalty_customer_id }) => loyalty_customer_id === id)
+    const used = redeemed.filter(({ customer_id }) => customer_id === id)
+    same(
+      `points of ${id}`,
+      points,
+      PLENTY +
+        sumOf(earned, ({ loyalty_earned }) => loyalty_earned ?? 0) -
+        sumOf(used, ({ points }) => points),
+    )
+  }
+  const told = all<{ id: string; used: number; told: number }>(
+    `SELECT o.id, o.loyalty_redeemed AS used, SUM(m.points) AS told
+     FROM orders o JOIN loyalty_redeem_map m ON m.order_id = o.id GROUP BY o.id`,
+  )
+  for (const order of told) same(`points told of ${order.id}`, order.told, order.used)
 }
 
 /** A credit note paid what its line says; a deposit voucher was worth its money once. */
@@ -238,6 +258,7 @@ function audit(evening: Evening) {
   auditPaper(evening, books)
   auditBills(evening, books)
   auditMoney(evening, books)
+  auditPoints(evening, books)
   auditCredits(evening, books)
   auditStock(evening, books)
   auditClosures(evening, books)

@@ -25,6 +25,7 @@ import {
 } from './bills'
 import {
   addGoods,
+  changeCustomer,
   changeQty,
   discountLine,
   discountOrder,
@@ -74,6 +75,7 @@ export function openEvening(seed: number) {
   const { till, run } = shop
   run(`UPDATE inventory SET qty = ${PLENTY}`)
   run(`UPDATE product_variants SET stock_qty = ${PLENTY}`)
+  run("INSERT INTO customers (id, name) VALUES ('dan', 'Dan')")
   run(`UPDATE customers SET loyalty_points = ${PLENTY}`)
   run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.loyalty', 1)")
   run("INSERT INTO tables (id, room_id, name) VALUES ('t6', 'room', '6')")
@@ -163,7 +165,8 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   fire: [2, ({ call }, id) => call['db:orders:fire-all'](id, 'ada')],
   lineDiscount: [1, discountLine],
   discount: [1, discountOrder],
-  redeem: [1, redeemPoints],
+  customer: [1, changeCustomer],
+  redeem: [2, redeemPoints],
   card: [1, payByCard],
   gift: [1, payByGiftCard],
   note: [1, redeemNote],
