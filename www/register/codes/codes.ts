@@ -13,6 +13,7 @@ import { closeDialog, dialogData } from '../dialogs/open'
 import { registerFlags } from '../flags'
 import { startNextSale } from '../leaving'
 import { tell } from '../message'
+import { readOrder } from '../order'
 import { usePosScreenStore } from '../screen'
 import { askCloud } from '../special/ask-cloud'
 import { resumeHold } from '../special/holds'
@@ -137,16 +138,30 @@ export async function linkLoyaltyCard(code: string): Promise<void> {
     showFeedback({ kind: 'card_not_found' })
     return tell('err', translator.t('pos.loyalty_card_unlinked'), 2500)
   }
-  await linkCustomer(customer).catch(() => {})
-  tell('ok', translator.t('pos.loyalty_card_found', { name: customer.name }), 2500)
+  if (await linkCustomer(customer).catch(() => true))
+    tell('ok', translator.t('pos.loyalty_card_found', { name: customer.name }), 2500)
 }
 
 type Customer = NonNullable<Answer<'db:customers:get'>>
 
-/** The sale counts for this customer; null for nobody. */
-export async function linkCustomer(customer: Customer | null): Promise<void> {
+const showCustomer = (customer: Customer | null) =>
   screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, customer } }))
-  if (customer) showFeedback({ kind: 'found', name: customer.name })
+
+/** The sale counts for this customer; null for nobody. False: it stays as it was, and the cashier knows why. */
+export async function linkCustomer(customer: Customer | null): Promise<boolean> {
   const { orderId } = useCartStore.getState()
-  if (orderId) await api.updateOrder(orderId, { customer_id: customer?.id ?? null })
+  showCustomer(customer)
+  const answer = orderId && (await api.updateOrder(orderId, { customer_id: customer?.id ?? null }))
+  if (answer && !answer.ok) {
+    // Another till may have named them, or somebody has just erased them.
+    const { customer_id } = await api.getOrderById(orderId)
+    const kept = customer_id ? await api.getCustomer(customer_id) : null
+    if (useCartStore.getState().orderId === orderId) showCustomer(kept)
+    tell('err', translator.t('pos.customer_stays', { name: kept?.name ?? '' }), 6000)
+    return false
+  }
+  if (customer) showFeedback({ kind: 'found', name: customer.name })
+  // The points of whoever it counted for before are off the bill.
+  await readOrder()
+  return true
 }

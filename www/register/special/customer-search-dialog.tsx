@@ -7,13 +7,13 @@ import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { ListRow } from '../../ui/list-row'
 import { Spinner } from '../../ui/spinner'
-import { useCartStore } from '../cart/cart'
+import { linkCustomer } from '../codes/codes'
 import type { DialogLife } from '../dialogs/dialogs'
 import { closeDialog } from '../dialogs/open'
-import { type Customer, usePosScreenStore } from '../screen'
+import { report } from '../message'
+import type { Customer } from '../screen'
 
 const MOST = 25
-const FEEDBACK_MS = 3000
 
 /** For a loyalty customer without the card. */
 export default function CustomerSearchDialog({ onClose }: DialogLife) {
@@ -84,7 +84,7 @@ export default function CustomerSearchDialog({ onClose }: DialogLife) {
                 </span>
               }
               onClick={() => {
-                linkCustomer(customer)
+                void report(linkCustomer(customer))
                 onClose()
                 closeDialog('special')
               }}
@@ -94,16 +94,4 @@ export default function CustomerSearchDialog({ onClose }: DialogLife) {
       </ul>
     </Dialog>
   )
-}
-
-/** The sale counts for this customer, also before it has an order. */
-function linkCustomer(customer: Customer) {
-  const { orderId } = useCartStore.getState()
-  if (orderId) void api.updateOrder(orderId, { customer_id: customer.id }).catch(() => {})
-  const cdFeedback = { kind: 'found', name: customer.name } as const
-  const screen = usePosScreenStore
-  screen.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, customer }, cdFeedback }))
-  setTimeout(() => {
-    if (screen.getState().cdFeedback === cdFeedback) screen.setState({ cdFeedback: null })
-  }, FEEDBACK_MS)
 }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { customerChannels } from '../../../backend/customers/channels'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useConfigStore } from '../../state/config'
@@ -191,6 +192,34 @@ test('a parked sale comes back with its customer, and with his prices', async ()
     customer_id: 'cem',
     price_list: 2,
   })
+})
+
+test('with another customer the bill shows no points; once a part is paid he stays, and the cashier hears why', async () => {
+  const { orders, row, run, till } = register
+  const customers = customerChannels(till)
+  shell.answers['db:customers:get'] = customers['db:customers:get']
+  run("INSERT INTO customers (id, name, loyalty_points) VALUES ('dan', 'Dan', 20)")
+  const [cem, dan] = ['cem', 'dan'].map((id) => customers['db:customers:get'](id))
+  await addProduct(register.product('pizza'))
+  await persistAllNewItems()
+  const order_id = cart().orderId!
+  const redeem = () => customers['db:loyalty:redeem']({ order_id, points: 20 })
+  const pointsOff = () => usePosScreenStore.getState().orderMeta.prepaid_total
+
+  await linkCustomer(cem!)
+  await redeem()
+  await reloadCart('test')
+  expect(pointsOff()).toBe(1)
+  expect([await linkCustomer(dan!), pointsOff(), customer()]).toEqual([true, 0, 'Dan'])
+
+  await redeem()
+  await orders['db:orders:add-payment'](order_id, { id: 'card-1', media: 'card', amount: 4 })
+  expect([await linkCustomer(cem!), customer(), toast()]).toEqual([
+    false,
+    'Dan',
+    "A part of this bill is paid, and points of Dan are on it: the customer can't be changed any more.",
+  ])
+  expect(row('SELECT customer_id FROM orders WHERE id = ?', order_id)).toEqual({ customer_id: 'dan' })
 })
 
 test('goods rung up while the slip of a parked sale is printed stay with the next customer', async () => {
