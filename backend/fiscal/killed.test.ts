@@ -22,6 +22,7 @@ beforeAll(() => {
   order('o1', [{}], { table_id: 't4' })
   order('o2', [{ product_id: 'beer', unit_price: 10, vat_rate: 21 }])
   order('o3', [{ product_id: 'bag', unit_price: 10, vat_rate: 21 }])
+  order('o4', [{}], { prepaid_lines: '[{"id":"card-1","media":"card","amount":30}]' })
   counter.saveAs(fileOf('base'))
 })
 afterAll(() => mortal.close())
@@ -162,6 +163,36 @@ test.each(['movement', 'correction', 'clock'] as const)(
   },
   120_000,
 )
+
+test('wherever a till dies while money goes back to a guest, it is still owed, or has left the drawer', async () => {
+  const alive = await newShop('give-back-alive')
+  let steps = 0
+  const till = startMortalTill('belgian', alive.file, () => void steps++)
+  expect(await till.act['give-back']()).toMatchObject({ cash: 20 })
+  till.close()
+  await alive.fdm.close()
+
+  const outcomes = new Set<string>()
+  const die = async (diesAt: number, isNextFirst: boolean) => {
+    const { file, fdm } = await newShop(`give-back-${diesAt}-${isNextFirst}`)
+    expect(await mortal.actAndDie('give-back', file, diesAt).signal).toBe('SIGKILL')
+    const { till, pay, act, close } = startMortalTill('belgian', file)
+    if (isNextFirst) expect(await pay('o2')).toMatchObject({ fiscal_status: 'success' })
+    expect(await act['give-back']()).toMatchObject({ ok: true, cash: 20 })
+    expect(await pay('o3')).toMatchObject({ fiscal_status: 'success' })
+    const moved = fdm.log.flatMap(({ operation, input }) =>
+      operation === 'MONEY_IN_OUT' ? input.financials!.map(({ amount }) => amount) : [],
+    )
+    expect(till.db.prepare('SELECT type, amount FROM cash_movements').all()).toEqual([
+      { type: 'out', amount: 20 },
+    ])
+    outcomes.add(moved.join())
+    close()
+    await fdm.close()
+  }
+  for (let at = 1; at <= steps; at++) await Promise.all([die(at, false), die(at, true)])
+  expect([...outcomes].sort()).toEqual(['-20', '-20,20,-20'])
+}, 120_000)
 
 test('wherever a till dies while guests move, the module knows them where they sit', async () => {
   const alive = await newShop('move-alive')

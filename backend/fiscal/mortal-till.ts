@@ -4,6 +4,7 @@ import { createStore } from '@zoltpos/local-db/store'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import Database from 'better-sqlite3-multiple-ciphers'
@@ -52,6 +53,7 @@ export function startMortalTill(device: Device, file: string, step = () => {}) {
       movement: () => receipts['db:cash:add']({ type: 'in', amount: 50, staffId: 'ada' }),
       move: () => transferTable(till, 't4', 't5', 'ada'),
       clock: () => clockIn(till, 'ada'),
+      'give-back': () => giveBackSurplus(till, 'o4', { staff_id: 'ada' }),
       correction: () =>
         receipts['db:receipts:correct-payment']({
           receiptId: till.db.prepare<{ id: string }>("SELECT id FROM receipts WHERE order_id = 'o1'").get()!

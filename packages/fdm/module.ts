@@ -32,8 +32,8 @@ const outcome = async (signed: Promise<Journalled | null>): Promise<FdmOutcome |
 }
 
 /**
- * Who hears that it failed gives out no ticket and moves no guest, and needn't come back: should the module have signed,
- * that is taken back before the next event.
+ * Who hears that it failed gives out no ticket and no money and moves no guest, and needn't come back: should the module
+ * have signed, that is taken back before the next event.
  */
 const orTakenBack = async ({ db }: FdmTill, { id }: Errand, signed: Promise<Journalled | null>) => {
   try {
@@ -56,7 +56,10 @@ export function belgianModule(till: FdmTill): BelgianModule {
     signRefund: (refund, errand) => orTakenBack(till, errand, fdmSignRefund(till, refund, errand)),
     signPaymentCorrection: (correction, errand) =>
       outcome(fdmSignPaymentCorrection(till, correction, errand)),
-    signCashMovement: (movement, errand) => outcome(fdmSignCashMovement(till, movement, errand)),
+    signCashMovement(movement, errand) {
+      const signed = fdmSignCashMovement(till, movement, errand)
+      return movement.orderId ? orTakenBack(till, errand, signed) : outcome(signed)
+    },
     signDrawerOpen: (staffId) => outcome(fdmSignDrawerOpen(till, staffId)),
     syncOrder: (orderId, staffId) => outcome(fdmSyncOrder(till, orderId, staffId)),
     cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),

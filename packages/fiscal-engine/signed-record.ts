@@ -35,6 +35,8 @@ export interface SignedRecord<Asked = unknown, Answer = unknown, Written = unkno
   isAskedAgain?: true
   /** Whoever asks once more sees that it was made: he means another one. */
   isSeen?: true
+  /** It is made for whoever waits for it, or not at all: the device takes back what it signed. */
+  isTakenBack?: true
   /** For what somebody else may have paid, changed or ended since. */
   contest?: {
     /** Keeps the other tills off its subject. */
@@ -192,7 +194,8 @@ export async function finishErrands(till: Till, records: readonly SignedRecord[]
 }
 
 function dropLeft(till: Till, records: readonly SignedRecord[]) {
-  for (const { kind, asked, at } of dropUntried(till)) {
+  const takenBack = records.filter(({ isTakenBack }) => isTakenBack).map(({ kind }) => kind)
+  for (const { kind, asked, at } of dropUntried(till, takenBack)) {
     const record = records.find((each) => each.kind === kind)
     if (record) report(till, record.trace(asked, null, at), 'interrupted while signing')
   }
@@ -205,10 +208,11 @@ const unwritable = perTill(() => new Set<number>())
 const busyElsewhere = perTill(() => new Set<number>())
 
 /** What nobody waits for any more, and has no record. */
-const answered = (till: Till, { kind, isAskedAgain }: SignedRecord, isLast: boolean): Errand[] =>
+const answered = (till: Till, { kind, isAskedAgain, isTakenBack }: SignedRecord, isLast: boolean): Errand[] =>
   errandsOf(till.db, kind).filter(
     ({ id, answer, record, told }) =>
       answer &&
+      !isTakenBack &&
       !record &&
       (isLast || !told || !isAskedAgain) &&
       !isUnderWay(till, id) &&

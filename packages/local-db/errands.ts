@@ -188,11 +188,17 @@ export const forgetRecorded = (tx: Tx, kind: string, subject: string) =>
     .prepare('DELETE FROM errands WHERE kind = ? AND subject = ? AND record IS NOT NULL')
     .run(kind, subject)
 
-/** Nobody was asked yet, and nobody waits for them any more: the till died, or nothing came of them. */
-export function dropUntried(till: { db: Store }): Errand[] {
+/**
+ * Nobody was asked yet, and nobody waits for them any more: the till died, or nothing came of them. Of `takenBack` kinds
+ * it doesn't matter who was asked.
+ */
+export function dropUntried(till: { db: Store }, takenBack: readonly string[] = []): Errand[] {
   const untried = till.db
-    .prepare<Row>('SELECT * FROM errands WHERE trail IS NULL AND answer IS NULL')
-    .all()
+    .prepare<Row>(
+      `SELECT * FROM errands
+       WHERE (trail IS NULL AND answer IS NULL) OR kind IN (SELECT value FROM json_each(?))`,
+    )
+    .all(JSON.stringify(takenBack))
     .filter(({ id }) => !isUnderWay(till, id))
   if (untried.length > 0) {
     till.db.write((tx) => {

@@ -37,7 +37,7 @@ function checkCashMovement(
     : { ok: true, type: known, amount: euros }
 }
 
-/** Cash that goes to a customer from an order: its payments exceed the bill, or the bottles that came back do. */
+/** Cash that an order owes its customer: its payments exceed the bill, or the bottles that came back do. */
 interface PaidBack {
   orderId: string
   surplus?: Surplus
@@ -47,31 +47,35 @@ interface PaidBack {
 export async function addCashMovement(
   till: Till,
   movement: NewMovement,
-  surplus?: PaidBack,
+  paidBack?: PaidBack,
 ): Promise<{ ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' } | FiscalFailure> {
   const checked = checkCashMovement(movement?.type, movement?.amount)
   if (!checked.ok) return checked
   const { type, amount } = checked
   const { reason = null, staffId = null } = movement
-  const asked = { type, amount, reason, staffId, surplus }
-  const done = await signThenWrite(till, CASH_MOVEMENT, { subject: 'drawer', asked }, (errand) =>
-    signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId }, errand)),
+  const asked = { type, amount, reason, staffId, paidBack }
+  const orderId = paidBack?.orderId
+  const done = await signThenWrite(
+    till,
+    orderId ? GIVE_BACK : CASH_MOVEMENT,
+    { subject: orderId ?? 'drawer', asked },
+    (errand) =>
+      signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId, orderId }, errand)),
   )
   if (!done.ok) return done
   till.cloud.flush('cancellations')
   return { ok: true }
 }
 
-type AskedMovement = Omit<CashMovement, 'id'> & { surplus?: PaidBack }
+type AskedMovement = Omit<CashMovement, 'id'> & { paidBack?: PaidBack }
 
 export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string> = {
   kind: 'movement',
-  keyOf: ({ type, amount, reason, staffId, surplus }) => [type, amount, reason, staffId, surplus],
-  write(till, tx, { surplus, ...asked }, { fdm }, askedAt) {
-    if (surplus?.surplus) writeSurplus(tx, surplus.orderId, surplus.surplus)
-    if (surplus?.bottles) takeOffBottles(tx, surplus.orderId, surplus.bottles)
-    const movement = { ...asked, id: randomUUID() }
-    const { id, type, amount, reason, staffId } = movement
+  keyOf: ({ type, amount, reason, staffId }) => [type, amount, reason, staffId],
+  write(till, tx, { type, amount, reason, staffId }, { fdm }, askedAt) {
+    // The module sees by its event's id that the movement is in the books.
+    const id = fdm?.eventId ?? randomUUID()
+    const movement = { id, type, amount, reason, staffId }
     const training = fdm ? fdm.training === true : till.settings.flag('fdm.training')
     insertRow(tx, 'cash_movements', {
       id,
@@ -87,6 +91,19 @@ export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string> = 
     return id
   },
   trace: (movement) => movementTrace(movement, 'cash.write_failed'),
+}
+
+/** Somebody has to hand it over: as long as nobody was told to, the order owes it. */
+export const GIVE_BACK: typeof CASH_MOVEMENT = {
+  ...CASH_MOVEMENT,
+  kind: 'give-back',
+  write(till, tx, asked, answer, askedAt) {
+    const { orderId, surplus, bottles } = asked.paidBack!
+    if (surplus) writeSurplus(tx, orderId, surplus)
+    if (bottles) takeOffBottles(tx, orderId, bottles)
+    return CASH_MOVEMENT.write(till, tx, asked, answer, askedAt)
+  },
+  isTakenBack: true,
 }
 
 const movementTrace = ({ amount, reason, staffId }: AskedMovement, action: string) => ({

@@ -2,7 +2,7 @@ import { finishErrands, recordAnswered, type SignedRecord } from '@zoltpos/fisca
 import { MOVE } from '@zoltpos/pos-services/tables/move'
 import { WORK } from '@zoltpos/pos-services/timeclock/work-record'
 import type { Till } from '@zoltpos/till/till'
-import { CASH_MOVEMENT } from './cash'
+import { CASH_MOVEMENT, GIVE_BACK } from './cash'
 import { LATE_SALE } from './late-sale'
 import { PAYMENT_CORRECTION } from './payment-correction'
 import { VOID } from './reopen-order'
@@ -14,6 +14,7 @@ const RECORDS: readonly SignedRecord[] = [
   VOID,
   PAYMENT_CORRECTION,
   CASH_MOVEMENT,
+  GIVE_BACK,
   WORK,
   MOVE,
 ]

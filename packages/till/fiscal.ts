@@ -85,6 +85,8 @@ export interface FdmCashMovement {
   amount: number
   reason: string | null
   staffId: string | null
+  /** The order that owes the money. What the till has no movement of in the end is taken back. */
+  orderId?: string
 }
 
 export interface FdmTableMove {

@@ -76,7 +76,8 @@ export function journal(
   const { snapshots, reverses, report, move, errand } = opts
   for (const [orderId, lines] of Object.entries(snapshots ?? {})) writeOwnSigned(tx, orderId, lines)
   if (reverses) noteSettled(tx, reverses)
-  else if (op === 'SALE') noteOpenSales(tx, [...openSales(tx), eventId])
+  else if (op === 'SALE' || (op === 'MONEY_IN_OUT' && opts.orderId))
+    noteOpenSales(tx, [...openSales(tx), eventId])
   if (move) noteOpenMove(tx, { ...move, eventId, errand })
   if (report) closeReport(tx, report)
   const signed = { eventId, operation: op, result, simulated, training, report }

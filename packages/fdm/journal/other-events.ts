@@ -100,13 +100,14 @@ export const fdmSignPaymentCorrection = (
 
 export const fdmSignCashMovement = (
   till: FdmTill,
-  { type, amount, reason, staffId }: FdmCashMovement,
+  { type, amount, reason, staffId, orderId }: FdmCashMovement,
   { id: errand }: Errand,
 ) =>
   signEvent(till, ({ config }) => () => ({
     operation: 'MONEY_IN_OUT',
     errand,
     staffId,
+    orderId,
     body: {
       financials: [
         financialLine({

@@ -127,7 +127,10 @@ export function withdrawPending(tx: Tx, pending: Pending) {
 
 const OPEN_SALES = 'fdm.open_sales'
 
-/** Signed sales that have no receipt yet: a till that stops here must not leave turnover behind that nobody has paper for. */
+/**
+ * Signed sales that have no receipt yet, and cash for guests that isn't in the books: a till that stops here must not
+ * leave turnover behind that nobody has paper for, nor money that nobody was given.
+ */
 export const openSales = (db: Db): string[] => storedList<string>(readSetting(db, OPEN_SALES))
 
 export const noteOpenSales = (tx: Tx, ids: readonly string[]) => noteOpen(tx, OPEN_SALES, ids)

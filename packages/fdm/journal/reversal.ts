@@ -1,12 +1,12 @@
 import { round2 } from '../amounts'
 import type { EventBody, EventInput, FdmRef, Product, Transaction, VatEntry } from '../event'
 
-/** The same sale with every sign turned round. */
+/** The same sale, or cash movement, with every sign turned round. */
 export function reversalOf({ costCenter, transaction, financials }: EventInput, fdmRef: FdmRef): EventBody {
   return {
     ...(costCenter && { costCenter }),
-    fdmRef,
-    ...(transaction && { transaction: turned(transaction) }),
+    // The module takes no reference with cash.
+    ...(transaction && { fdmRef, transaction: turned(transaction) }),
     financials: (financials ?? []).map((line) => ({ ...line, amount: minus(line.amount) })),
   }
 }

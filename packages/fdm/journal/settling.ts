@@ -50,7 +50,7 @@ const contentKey = (operation: Operation, input: EventInput): string =>
  */
 export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
   const { till } = turn
-  forgetSalesWithReceipt(till)
+  forgetRecorded(till)
   const pending = readPending(till)
   const isSettled = openSales(till.db).length === 0 && openMoves(till.db).length === 0
   if (!pending && isSettled) return { answer: null, replayed: null }
@@ -76,15 +76,21 @@ export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
 const isSameErrand = (db: Db, { opts: { errand } }: Pending, asked: Pending) =>
   !errand || errand === asked.opts.errand || errandById(db, errand) === null
 
-function forgetSalesWithReceipt(till: FdmTill) {
+function forgetRecorded(till: FdmTill) {
   const { db } = till
   const open = openSales(db)
-  const waiting = open.filter((id) =>
-    db.prepare('SELECT 1 FROM fdm_events WHERE id = ? AND receipt_id IS NULL').get(id),
-  )
+  const waiting = open.filter((id) => hasNoRecord(db, id))
   if (waiting.length === open.length) return
   db.write((tx) => noteOpenSales(tx, waiting))
 }
+
+const hasNoRecord = (db: Db, eventId: string) =>
+  db
+    .prepare(
+      `SELECT 1 FROM fdm_events WHERE id = ? AND receipt_id IS NULL
+         AND NOT EXISTS (SELECT 1 FROM cash_movements WHERE id = fdm_events.id)`,
+    )
+    .get(eventId) !== undefined
 
 /** Null when the event is out of the way without an answer: the next one can be signed. */
 async function sendAgain(turn: Turn, pending: Pending, isLast = false): Promise<Journalled | null> {
@@ -117,15 +123,15 @@ async function settleOpen(turn: Turn, asked: Pending | null | undefined, key: st
   for (const move of openMoves(till.db)) await settleMove(turn, move)
   let answer: Journalled | null = null
   for (const id of openSales(till.db)) {
-    const sale = eventRow(till, id)
     // It may have got its receipt while another one was taken back.
-    if (!sale || sale.receipt_id) continue
+    const sale = hasNoRecord(till.db, id) ? eventRow(till, id) : null
+    if (!sale) continue
     if (asked && isAskedAgain(sale, asked, key)) {
       const signed = signedAs(sale)
       const { errand } = asked.opts
       if (errand) till.db.write((tx) => answerErrand(tx, errand, answerOf(signed)))
       answer = signed
-    } else if (!waitsForItsReceipt(till.db, id)) {
+    } else if (!waitsForItsRecord(till.db, id)) {
       await reverse(turn, sale)
     }
   }
@@ -140,8 +146,8 @@ const isAskedAgain = (sale: EventRow, { opts }: Pending, key: string | null | un
   contentKey(sale.operation, sale.input) === key
 
 /** Whoever asked for it, or the next start of the till, is about to write it. */
-const waitsForItsReceipt = (db: Db, eventId: string) =>
-  ['sale', 'refund'].some((kind) =>
+const waitsForItsRecord = (db: Db, eventId: string) =>
+  ['sale', 'refund', 'give-back'].some((kind) =>
     errandsOf<unknown, FiscalAnswer>(db, kind).some(({ answer }) => answer?.fdm?.eventId === eventId),
   )
 
@@ -166,9 +172,9 @@ async function settleMove(turn: Turn, { eventId, errand, from, into, table, befo
   till.db.write((tx) => noteSettled(tx, eventId))
 }
 
-/** Takes back a sale that was signed for nobody. */
+/** Takes back a sale, or cash for a guest, that was signed for nobody. */
 const reverse = (turn: Turn, sale: EventRow) =>
-  takeBack(turn, sale, { operation: 'SALE', body: reversalOf(sale.input, sale.result.fdmRef) })
+  takeBack(turn, sale, { operation: sale.operation, body: reversalOf(sale.input, sale.result.fdmRef) })
 
 async function takeBack(turn: Turn, event: EventRow, opposite: FdmEvent) {
   const { id, input, simulated, training } = event

@@ -2,7 +2,7 @@ import { readStamp } from '@zoltpos/pos-core/time'
 import { closeUnattended, noteTrail } from '../errands'
 import { readSetting, writeSetting } from '../settings'
 import type { Tx } from '../store'
-import { storedJson, storedRecord } from '../stored-json'
+import { storedJson, storedList, storedRecord } from '../stored-json'
 
 // Earlier versions kept in two tables of their own what a fiscal device was signing. A till may have died, and been
 // updated, with rows in them.
@@ -27,6 +27,26 @@ export function carryOverSigned(tx: Tx) {
     if (!tx.prepare("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(table)) continue
     for (const kept of read(tx)) carryOver(tx, kept)
     tx.prepare(`DROP TABLE ${table}`).run()
+  }
+  leaveGiveBacks(tx)
+}
+
+/** Money for a guest was booked although nobody was left to hand it over. His order owes it, and the module takes it back. */
+function leaveGiveBacks(tx: Tx) {
+  const left = tx
+    .prepare<{ id: number; order_id: string; event_id: string | null }>(
+      `SELECT id, asked ->> '$.surplus.orderId' AS order_id, answer ->> '$.fdm.eventId' AS event_id FROM errands
+       WHERE kind = 'movement' AND record IS NULL AND order_id IS NOT NULL`,
+    )
+    .all()
+  for (const { id, order_id: orderId, event_id } of left) {
+    const pending = storedRecord(readSetting(tx, 'fdm.pending'))
+    const opts = pending?.opts as Record<string, unknown> | undefined
+    if (opts?.errand === id) writeSetting(tx, 'fdm.pending', { ...pending, opts: { ...opts, orderId } })
+    if (event_id) {
+      writeSetting(tx, 'fdm.open_sales', [...storedList(readSetting(tx, 'fdm.open_sales')), event_id])
+    }
+    tx.prepare('DELETE FROM errands WHERE id = ?').run(id)
   }
 }
 
