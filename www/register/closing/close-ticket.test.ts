@@ -131,6 +131,20 @@ test('dishes that were paid and then taken off: the difference goes back, and is
   expect(shell.called('printer:open-drawer')).toHaveLength(1)
 })
 
+test.each<[string, () => unknown]>([
+  ['is refused', () => ({ ok: false, reason: 'not_clocked_in' })],
+  ['fails', () => Promise.reject(new Error('connection lost'))],
+])('money that went back is told also when the sale after it %s, and only once', async (_, create) => {
+  await addPrepaidLine({ media: 'card', amount: 12.32 })
+  cart().setItemPrice(cart().items[0]!.id, 5)
+  shell.answers['db:receipts:create'] = create
+  expect(await closeTicket(paid({}))).toBe(false)
+  expect(message()).toContain('Change: €7.30')
+  shell.answers['db:receipts:create'] = receipts['db:receipts:create']
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect(dialogData('receipt')?.receipt.change).toBe(0)
+})
+
 test('a bill that came to nothing gives the card payment back and leaves no receipt', async () => {
   await addPrepaidLine({ media: 'card', amount: 12.32 })
   cart().takeOff(cart().items[0]!.id)

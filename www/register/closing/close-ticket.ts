@@ -40,18 +40,20 @@ export const closeTicket = oneAtATime(async (close: CloseRecord): Promise<boolea
 
   screen.setState({ closingTicket: true })
   const release = holdIdle('receipt')
+  const given = { back: 0 }
   try {
-    return await askForReceipt(orderId, close)
+    return await askForReceipt(orderId, close, given)
   } catch (error) {
     console.error('[pos] close ticket:', error)
-    return refuse(t('pos.close_check_failed', { reason: messageOf(error) }))
+    return refuse(t('pos.close_check_failed', { reason: messageOf(error) }), given.back)
   } finally {
     release()
     screen.setState({ closingTicket: false })
   }
 }, false)
 
-async function askForReceipt(orderId: string, close: CloseRecord): Promise<boolean> {
+/** `given`: what went back to the customer. It is his also when the sale fails, and the next try won't say so again. */
+async function askForReceipt(orderId: string, close: CloseRecord, given: { back: number }): Promise<boolean> {
   const { cashRounding, orderMeta } = screen.getState()
   // What the cashier saw when the payment was confirmed.
   const shown = leftToPay(currentBill().bill, cashRounding)
@@ -70,6 +72,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
     bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
   }
   const back = await handBack(orderId, bill, owed)
+  given.back = back
   // What was paid out for bottles is off the bill.
   if (owed) ({ order, meta, bill } = await billOf(orderId))
   if (order.items.every(isCreditNote)) return endEmpty(orderId, back)
@@ -86,7 +89,7 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
   })
   if (!priced.ok) {
     const { shown, real } = priced
-    return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }))
+    return refuse(t('pos.total_mismatch', { shown: formatMoney(shown), real: formatMoney(real) }), back)
   }
 
   const change = r2((priced.sale.amount_change ?? 0) + back)
@@ -108,7 +111,9 @@ async function askForReceipt(orderId: string, close: CloseRecord): Promise<boole
     if (answer.reason === 'already_paid')
       return await endPaid(orderId, answer.message ?? answer.reason, close, back)
     if (answer.reason === 'order_changed') await reloadCart('addition modifiée ailleurs')
-    return 'integrity_cancelled' in answer ? false : refuse(refusalText(answer, 'sale', close))
+    if (!('integrity_cancelled' in answer)) return refuse(refusalText(answer, 'sale', close), back)
+    sayChange(back)
+    return false
   }
 
   await closeOrder(orderId)
@@ -149,7 +154,7 @@ async function handBack(orderId: string, { due, promo }: Bill, owed = false): Pr
 /** Everything was taken off the bill, and what had been paid for it is back with the customer. */
 async function endEmpty(orderId: string, back: number) {
   const answer = await api.deleteOrder(orderId, staff()?.id)
-  if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'))
+  if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'), back)
   sayChange(back)
   closeDialog('payment')
   finishSale()
@@ -188,20 +193,22 @@ function leaveBill() {
 
 /** The receipt exists, although this payment was told otherwise. */
 export function endWritten(orderId: string, reason: string, change: number) {
-  const text = t('pos.receipt_written_despite_error', { reason })
-  void uiError(change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text)
+  void uiError(withChange(t('pos.receipt_written_despite_error', { reason }), change))
   return endWithout(orderId)
 }
 
 /** Somebody took the money at another window: what was taken here goes back, and a card stays open until it has. */
 function endPaid(orderId: string, reason: string, { cash, card }: CloseRecord, back: number) {
-  if (card > 0) return refuse(t('pos.receipt_written_despite_error', { reason }))
+  if (card > 0) return refuse(t('pos.receipt_written_despite_error', { reason }), back)
   return endWritten(orderId, reason, r2(cash + back))
 }
 
-function refuse(text: string) {
-  void uiError(text)
+function refuse(text: string, back = 0) {
+  void uiError(withChange(text, back))
   return false
 }
+
+const withChange = (text: string, change: number) =>
+  change > 0 ? `${text}\n\n${t('pos.change')}: ${formatMoney(change)}` : text
 
 const logged = (what: string) => (error: unknown) => console.error(`[pos] ${what}:`, error)
