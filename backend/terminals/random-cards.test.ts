@@ -20,7 +20,7 @@ interface Session {
   state: 'PROCESSING' | 'SUCCESS' | 'FAILURE'
 }
 
-/** A terminal on a bad line: requests get lost on their way there, and answers on their way back. */
+/** A terminal on a bad line: requests get lost on their way there, and answers on their way back, or can't be read. */
 function badTerminal(roll: (sides: number) => number) {
   const sessions = new Map<string, Session>()
   const line: VivaLine = async (method, path, body) => {
@@ -29,8 +29,12 @@ function badTerminal(roll: (sides: number) => number) {
       if (method === 'POST') {
         const { sessionId, amount, merchantReference: ref } = body as Record<string, string>
         if (sessions.has(sessionId!)) return [409, null]
-        if ([...sessions.values()].some(({ state }) => state === 'PROCESSING'))
+        const busy = [...sessions.values()].find(({ state }) => state === 'PROCESSING')
+        if (busy) {
+          // Its guest doesn't wait for the till.
+          if (roll(2)) busy.state = 'SUCCESS'
           return [200, { state: 'BUSY_ERROR' }]
+        }
         sessions.set(sessionId!, { ref: ref!, amount: Number(amount), state: 'PROCESSING' })
         return [200, { state: 'PROCESSING' }]
       }
@@ -44,6 +48,7 @@ function badTerminal(roll: (sides: number) => number) {
     }
     const [status, told] = answer()
     if (roll(5) === 0) throw new Error('answer lost')
+    if (roll(8) === 0) return { status: roll(2) ? 500 : 200, body: null }
     return { status, body: told }
   }
   const paidFor = (ref: string) =>

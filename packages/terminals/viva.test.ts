@@ -144,6 +144,38 @@ test('a session that nobody heard of is kept, until the order holds the payment'
   expect([pending(), open()]).toEqual([null, null])
 })
 
+test.each<[string, [number, unknown]]>([
+  ['an error of its own', [500, { message: 'internal error' }]],
+  ['the page of something in between', [502, null]],
+  ['nothing that can be read', [200, null]],
+  ['a state that nobody knows', [200, { state: 'STARTING' }]],
+])('a terminal that has begun a sale and answers %s is asked first, and charges once', async (_, unclear) => {
+  const begun = new Set<string>()
+  const { terminal, restart, open, calls, after } = desk((call, body) => {
+    if (call !== SALE) return begun.size ? [200, sale({ amount: 1250 })] : [404, null]
+    begun.add(body!.sessionId!)
+    return unclear
+  })
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'OUTCOME_UNKNOWN' })
+  expect(open()).toMatchObject({ cents: 1250, approved: false })
+  expect(await after(restart().pay(1250, 'o1'))).toMatchObject({ ok: true })
+  expect([begun.size, calls]).toEqual([1, [SALE, LOOK, LOOK]])
+})
+
+test('a refusal ends the session, unless an earlier request may have begun the sale', async () => {
+  let answers: Record<string, [number, unknown] | null> = { [SALE]: [400, null] }
+  const { terminal, open } = desk((call) => answers[call] ?? null)
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'TERMINAL_ERROR' })
+  expect(open()).toBeNull()
+  answers = {}
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'UNREACHABLE' })
+  answers = { [SALE]: [429, null], [LOOK]: [503, null] }
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'OUTCOME_UNKNOWN' })
+  answers = { [SALE]: [429, null], [LOOK]: [404, null] }
+  expect(await terminal.pay(1250, 'o1')).toEqual({ ok: false, code: 'TERMINAL_ERROR' })
+  expect(open()).toBeNull()
+})
+
 test('what the cashier has settled by hand isn’t paid once more when the terminal answers late', async () => {
   const { till, terminal, open, paid, after } = desk((call) => [
     200,

@@ -208,9 +208,12 @@ async function charge(ask: VivaLine, till: Desk, errand: ChargeErrand): Promise<
     session.acked = true
     keep(till, errand, session)
   }
+  // An earlier request may have reached the terminal.
+  let isNew = !left
   if (left && !session.acked) {
     const known = await ask('GET', pathOf(session)).catch(() => null)
     if (known && isKnown(known)) acknowledge()
+    isNew = known?.status === 404
   }
 
   if (!session.acked) {
@@ -224,6 +227,9 @@ async function charge(ask: VivaLine, till: Desk, errand: ChargeErrand): Promise<
     if (reply.status === 409 || isKnown(reply)) acknowledge()
     else {
       const isBusy = fieldsOf(reply.body).state === 'BUSY_ERROR'
+      const isRefused = reply.status >= 400 && reply.status < 500
+      // It may have begun the sale, whatever else it says.
+      if (!isBusy && !(isRefused && isNew)) return { ok: false, code: 'OUTCOME_UNKNOWN' }
       if (!isBusy || !left) keep(till, errand, null)
       return { ok: false, code: isBusy ? 'BUSY' : 'TERMINAL_ERROR' }
     }
