@@ -3,7 +3,7 @@ import { carryOverSigned } from '@zoltpos/local-db/schema/signed-tables'
 import { CASH_MOVEMENT } from '@zoltpos/sale-flow/cash'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { signedBy } from '@zoltpos/till/fiscal'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
@@ -87,6 +87,19 @@ test.each<[string, (shop: Overpaid) => unknown, told: object, signed: number[], 
     expect([waiting(), cash()]).toEqual([left, [signed, [-sum(signed)]]])
   },
 )
+
+test('money that another till puts on the bill while the module signs stays there', async () => {
+  const { giveBack, fdm, run, waiting, cash } = await openOverpaid()
+  const { heard } = fdm.state
+  fdm.fault({ operation: 'SignMoneyInOut', delayMs: 50, times: 1 })
+  const giving = giveBack()
+  await vi.waitFor(() => expect(fdm.state.heard).toBeGreaterThan(heard), { interval: 1 })
+  const friend = { id: 'card-2', media: 'card', amount: 15 }
+  run('UPDATE orders SET prepaid_lines = ?', JSON.stringify([card, friend]))
+  expect(await giving).toMatchObject({ ok: false, reason: 'order_changed' })
+  expect(await giveBack()).toMatchObject({ cash: 35 })
+  expect([waiting(), cash()]).toEqual([[10], [[-20, 20, -35], [35]]])
+})
 
 test('of two windows that close the bill one is told to hand the money over', async () => {
   const { giveBack, loseAnswer, cash } = await openOverpaid()

@@ -7,8 +7,10 @@ import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
 import { takeOffBottles } from '@zoltpos/pos-services/orders/bill/bottles'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -40,6 +42,8 @@ function checkCashMovement(
 /** Cash that an order owes its customer: its payments exceed the bill, or the bottles that came back do. */
 interface PaidBack {
   orderId: string
+  /** Its payments as they were looked at. */
+  held: string | null
   surplus?: Surplus
   bottles?: number
 }
@@ -48,7 +52,9 @@ export async function addCashMovement(
   till: Till,
   movement: NewMovement,
   paidBack?: PaidBack,
-): Promise<{ ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' } | FiscalFailure> {
+): Promise<
+  { ok: true } | { ok: false; reason: 'invalid' | 'amount_too_large' | 'order_changed' } | FiscalFailure
+> {
   const checked = checkCashMovement(movement?.type, movement?.amount)
   if (!checked.ok) return checked
   const { type, amount } = checked
@@ -63,13 +69,14 @@ export async function addCashMovement(
       signedBy(till.fiscal.belgian.signCashMovement({ type, amount, reason, staffId, orderId }, errand)),
   )
   if (!done.ok) return done
+  if (!done.written) return { ok: false, reason: 'order_changed' }
   till.cloud.flush('cancellations')
   return { ok: true }
 }
 
 type AskedMovement = Omit<CashMovement, 'id'> & { paidBack?: PaidBack }
 
-export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string> = {
+export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string | null> = {
   kind: 'movement',
   keyOf: ({ type, amount, reason, staffId }) => [type, amount, reason, staffId],
   write(till, tx, { type, amount, reason, staffId }, { fdm }, askedAt) {
@@ -98,7 +105,10 @@ export const GIVE_BACK: typeof CASH_MOVEMENT = {
   ...CASH_MOVEMENT,
   kind: 'give-back',
   write(till, tx, asked, answer, askedAt) {
-    const { orderId, surplus, bottles } = asked.paidBack!
+    const { orderId, held, surplus, bottles } = asked.paidBack!
+    const order = orderById(tx, orderId)
+    // While the module signed, another till may have put money on the bill, or joined it to another one.
+    if (!order || hasEnded(order.status) || order.prepaid_lines !== held) return null
     if (surplus) writeSurplus(tx, orderId, surplus)
     if (bottles) takeOffBottles(tx, orderId, bottles)
     return CASH_MOVEMENT.write(till, tx, asked, answer, askedAt)

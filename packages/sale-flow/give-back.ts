@@ -43,11 +43,12 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     if (!found || hasEnded(found.status)) return { ok: true, cash: 0, cards: 0, payments: [] }
     const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
     const order = db.write((tx) => takeInCharges(tx, found))
+    const owner = { orderId, held: order.prepaid_lines }
 
     const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask)
     if (bottles > 0) {
       const movement = { type: 'out', amount: inCoins(bottles), reason: textOf(till, BOTTLES) } as const
-      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { orderId, bottles })
+      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { ...owner, bottles })
       if (!moved.ok) return moved
     }
 
@@ -57,7 +58,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const cash = r2(amount + inCoins(bottles))
     if (amount > 0) {
       const movement = { type: 'out', amount, reason: textOf(till, SURPLUS) } as const
-      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { orderId, surplus })
+      const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { ...owner, surplus })
       // What is paid out for bottles by now has to reach the customer all the same.
       if (!moved.ok && bottles > 0)
         return { ok: true, cash: inCoins(bottles), cards: 0, payments: paymentsOn(order) }
