@@ -149,6 +149,6 @@ test('a gift card on a split bill is worth what is paid of it, also when a part 
   expect(await worth()).toBe(20)
   await share(2)
   expect(await worth()).toBe(40)
-  receipts['db:receipts:void'](first.id, 'not paid')
+  await receipts['db:receipts:void'](first.id, 'not paid')
   expect(await worth()).toBe(20)
 })
