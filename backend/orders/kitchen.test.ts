@@ -1,7 +1,8 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
-import { expect, test, vi } from 'vitest'
+import { describe, expect, test, vi } from 'vitest'
 import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
@@ -167,7 +168,7 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
   const shop = openShop({ cloud })
   const heading = { type: 'dine-in', table_id: 't4', staff_id: 'ada', notes: 'No nuts!' } as const
   const { id } = shop.orders['db:orders:create'](heading)
-  const pizza = await line(shop, id, { product_id: 'pizza', notes: 'hot' })
+  const pizza = await line(shop, id, { product_id: 'pizza', notes: 'hot', qty: 4 })
   await line(shop, id, { combo_id: 'lunch', product_name: 'Lunch' })
   await shop.orders['db:orders:fire-all'](id)
   await shop.till.clock.advance(500)
@@ -194,9 +195,107 @@ test('a burst of changes becomes one ticket for each station on the shop’s kit
       },
     },
   ])
-  await shop.orders['db:order-items:update'](pizza, { notes: 'cold' })
-  await shop.till.clock.advance(1000)
-  expect(cloud.asked.length).toBe(1)
+})
+
+describe('of a dish that the kitchen has', () => {
+  const { printer, papers } = openPrinters('kitchen', 'bar')
+  const cloud = testCloud()
+  const listed = () =>
+    cloud.asked.flatMap(({ body }) => {
+      const { station, items, note } = (body ?? {}) as { station?: string; items: KdsItem[]; note?: string }
+      if (station !== 'kitchen') return []
+      return [[...items.map((dish) => [dish.qty, dish.name, dish.note].filter(Boolean).join(' ')), note]]
+    })
+  const CHANGE = ['>> CHANGEMENT <<', 'Déjà commandé, rien en plus']
+  /** What is on paper and on the shop's list since the dishes were sent. */
+  async function told(shop: Shop) {
+    await shop.till.clock.advance(900)
+    return { papers: papers.map(({ target, text }) => [target, ...text.toSpliced(3, 1)]), listed: listed() }
+  }
+
+  async function sent(): Promise<{ shop: Shop; id: string; pizza: string; beer: string }> {
+    const shop = openShop({ printer, cloud })
+    const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+    const pizza = await line(shop, id, { product_id: 'pizza', qty: 2 })
+    const beer = await line(shop, id, { product_id: 'beer', product_name: 'Beer' })
+    await shop.orders['db:orders:fire-all'](id)
+    await shop.till.clock.advance(900)
+    papers.length = 0
+    cloud.asked.length = 0
+    return { shop, id, pizza, beer }
+  }
+
+  test('one more is another line; a piece that is weighed again stays one piece', async () => {
+    const { shop, id, pizza } = await sent()
+    expect(await shop.orders['db:order-items:update'](pizza, { qty: 3, notes: 'hot' })).toEqual({
+      ok: false,
+      reason: 'already_sent',
+      qty: 2,
+      status: 'sent',
+    })
+    expect(await told(shop)).toEqual({ papers: [], listed: [] })
+    const ham = await line(shop, id, { product_name: 'Ham (1.000 kg)' })
+    await shop.orders['db:orders:fire-all'](id)
+    expect(await shop.orders['db:order-items:update'](ham, { qty: 1.2 })).toEqual({ ok: true })
+  })
+
+  test('a note is told as a change, and so is the end of it', async () => {
+    const { shop, pizza } = await sent()
+    for (const notes of ['ALLERGY nuts', ' ALLERGY nuts', '']) {
+      await shop.orders['db:order-items:update'](pizza, { notes })
+    }
+    const paper = (note: string) => [
+      'kitchen',
+      '  CUISINE  ',
+      ...CHANGE,
+      '-- Entrées --',
+      '2 x Pizza',
+      ` - ${note}`,
+    ]
+    expect(await told(shop)).toEqual({
+      papers: [paper('ALLERGY nuts'), paper('Sans remarque')],
+      listed: [['2 Pizza', undefined]],
+    })
+    await shop.orders['db:order-items:update'](pizza, { status: 'served' })
+    await shop.orders['db:order-items:update'](pizza, { notes: 'hot' })
+    expect(papers).toHaveLength(2)
+  })
+
+  test('one of two with a note stays one of two', async () => {
+    const { shop, id, pizza } = await sent()
+    await shop.orders['db:order-items:update'](pizza, { qty: 1 })
+    const part = { product_id: 'pizza', part_of: pizza }
+    const other = await line(shop, id, { ...part, notes: 'No onion' })
+    expect(await told(shop)).toEqual({
+      papers: [['kitchen', '  CUISINE  ', ...CHANGE, '-- Entrées --', '1 x Pizza', ' - No onion']],
+      listed: [['1 Pizza', '1 Pizza No onion', undefined]],
+    })
+    // Half the price is nothing to the cooks.
+    await line(shop, id, { product_id: 'pizza', part_of: other, notes: 'No onion' })
+    expect([papers.length, await shop.orders['db:orders:fire-all'](id)]).toEqual([1, { ok: true, fired: 0 }])
+  })
+
+  test('a note on the whole order reaches each station that makes something for it', async () => {
+    const { shop, id, beer } = await sent()
+    await shop.orders['db:order-items:update'](beer, { status: 'served' })
+    await shop.orders['db:orders:update'](id, { notes: 'No nuts!' })
+    await shop.orders['db:orders:update'](id, { guests: 3, notes: 'No nuts!' })
+    expect(await told(shop)).toMatchObject({
+      papers: [['kitchen', '  CUISINE  ', ...CHANGE, 'No nuts!']],
+      listed: [['2 Pizza', 'No nuts!']],
+    })
+  })
+
+  test('a change that was being printed when the till ended is no new dish after its start', async () => {
+    const { shop, id, pizza } = await sent()
+    shop.run(
+      `INSERT INTO kitchen_printing (id, order_id, station, lines, is_change) VALUES ('p', ?, 'kitchen', ?, 1)`,
+      id,
+      JSON.stringify([pizza]),
+    )
+    printInterrupted(shop.till)
+    expect(papers[0]?.text).toEqual(expect.arrayContaining([...CHANGE, 'PEUT-ÊTRE DÉJÀ REÇU']))
+  })
 })
 
 test('an add-on is listed where its dish is made, and its loss is told there', async () => {

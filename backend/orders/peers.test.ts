@@ -9,7 +9,7 @@ import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
-import { openShop } from './testing'
+import { openPrinters, openShop } from './testing'
 
 type Shop = ReturnType<typeof openShop>
 
@@ -396,14 +396,15 @@ test.each<[string, (shop: Shop) => unknown, object[]]>([
 })
 
 test('a dish that one till has sent isn’t cooked again because another one changed it meanwhile', async () => {
-  const [here, there] = [openShop(), openShop()]
+  const { printer, papers } = openPrinters('kitchen')
+  const [here, there] = [openShop({ printer }), openShop({ printer })]
   const { id } = here.orders['db:orders:create']({ table_id: 't4' })
   const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
   const beer = await here.add({ order_id: id, product_name: 'Beer', unit_price: 4 })
   await adopt(there, { ...announced(here), table_id: 't4' })
   await here.orders['db:orders:fire-all'](id)
   for (const notes of ['hot', 'very hot']) await there.orders['db:order-items:update'](soup.id, { notes })
-  // Of this one there isn't enough in the kitchen yet.
+  // One of them is in the kitchen already.
   for (const qty of [2, 3]) await there.orders['db:order-items:update'](beer.id, { qty })
   for (const _ of [1, 2]) {
     await adopt(there, announced(here))
@@ -412,8 +413,11 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   for (const { orders } of [here, there])
     expect(orders['db:order-items:list'](id)).toMatchObject([
       { notes: 'very hot', status: 'sent' },
-      { qty: 3, status: 'pending' },
+      { qty: 1, status: 'sent' },
+      { qty: 2, status: 'pending' },
     ])
+  // Its cooks had read nothing of that.
+  expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })
 
 test('two tills that change an order without hearing of each other agree on it afterwards', async () => {

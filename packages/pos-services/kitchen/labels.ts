@@ -16,6 +16,12 @@ export interface ComandaLabels {
   course: string
   /** Marks what is added to an earlier ticket. */
   suite: string
+  /** Marks what is said of dishes that the kitchen has already. */
+  change: string
+  /** Nobody makes one more for it. */
+  nothingMore: string
+  /** In the place of a note that no longer holds. */
+  noNote: string
   /** On paper that a till which stopped may have printed before. */
   again: string
   /** Where an order without a table comes from. */
@@ -31,6 +37,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Couvert', 'Entrées', 'Premiers plats', 'Plats', 'Desserts', 'Extra'],
     course: 'Service',
     suite: 'SUITE',
+    change: 'CHANGEMENT',
+    nothingMore: 'Déjà commandé, rien en plus',
+    noNote: 'Sans remarque',
     again: 'PEUT-ÊTRE DÉJÀ REÇU',
     sources: { takeaway: 'À emporter', delivery: 'Livraison', counter: 'Comptoir', dine_in: 'Sur place' },
   },
@@ -42,6 +51,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Couvert', 'Voorgerechten', 'Eerste gangen', 'Hoofdgerechten', 'Desserts', 'Extra'],
     course: 'Gang',
     suite: 'AANVULLING',
+    change: 'WIJZIGING',
+    nothingMore: 'Al besteld, niets extra',
+    noNote: 'Geen opmerking',
     again: 'MISSCHIEN AL ONTVANGEN',
     sources: { takeaway: 'Afhaal', delivery: 'Levering', counter: 'Toog', dine_in: 'Ter plaatse' },
   },
@@ -53,6 +65,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Cover', 'Starters', 'First courses', 'Main courses', 'Desserts', 'Extra'],
     course: 'Course',
     suite: 'ADDITION',
+    change: 'CHANGE',
+    nothingMore: 'Ordered before, nothing extra',
+    noNote: 'No note',
     again: 'MAYBE RECEIVED BEFORE',
     sources: { takeaway: 'Takeaway', delivery: 'Delivery', counter: 'Counter', dine_in: 'Dine-in' },
   },
@@ -64,6 +79,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     courses: ['Coperto', 'Antipasti', 'Primi', 'Secondi', 'Dolci', 'Extra'],
     course: 'Portata',
     suite: 'AGGIUNTA',
+    change: 'MODIFICA',
+    nothingMore: 'Già ordinato, niente in più',
+    noNote: 'Nessuna nota',
     again: 'FORSE GIÀ RICEVUTO',
     sources: { takeaway: 'Asporto', delivery: 'Consegna', counter: 'Banco', dine_in: 'Al tavolo' },
   },

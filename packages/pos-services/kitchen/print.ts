@@ -12,15 +12,34 @@ import { comandaPrinter } from './paper'
 import { buildComandaLines, orderNote, withNote } from './ticket'
 
 /** Prints the lines that were just sent, one ticket for each station. It never fails its caller. */
-export function printComandaTickets(till: Till, orderId: string, lineIds: readonly string[]) {
-  if (!lineIds.length) return
+export const printComandaTickets = (till: Till, orderId: string, lineIds: readonly string[]) =>
+  printEverywhere(till, { orderId, lineIds })
+
+/** The same for dishes that are being made already, and are wanted otherwise now. */
+export const printComandaChange = (till: Till, orderId: string, lineIds: readonly string[]) =>
+  printEverywhere(till, { orderId, lineIds, isChange: true })
+
+/** What holds for the whole order has changed, for the stations that have something of it. */
+export const printNoteChange = (till: Till, orderId: string, stations: readonly string[]) =>
+  printEverywhere(till, { orderId, lineIds: [], isChange: true }, stations)
+
+function printEverywhere(till: Till, paper: Paper, stations: readonly string[] = STATIONS) {
   try {
     const everywhere = till.settings.flag('comanda_print')
-    const wanted = STATIONS.filter((station) => everywhere || till.printer.serves(station))
-    for (const station of wanted) printTicket(till, orderId, lineIds, station)
+    for (const station of STATIONS)
+      if (stations.includes(station) && (everywhere || till.printer.serves(station)))
+        printTicket(till, station, paper)
   } catch (error) {
     till.log.error('[comanda] print failed:', error)
   }
+}
+
+interface Paper {
+  orderId: string
+  /** None: it says only the note of the whole order. */
+  lineIds: readonly string[]
+  isChange?: boolean
+  remark?: string
 }
 
 interface Printing {
@@ -28,6 +47,7 @@ interface Printing {
   order_id: string
   station: Station
   lines: string
+  is_change: 0 | 1
 }
 
 /**
@@ -39,17 +59,14 @@ export function printInterrupted(till: Till) {
   const left = db.prepare<Printing>('SELECT * FROM kitchen_printing ORDER BY rowid').all()
   if (!left.length) return
   db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing').run())
-  for (const { order_id, station, lines } of left)
-    printTicket(till, order_id, storedList<string>(lines), station, comandaLabels(db).again)
+  for (const { order_id: orderId, station, lines, is_change } of left) {
+    const lineIds = storedList<string>(lines)
+    const remark = comandaLabels(db).again
+    printTicket(till, station, { orderId, lineIds, isChange: is_change === 1, remark })
+  }
 }
 
-function printTicket(
-  till: Till,
-  orderId: string,
-  lineIds: readonly string[],
-  station: Station,
-  remark?: string,
-) {
+function printTicket(till: Till, station: Station, { orderId, lineIds, isChange = false, remark }: Paper) {
   const { db, log } = till
   const labels = comandaLabels(db)
   const { header, note } = headingOf(till, orderId, labels.table)
@@ -61,13 +78,14 @@ function printTicket(
       const { product_name: name, course, ...cooked } = forCooks(line)
       return { id, combo_components, ...cooked, name, course: course ?? 1 }
     })
-  if (!items.length) return
+  const isOnlyNote = isChange && !lineIds.length
+  if (!items.length && !isOnlyNote) return
   const courseName = (course: number) => courseNameFor(db, course, labels)
-  const ticket = buildComandaLines({ station, header, items, labels, courseName })
+  const ticket = buildComandaLines({ station, header, items, labels, courseName, change: isChange })
   const id = randomUUID()
   const printing = { id, order_id: orderId, station, lines: JSON.stringify(items.map((line) => line.id)) }
-  db.write((tx) => insertRow<Printing>(tx, 'kitchen_printing', printing))
-  const notes = [remark, note].filter(Boolean).join('\n')
+  db.write((tx) => insertRow<Printing>(tx, 'kitchen_printing', { ...printing, is_change: isChange ? 1 : 0 }))
+  const notes = [remark, note || (isOnlyNote && labels.noNote)].filter(Boolean).join('\n')
   comandaPrinter(till, withNote(ticket, notes), station, header)
     .then(() => db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
     .catch((error) => log.warn('[comanda]', messageOf(error)))

@@ -23,6 +23,8 @@ interface Comanda {
   courseName: (course: number) => string
   /** Adds to a ticket that the kitchen already has. */
   suite?: boolean
+  /** Tells how dishes are now that the kitchen already has. */
+  change?: boolean
 }
 
 /** A kitchen ticket, written to be read from a rail across a hot kitchen. */
@@ -33,12 +35,20 @@ export function buildComandaLines({
   labels,
   courseName,
   suite,
+  change,
 }: Comanda): TicketLine[] {
   const title = station === 'bar' ? labels.bar : labels.kitchen
   const lines: TicketLine[] = [
     { kind: 'text', text: `  ${title}  `, align: 'C', bold: true, size: 'xlarge', invert: true },
   ]
   if (suite) lines.push(banner(`>> ${labels.suite} <<`))
+  if (change)
+    lines.push(banner(`>> ${labels.change} <<`), {
+      kind: 'text',
+      text: labels.nothingMore,
+      align: 'C',
+      bold: true,
+    })
   lines.push(
     { kind: 'separator' },
     { kind: 'text', text: header, align: 'C', bold: true },
@@ -54,7 +64,8 @@ export function buildComandaLines({
       lines.push(banner(`-- ${courseName(course)} --`))
     }
     const addOns = item.id ? items.filter((other) => other.parent_item_id === item.id) : []
-    lines.push(...itemLines(item, addOns), { kind: 'feed', lines: 1 })
+    const notes = change && !item.notes?.trim() ? labels.noNote : item.notes
+    lines.push(...itemLines({ ...item, notes }, addOns), { kind: 'feed', lines: 1 })
   }
   lines.push({ kind: 'feed', lines: 1 }, { kind: 'cut' })
   return lines

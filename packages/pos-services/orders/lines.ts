@@ -4,13 +4,14 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { isCreditNote, isPossibleLine } from '@zoltpos/pos-core/cart-lines'
+import { isCreditNote, isPossibleLine, isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
+import { isNewsToCooks, tellChangedLines } from '../kitchen/changes'
 import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
@@ -48,6 +49,8 @@ function addLine(till: Till, line: NewLine): LineAdded {
     return IMPOSSIBLE
   const id = line.id ?? randomUUID()
   const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
+  const source = line.part_of ? lineById(till.db, line.part_of) : undefined
+  const whole = source?.order_id === line.order_id ? source : undefined
   const refused = till.db.write((tx): Refused | null => {
     const order = orderById(tx, line.order_id)
     if (!order) return { reason: 'order_not_found' }
@@ -62,7 +65,8 @@ function addLine(till: Till, line: NewLine): LineAdded {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       id,
       order_id: line.order_id,
-      status: line.status ?? 'pending',
+      status: whole?.status ?? line.status ?? 'pending',
+      sent_at: whole?.sent_at ?? null,
       discount_type: null,
       discount_value: null,
       origin_device,
@@ -75,6 +79,8 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (refused.paid) reportPaid(till, refused.paid)
     return { ok: false, reason: refused.reason }
   }
+  if (whole && isNewsToCooks(whole, line.notes)) tellChangedLines(till, line.order_id, [id])
+  else if (whole && whole.status !== 'pending') scheduleKdsPush(till, line.order_id)
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
 }
@@ -125,6 +131,8 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     // The kitchen may still be cooking what is paid already. Its price and quantity are history.
     const refusal = Object.keys(patch).some((field) => field !== 'status') && changeRefusal(tx, line)
     if (refusal) return refusal
+    if (line.status !== 'pending' && numberOf(qty) > line.qty && !isWeighed(line))
+      return { ok: false, reason: 'already_sent', qty: line.qty, status: line.status } as const
     const write = () => {
       const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
       if (update) tx.prepare(update.sql).run(...update.params)
@@ -147,6 +155,8 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     scheduleKdsPush(till, orderId, isBack ? { back: kdsItemStation(till.db, lineId) } : {})
   }
   if (status === 'sent') printComandaTickets(till, orderId, [lineId])
+  else if (patch.notes !== undefined && isNewsToCooks(line, patch.notes))
+    tellChangedLines(till, orderId, [lineId])
   bcastTableForOrder(till, orderId)
   return { ok: true }
 }

@@ -4,7 +4,9 @@ import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { tellChangedNote } from '../kitchen/changes'
 import { closeTickets } from '../kitchen/push'
+import { orderNote } from '../kitchen/ticket'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
 import { type Order, orderById } from './bill/order'
@@ -28,6 +30,7 @@ export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Pro
   inTurnOfOrders(till, [orderId], async () => update(till, orderId, patch))
 
 interface Written {
+  before: Order
   order: Order | undefined
   given: GivenBack | null
   /** What was given up with the bill. */
@@ -68,6 +71,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
       if (!rated.ok) till.log.error('[vat] service', rated.error)
     }
     return {
+      before: order,
       order: orderById(tx, orderId),
       given: cancelling ? giveBackHeld(till, tx, order) : returnPoints(till, tx, order, customerId),
       lost: settled?.lost ?? 0,
@@ -81,6 +85,8 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     logActivity(till, { action: 'order.rest_given_up', entity: 'order', entity_id: orderId, details })
   }
   if (cancelling) closeTickets(till, orderId)
+  else if (outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
+    tellChangedNote(till, orderId)
   if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }

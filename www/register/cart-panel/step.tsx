@@ -1,9 +1,9 @@
+import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { Minus, Plus, Scale, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CartLine } from '../cart/cart'
 import { useLineName } from '../cart/line-name'
-import { isWeighed } from '../cart/line-rules'
 import { changeQty } from '../cart/quantities'
 import { report } from '../message'
 

@@ -1,12 +1,11 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { countCartItems } from '@zoltpos/pos-core/cart-lines'
+import { countCartItems, isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { create } from 'zustand'
 import { newUuid } from '../../state/uuid'
 import { withQty } from '../codes/scan-codes'
-import { isWeighed } from './line-rules'
 import { lineOf, mayBeStored, type OrderRow, rowId, unwrittenFields, withOwnChanges } from './stored-line'
 
 export interface CartLine extends LineFields {
@@ -16,6 +15,8 @@ export interface CartLine extends LineFields {
   db_id?: string
   /** "pending": stored, and the kitchen doesn't have it yet. */
   status?: OrderRow['status']
+  /** The row that it was a part of: the kitchen has it as it has that one. */
+  part_of?: string
   /**
    * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
    * nobody has said yet whether the order has the line at all.
@@ -32,7 +33,7 @@ export interface LeftLine extends CartLine {
 }
 
 type LinePatch = { id: string } & Partial<
-  Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name' | 'stored'>
+  Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name' | 'stored' | 'status'>
 >
 
 export interface CartState {
@@ -68,8 +69,8 @@ interface Cart extends CartState {
   loadItems(rows: readonly OrderRow[]): void
   /** Goods that are there already, and not in the kitchen yet, only grow. Answers the line's id. */
   addItem(line: NewCartLine): string
-  /** A line of its own; answers its id. */
-  appendItem(line: NewCartLine): string
+  /** A line of its own; answers its id. It joins the order of the line `beside`, when that was left. */
+  appendItem(line: NewCartLine, beside?: string): string
   /** 0 or less removes the line. */
   updateItemQty(id: string, qty: number): void
   setItemPrice(id: string, price: number): void
@@ -158,9 +159,14 @@ export const useCartStore = create<Cart>((set, get) => {
       updateItemQty(twin.id, twin.qty + line.qty)
       return twin.id
     },
-    appendItem(line) {
+    appendItem(line, beside) {
       const appended = lineOfNew(line)
-      set(({ items }) => ({ items: [...items, appended] }))
+      set(({ items, left }) => {
+        const other = left.find(({ id }) => id === beside)
+        return other
+          ? { left: [...left, { ...appended, order_id: other.order_id }] }
+          : { items: [...items, appended] }
+      })
       return appended.id
     },
     updateItemQty: (id, qty) => (qty <= 0 ? remove(id) : change(id, (line) => withQty(line, qty))),

@@ -1,3 +1,4 @@
+import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import { numberOf } from '@zoltpos/pos-core/money'
 
 // What the dialogs of a line share.
@@ -51,12 +52,6 @@ export const isOutOfStock = ({ stock_qty }: { stock_qty?: number | null }): bool
 
 /** Stands behind the name of goods that were weighed. */
 export const weightText = (weight: number, unit?: string | null) => `(${weight.toFixed(3)} ${unit || 'kg'})`
-
-const WEIGHT = /\(\d+\.\d{3} \S+\)$/
-
-/** One piece, however heavy: it can be weighed again or removed, not counted. */
-export const isWeighed = ({ qty, product_name }: { qty: number; product_name: string }) =>
-  !Number.isInteger(qty) || WEIGHT.test(product_name)
 
 export const withWeight = (name: string, weight: number, unit?: string | null) =>
   `${name.replace(WEIGHT, '').trimEnd()} ${weightText(weight, unit)}`

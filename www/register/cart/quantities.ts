@@ -1,5 +1,5 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { isCreditLine, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { isCreditLine, isVidangeLine, isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -19,9 +19,10 @@ import { logCart } from './adding'
 import { addOnsWith, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
 import { isCharged } from './charged'
 import { lineName } from './line-name'
-import { isWeighed, withWeight } from './line-rules'
+import { withWeight } from './line-rules'
 import { afterSaves, saveSoon } from './saving'
 import { lineOf, mayBeStored, rowId } from './stored-line'
+import { isInKitchen, takeUnsent } from './units'
 
 const inTurn = createQueue()
 
@@ -71,6 +72,7 @@ async function raise(shown: CartLine, by: number) {
   if (!line || by === 0 || isRefused(line, line.qty + by)) return
   moveVariantStock(line, line.qty + by)
   moveQty(line, by)
+  if (isInKitchen(line)) takeUnsent(lineNow(line)!, by)
   saveSoon()
 }
 

@@ -11,6 +11,7 @@ import { type CartLine, type LeftLine, lineNow, unwritten, useCartStore } from '
 import { sayCharged } from './charged'
 import { lineName } from './line-name'
 import { rowId, unwrittenFields } from './stored-line'
+import { takeUnsent } from './units'
 
 /**
  * Whatever writes or reads the lines of an order waits for what came before it, so that no answer is older than the
@@ -106,8 +107,21 @@ async function writeLine(orderId: string, id: string) {
   const known = Object.entries(now.stored ?? {}).filter(([field]) => !(field in changes))
   patchItems([{ id, stored: Object.fromEntries(known) }])
   const answer = await api.updateOrderItem(now.db_id, patchOf(now, changes))
+  if (answer?.ok === false && answer.reason === 'already_sent') return sendMore(orderId, now, answer)
   if (answer?.ok === false) return giveUp(orderId, now, answer.reason)
   markPersisted(id, now.db_id, lineFields(now))
+}
+
+/** Somebody sent the line while more of it was rung up here. Nothing of this change was written. */
+async function sendMore(
+  orderId: string,
+  { id, stored }: CartLine,
+  { qty, status }: Pick<CartLine, 'qty' | 'status'>,
+) {
+  useCartStore.getState().patchItems([{ id, status, stored: { ...stored, qty } }])
+  const line = lineNow({ id })
+  const more = line && line.qty > qty ? takeUnsent(line, line.qty - qty) : []
+  for (const each of [id, ...more]) await writeLine(orderId, each)
 }
 
 /** False when the order has no such line afterwards. */
@@ -116,7 +130,13 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   // When an answer was lost the order may have the line: the same is asked again, and later changes come after it.
   const sent = { ...lineFields(line), discount_type: null, discount_value: null, ...line.stored }
   patchItems([{ id: line.id, stored: sent }])
-  const answer = await api.addOrderItem({ ...sent, id: line.id, order_id, status: line.status })
+  const answer = await api.addOrderItem({
+    ...sent,
+    id: line.id,
+    order_id,
+    status: line.status,
+    part_of: line.part_of,
+  })
   const { id: dbId, vat_rate } = answer
   if (answer.ok === false) await giveUp(order_id, line, answer.reason)
   if (!dbId) return false

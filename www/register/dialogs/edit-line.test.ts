@@ -121,6 +121,34 @@ describe('a changed line', () => {
     )
   })
 
+  test('one more of a dish that the kitchen has is still to be sent, with the same add-ons', async () => {
+    const edit = editLine(lines()[0]!)
+    edit.add('Olives', 1, 3)
+    await edit.save(change({ notes: 'Vegan', course: 2 }))
+    await settled()
+    await shop.orders['db:orders:fire-all'](order, 'ada')
+    await reloadCart('')
+    await changeQty(lines()[0]!, 4)
+    await settled()
+    const sent = ['3, Pizza, Vegan, course 2, sent', '3, + Olives, course 2, sent, Vegan']
+    const more = ['1, Pizza, Vegan, course 2, pending', '1, + Olives, course 2, pending, Vegan']
+    expect(stored()).toEqual([...sent, ...more])
+    expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 2 })
+  })
+
+  test.each(['here', 'elsewhere'])(
+    'what is added while the kitchen gets a dish is still to be sent, with the table open %s',
+    async (open) => {
+      await shop.orders['db:orders:fire-all'](order, 'ada')
+      // The cart has heard nothing of that.
+      await changeQty(lines()[0]!, 4)
+      await changeQty(lines()[0]!, 5)
+      if (open === 'elsewhere') shop.openTable('t5')
+      await settled()
+      expect(stored()).toEqual(['3, Pizza, course 1, sent', '2, Pizza, course 1, pending'])
+    },
+  )
+
   test('all of them change in place; nothing changed is nothing written', async () => {
     const edit = editLine(lines()[0]!)
     await edit.save(change({ applyTo: 'one' }))

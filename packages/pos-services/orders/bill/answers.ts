@@ -127,6 +127,8 @@ export interface NewLine
   origin?: OrderOrigin | null
   /** Of a line that the kitchen knows from another order. */
   status?: LineStatus
+  /** The line of this order that it was a part of: the kitchen has them both, or neither. */
+  part_of?: string | null
 }
 
 export type LineAdded =
@@ -144,6 +146,8 @@ export type LineChanged =
   | { ok: true }
   /** `has_payments`: receipts have charged it, and have to be refunded first. */
   | { ok: false; reason: Exclude<LineRefusal, 'order_not_found'> | 'has_payments' }
+  /** The kitchen has only so many: what is more is another line, still to be sent. */
+  | { ok: false; reason: 'already_sent'; qty: number; status: LineStatus }
 
 /** What of an order line a patch may change. */
 export const LINE_FIELDS = [

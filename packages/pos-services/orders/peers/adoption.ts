@@ -2,6 +2,7 @@ import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
+import { tellChangedLines } from '../../kitchen/changes'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
@@ -12,10 +13,11 @@ import { recomputePaidAmount } from '../money/paid'
 import { bcastTableForOrder } from './announce'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
-import { type AdoptedLine, isLater, isSettled, itemsToAdopt, keepSent, linesOf, replaceLines } from './lines'
+import { type AdoptedLine, isLater, isSettled, itemsToAdopt, linesOf, replaceLines } from './lines'
 import type { PeerOrder } from './peer-order'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reviveEmptyOrder } from './revive'
+import { keepSent } from './sent-lines'
 import { learnSigned } from './signed-lines'
 import { adoptPaidSums, adoptTerms } from './terms'
 
@@ -37,8 +39,8 @@ export async function adoptPeerOrder(
 /** For whoever has the order's turn already. */
 export function mergePeerOrder(till: Till, peer: PeerOrder) {
   const { order_id: orderId } = peer
-  const { hasMore, paid } = till.db.write((tx) => {
-    let merged: Merged = { hasMore: false, paid: null }
+  const { hasMore, paid, noted } = till.db.write((tx) => {
+    let merged: Merged = { hasMore: false, paid: null, noted: [] }
     const local = orderById(tx, orderId)
     const takenOff = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const charged = chargedIds(tx, orderId, paidPartsOf(peer.receipts) ?? [])
@@ -53,12 +55,13 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
       for (const lineId of charged) forgetDeletion(tx, lineId)
-      merged = merge(tx, orderId, lines, { deleted, takenOff }, peer, till.clock.now())
+      merged = merge(tx, orderId, lines, { deleted, takenOff, charged }, peer, till.clock.now())
       learnSigned(tx, orderId, peer.signed)
     }
     purgeOldItemDeletions(tx)
     return merged
   })
+  tellChangedLines(till, orderId, noted)
   if (paid) reportPaid(till, paid)
   else if (hasMore) bcastTableForOrder(till, orderId)
 }
@@ -75,13 +78,19 @@ interface Merged {
   hasMore: boolean
   /** What both tills took covers the bill. */
   paid: Order | null
+  /** Dishes that one of them had sent, and the other one has put a note on since. */
+  noted: string[]
+}
+
+interface Heard extends Record<'deleted' | 'takenOff', ReadonlySet<string>> {
+  charged: readonly string[]
 }
 
 function merge(
   tx: Tx,
   orderId: string,
   theirs: AdoptedLine[],
-  { deleted, takenOff }: Record<'deleted' | 'takenOff', ReadonlySet<string>>,
+  { deleted, takenOff, charged }: Heard,
   peer: PeerOrder,
   nowMs: number,
 ): Merged {
@@ -94,7 +103,7 @@ function merge(
   )
   const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
-  keepSent(tx, mine, theirs)
+  const noted = keepSent(tx, mine, theirs, charged)
 
   const parts = paidPartsOf(peer.receipts)
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
@@ -111,6 +120,7 @@ function merge(
   }
   const order = orderById(tx, orderId)!
   return {
+    noted,
     hasMore:
       namesDeleted &&
       (linesOf(tx, orderId).some(isNewThere) ||

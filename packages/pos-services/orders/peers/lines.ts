@@ -23,23 +23,6 @@ export function isLater(theirs: PeerLine, mine: OrderLine | undefined): boolean 
 const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course, notes }: PeerLine) =>
   JSON.stringify([qty, unit_price, discount_value ?? 0, discount_type ?? null, status, course, notes ?? null])
 
-/**
- * What one till has sent isn't cooked again because another one changed it without hearing of that. Of a dish that is
- * wanted more often than it was sent, the kitchen hears anew.
- */
-export function keepSent(tx: Tx, mine: ReadonlyMap<string, OrderLine>, theirs: readonly AdoptedLine[]) {
-  for (const { id, item } of theirs) {
-    const own = mine.get(id)
-    if (!own || own.status === item.status) continue
-    const sent = own.status === 'pending' ? item : own
-    tx.prepare(`UPDATE order_items SET status = ? WHERE id = ? AND status = 'pending' AND qty <= ?`).run(
-      sent.status ?? 'pending',
-      id,
-      number(sent.qty, 1),
-    )
-  }
-}
-
 /** The line has moved to another order since, or was paid there. */
 export function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
   const elsewhere = db
@@ -146,7 +129,7 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
 
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 
-function number(value: unknown, fallback: number): number {
+export function number(value: unknown, fallback: number): number {
   const given = value ?? fallback
   return Number.isFinite(Number(given)) ? Number(given) : fallback
 }

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -8,6 +7,7 @@ import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
 import { paymentsOn, writePayments } from '../money/waiting-payments'
 import { mergedInto } from './merged'
+import { sharedId } from './shared-id'
 import { carrySigned } from './signed-lines'
 
 // Somebody adds a coffee to a table while another till takes its money, or puts it on the bill of the next table.
@@ -55,8 +55,7 @@ export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[])
 
 /** The same on each till that has the lines: they serve one bill, not one each. */
 function idSince(db: Db, orderId: string): string {
-  const hash = createHash('sha256').update(`since ${orderId}`).digest('hex')
-  const id = hash.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*$/, '$1-$2-8$3-8$4-$5')
+  const id = sharedId(`since ${orderId}`)
   const order = orderById(db, id)
   return order && hasEnded(order.status) ? idSince(db, id) : id
 }
