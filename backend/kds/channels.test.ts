@@ -92,6 +92,34 @@ test('a display prints what arrives after its first look, once, and added lines 
   expect(paper).toHaveLength(3)
 })
 
+test('what is wanted otherwise is printed as a change, and what comes with it as an addition', async () => {
+  const [pizza, rare, hot] = [null, 'rare', 'hot'].map((note) => ({ name: 'Pizza', qty: 1, note }))
+  const menu = (qty: number) => ({ name: `Lunch (${qty > 1 ? `${qty} x ` : ''}Soup, Tea)`, qty, note: null })
+  const lines = () => paper.splice(0).map((text) => text.filter((line) => /^\d+ x |^ - |>>|!/.test(line)))
+  await step()
+  list = [ticket('a', 2)]
+  await step()
+  lines()
+  const told = async (items: object[], more: object = {}) => {
+    list = [ticket('a', 1, { items, ...more })]
+    await step()
+    // After a restart, too, nothing is told twice.
+    start(db.now)
+    await step()
+    return lines()
+  }
+  expect(await told([pizza!, rare!])).toEqual([['>> CHANGEMENT <<', '1 x Pizza', ' - rare']])
+  expect(await told([pizza!, rare!, pizza!])).toEqual([['>> SUITE <<', '1 x Pizza']])
+  expect(await told([pizza!, rare!, hot!, pizza!])).toEqual([['>> SUITE <<', '1 x Pizza', ' - hot']])
+  expect(await told([pizza!, pizza!, hot!, pizza!], { status: 'ready' })).toEqual([
+    ['>> CHANGEMENT <<', '1 x Pizza', ' - Sans remarque'],
+  ])
+  expect(await told([menu(2)])).toEqual([['>> SUITE <<', '2 x Lunch (2 x Soup, Tea)']])
+  expect(await told([menu(1)])).toEqual([])
+  expect(await told([menu(1)], { note: 'No nuts!' })).toEqual([['>> CHANGEMENT <<', 'No nuts!']])
+  expect(await told([menu(1)])).toHaveLength(1)
+})
+
 test('a ticket that was moved on while a poll was on its way does not come back', async () => {
   list = [ticket('a'), ticket('b')]
   await step()

@@ -1,5 +1,6 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { ageMs } from '@zoltpos/pos-core/age'
+import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import type { KdsItem, KdsTicket } from '@zoltpos/pos-core/kitchen-display'
 import { isDeltaTicket, isOpenTicket } from './ticket'
 
@@ -7,11 +8,20 @@ import { isDeltaTicket, isOpenTicket } from './ticket'
 
 type Counts = Record<string, number>
 
+interface Entry {
+  /** Quantity of each item that was printed. */
+  counts: Counts
+  /** As the ticket stood last; missing from entries of an earlier release. */
+  seen?: { counts: Counts; note: string | null }
+  /** When the ticket was first seen. */
+  at: number
+}
+
 interface Ledger {
   /** False until the first good poll: what is on the list then is old, and not printed. */
   init: boolean
-  /** Ticket id → quantity of each item, and when the ticket was first seen. */
-  entries: Record<string, { counts: Counts; at: number }>
+  /** By ticket id. */
+  entries: Record<string, Entry>
 }
 
 export interface Arrival {
@@ -19,6 +29,8 @@ export interface Arrival {
   items: KdsItem[]
   /** Adds to what the kitchen already has. */
   suite: boolean
+  /** Says how it is wanted now, and adds nothing. Without items: the note of the whole ticket. */
+  change?: boolean
 }
 
 const itemKey = ({ name, note }: KdsItem) => `${name}\u0001${note ?? ''}`
@@ -31,9 +43,7 @@ function countsOf(items: readonly KdsItem[]): Counts {
 
 export function parseLedger(text: string | null): Ledger {
   const stored = storedRecord(text)
-  const entries = Object.entries(
-    (stored?.entries ?? {}) as Record<string, Partial<Ledger['entries'][string]>>,
-  )
+  const entries = Object.entries((stored?.entries ?? {}) as Record<string, Partial<Entry>>)
   return {
     init: stored?.init === true,
     entries: Object.fromEntries(
@@ -41,6 +51,7 @@ export function parseLedger(text: string | null): Ledger {
         id,
         {
           counts: Object.fromEntries(Object.entries(entry?.counts ?? {}).filter(([, qty]) => qty > 0)),
+          ...(entry?.seen && { seen: entry.seen }),
           at: Number(entry?.at) || 0,
         },
       ]),
@@ -53,28 +64,65 @@ export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now:
   const entries = new Map(Object.entries(ledger.entries))
   const arrivals: Arrival[] = []
   for (const ticket of tickets.filter(isOpenTicket)) {
-    const counts = countsOf(ticket.items)
-    const entry = entries.get(ticket.id)
-    const known = entry?.counts ?? {}
-    const added = entry ? addedItems(ticket.items, counts, known) : ticket.items
-    // Quantities only grow here: three pizzas that were two for a while are no new pizza.
-    const highest = { ...counts }
-    for (const [key, qty] of Object.entries(known)) highest[key] = Math.max(qty, counts[key] ?? 0)
-    entries.set(ticket.id, { counts: highest, at: entry?.at ?? now })
-    if (ledger.init && ticket.status !== 'ready' && added.length) {
-      arrivals.push({ ticket, items: added, suite: Boolean(entry) || isDeltaTicket(ticket) })
-    }
+    const { id, items, note, status } = ticket
+    const entry = entries.get(id)
+    const counts = countsOf(items)
+    const { added, changed, printed } = entry
+      ? newsOf(items, counts, entry)
+      : { added: items, changed: [], printed: counts }
+    entries.set(id, { counts: printed, seen: { counts, note }, at: entry?.at ?? now })
+    if (!ledger.init) continue
+    const isMore = status !== 'ready' && added.length > 0
+    if (isMore) arrivals.push({ ticket, items: added, suite: Boolean(entry) || isDeltaTicket(ticket) })
+    // Whatever is printed has the ticket's note below it.
+    const isNoted = !isMore && entry?.seen !== undefined && entry.seen.note !== note
+    if (changed.length || isNoted) arrivals.push({ ticket, items: changed, suite: false, change: true })
   }
   return { ledger: { init: true, entries: prune(entries, tickets, now) }, arrivals }
 }
 
-function addedItems(items: readonly KdsItem[], counts: Counts, known: Counts): KdsItem[] {
+/** A dish that is wanted otherwise now goes under one key and comes back under another: nobody makes it again. */
+function newsOf(items: readonly KdsItem[], counts: Counts, { counts: known, seen }: Entry) {
+  const before = seen?.counts ?? known
+  // Quantities only grow here: three pizzas that were two for a while are no new pizza.
+  const printed = { ...known }
+  const gone = Object.entries(before).map(([key, qty]) => ({ key, qty: qty - (counts[key] ?? 0) }))
+  const added: KdsItem[] = []
+  const changed: KdsItem[] = []
   const first = new Map(items.toReversed().map((item) => [itemKey(item), item]))
-  return [...new Set(items.map(itemKey))].flatMap((key) => {
-    const more = (counts[key] ?? 0) - (known[key] ?? 0)
-    return more > 0 ? [{ ...first.get(key)!, qty: more }] : []
-  })
+  for (const key of new Set(items.map(itemKey))) {
+    const item = first.get(key)!
+    const now = counts[key] ?? 0
+    let grown = now - (before[key] ?? 0)
+    let noted = 0
+    const same = gone.filter((other) => dishOf(other.key) === dishOf(key))
+    for (const other of same.toSorted(
+      (a, b) => Number(hasNote(b.key, item)) - Number(hasNote(a.key, item)),
+    )) {
+      const moved = Math.min(grown, other.qty)
+      if (moved <= 0) continue
+      grown -= moved
+      other.qty -= moved
+      printed[other.key] = Math.max(0, (printed[other.key] ?? 0) - moved)
+      printed[key] = (printed[key] ?? 0) + moved
+      if (!hasNote(other.key, item)) noted += moved
+    }
+    if (noted) changed.push({ ...item, qty: noted })
+    const more = now - (printed[key] ?? 0)
+    if (more > 0) added.push({ ...item, qty: more })
+    printed[key] = Math.max(now, printed[key] ?? 0)
+  }
+  return { added, changed, printed }
 }
+
+const hasNote = (key: string, { note }: KdsItem) => key.endsWith(`\u0001${note ?? ''}`)
+
+/** Two menus have "2 x Soup", one of them "Soup"; and meat that was weighed again has another weight. */
+const dishOf = (key: string) =>
+  key
+    .split('\u0001')[0]!
+    .replace(/(?<=[(,] ?)[\d.]+ x /g, '')
+    .replace(WEIGHT, '')
 
 const KEPT_MS = 48 * 3_600_000
 const MOST = 2000

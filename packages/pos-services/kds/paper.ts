@@ -6,7 +6,7 @@ import { buildComandaLines, withNote } from '../kitchen/ticket'
 import type { Arrival } from './ledger'
 
 /** What the display's own printer writes. */
-export function kdsPaper(db: Db, { ticket, items, suite }: Arrival, now: number): TicketLine[] {
+export function kdsPaper(db: Db, { ticket, items, suite, change }: Arrival, now: number): TicketLine[] {
   const labels = comandaLabels(db)
   const sources: Record<string, string | undefined> = labels.sources
   const header = [
@@ -20,8 +20,9 @@ export function kdsPaper(db: Db, { ticket, items, suite }: Arrival, now: number)
     header: header.filter(Boolean).join(' - '),
     labels,
     suite,
+    change,
     courseName: (course) => courseNameFor(db, course, labels),
     items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
   })
-  return withNote(lines, ticket.note)
+  return withNote(lines, ticket.note ?? (change && !items.length ? labels.noNote : null))
 }

@@ -27,14 +27,19 @@ export const servicePaths: Paths = {
       ),
     },
   }),
-  'POST /api/pos/kds/push': ({ shop, body }) => {
-    pushTicket(shop.tickets, body)
+  'POST /api/pos/kds/push': ({ shop, body, headers }) => {
+    const ticket = pushTicket(shop.tickets, body)
+    if (ticket) shop.received[`kds:till:${ticket.id}`] = headers['x-pos-token']
     return { json: done }
   },
-  'POST /api/pos/kds/:id/status': ({ shop, params: [id], body }) => {
+  'POST /api/pos/kds/:id/status': ({ shop, params: [id], body, headers }) => {
     const ticket = shop.tickets.find((each) => each.id === id)
     if (!ticket) return refuse(404, 'not_found')
-    Object.assign(ticket, { status: body.status, updated_at: stamp() })
+    // What its own till has marked ready, that till doesn't send again.
+    const left_out = isCooking(ticket)
+      ? shop.received[`kds:till:${id}`] === headers['x-pos-token']
+      : ticket.left_out
+    Object.assign(ticket, { status: body.status, updated_at: stamp(), left_out })
     return { json: done }
   },
   'POST /api/pos/kds/close-by-ref': ({ shop, body }) => {
@@ -54,33 +59,60 @@ export const servicePaths: Paths = {
   },
 }
 
-/** A till sends all that it ever fired and not marked ready; what the cooks have finished isn't cooked again. */
-function pushTicket(tickets: Item[], body: Record<string, unknown>) {
+/**
+ * A till sends all that it ever fired and not marked ready. What the cooks have finished isn't cooked again, also when it
+ * got another note since: that stands on the finished ticket then.
+ */
+function pushTicket(tickets: Item[], body: Record<string, unknown>): Item | undefined {
   const ref = String(body.local_ref)
   const sent = tickets.filter(({ local_ref }) => local_ref === ref || String(local_ref).startsWith(`${ref}#`))
-  const isCooking = ({ status }: Item) => status === 'new' || status === 'preparing'
-  const finished = sent.filter((ticket) => !isCooking(ticket)).flatMap(({ items }) => items as object[])
-  const items = [...(body.items as object[])]
-  for (const item of finished.map((each) => JSON.stringify(each))) {
-    const index = items.findIndex((each) => JSON.stringify(each) === item)
-    if (index >= 0) items.splice(index, 1)
+  const items = (body.items as Dish[]).map((dish) => ({ ...dish }))
+  for (const ticket of sent) {
+    if (isCooking(ticket) || ticket.left_out) continue
+    ticket.items = (ticket.items as Dish[]).flatMap((dish) => takeOut(items, dish))
+    ticket.note = body.note
   }
+  const left = items.filter(({ qty }) => qty > 0)
   const open = sent.find(isCooking)
-  if (open) return void Object.assign(open, body, { items, local_ref: open.local_ref })
-  if (!items.length) return
-  const local_ref = sent.length ? `${ref}#${sent.length}` : ref
-  tickets.push({
+  if (open) return Object.assign(open, body, { items: left, local_ref: open.local_ref })
+  if (!left.length) return
+  const ticket = {
     id: randomUUID(),
     status: 'new',
     created_at: new Date().toISOString(),
     ...body,
-    items,
-    local_ref,
-  })
+    items: left,
+    local_ref: sent.length ? `${ref}#${sent.length}` : ref,
+  }
+  tickets.push(ticket)
   for (const { id } of tickets.filter(({ status }) => isOver(status)).slice(0, -MOST_OVER))
     remove(tickets, id)
+  return ticket
+}
+
+interface Dish {
+  name: string
+  qty: number
+  note?: string
+}
+
+/** A finished dish as the till sends it now; as it was when the till has taken it off. */
+function takeOut(items: Dish[], dish: Dish): Dish[] {
+  const same = items.filter(({ name }) => name === dish.name)
+  const taken: Dish[] = []
+  let { qty } = dish
+  for (const item of same.toSorted((a, b) => Number(b.note === dish.note) - Number(a.note === dish.note))) {
+    const units = Math.min(qty, item.qty)
+    if (units <= 0) continue
+    qty -= units
+    item.qty -= units
+    taken.push({ ...item, qty: units })
+  }
+  return qty > 0 ? [...taken, { ...dish, qty }] : taken
 }
 
 const MOST_OVER = 200
+
+const isCooking = ({ status }: Item) => status === 'new' || status === 'preparing'
 
 const isOver = (status: unknown) => status === 'served' || status === 'cancelled'
