@@ -1,10 +1,11 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { kdsSetStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { loadVerifiedCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
 import { startBackOffice } from './back-office'
@@ -151,4 +152,43 @@ test('a gift card on a split bill is worth what is paid of it, also when a part 
   expect(await worth()).toBe(40)
   await receipts['db:receipts:void'](first.id, 'not paid')
   expect(await worth()).toBe(20)
+})
+
+test('a note on a finished dish stands on its ticket, and one more of the dish is on a new one', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const tickets = () =>
+    office.shop.tickets.map(({ status, items }) => {
+      const dishes = (items as { qty: number; note?: string }[]).map(({ qty, note }) => `${qty}${note ?? ''}`)
+      return `${status}: ${dishes}`
+    })
+  const listed = async (...wanted: string[]) => {
+    await till.clock.advance(900)
+    await vi.waitFor(() => expect(tickets()).toEqual(wanted))
+  }
+  const order = async (order_id: string) => {
+    const added = await orders['db:order-items:add']({ order_id, product_name: 'Pizza', unit_price: 10 })
+    await orders['db:orders:fire-all'](order_id)
+    return added.id!
+  }
+  const { id } = orders['db:orders:create']({ type: 'counter' })
+  const pizza = await order(id)
+  await listed('new: 1')
+  await kdsSetStatus(display, office.shop.tickets[0]!.id, 'ready')
+  await orders['db:order-items:update'](pizza, { notes: ' hot' })
+  await listed('ready: 1 hot')
+  await order(id)
+  await listed('ready: 1 hot', 'new: 1')
+
+  // What the till has marked ready itself it sends no more.
+  office.shop.tickets.length = 0
+  const { id: next } = orders['db:orders:create']({ type: 'counter' })
+  const ready = await order(next)
+  await listed('new: 1')
+  await orders['db:order-items:update'](ready, { status: 'ready' })
+  await listed('ready: 1')
+  await order(next)
+  await listed('ready: 1', 'new: 1')
 })
