@@ -286,6 +286,16 @@ describe('of a dish that the kitchen has', () => {
     })
   })
 
+  test('a change that did not come out is told in words', async () => {
+    const { shop, pizza } = await sent()
+    const printAt = async () => ({ ok: false, reason: 'paper_end' }) as const
+    shop.till.printer = { ...printer, printAt }
+    await shop.orders['db:order-items:update'](pizza, { notes: 'ALLERGY nuts' })
+    await expect
+      .poll(() => shop.till.events.sent.at(-1))
+      .toMatchObject({ name: 'printer:missed', args: [{ change: '2 x Pizza: ALLERGY nuts' }] })
+  })
+
   test('a change that was being printed when the till ended is no new dish after its start', async () => {
     const { shop, id, pizza } = await sent()
     shop.run(

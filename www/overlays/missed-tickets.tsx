@@ -15,7 +15,8 @@ export function MissedTickets() {
   const [missed, setMissed] = useState<MissedTicket[]>([])
   useEffect(() => api.onMissedTicket((ticket) => setMissed((before) => [...before, ticket])), [])
   if (missed.length === 0) return null
-  const isOrder = missed.some(({ station }) => station !== 'receipt')
+  const orders = missed.filter(({ station }) => station !== 'receipt')
+  const isOrder = orders.length > 0
   return (
     <NewsCard
       alert
@@ -25,15 +26,21 @@ export function MissedTickets() {
       onClose={() => setMissed([])}
     >
       <ul className="flex flex-col gap-1">
-        {missed.map(({ about, reason }, at) => (
+        {missed.map(({ about, reason, change }, at) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.
           <li key={at} className="break-words">
             <span className="font-medium text-foreground">{about}</span>
             {isFault(reason) && ` · ${t(`pos.printer_health.title_${reason}`)}`}
+            {change && <span className="block">{change}</span>}
           </li>
         ))}
       </ul>
-      {isOrder && <p className="mt-1.5">{t('pos.printer_health.missed_hint')}</p>}
+      {orders.some(({ change }) => !change) && (
+        <p className="mt-1.5">{t('pos.printer_health.missed_hint')}</p>
+      )}
+      {orders.some(({ change }) => change) && (
+        <p className="mt-1.5">{t('pos.printer_health.missed_change_hint')}</p>
+      )}
     </NewsCard>
   )
 }

@@ -15,6 +15,8 @@ export interface MissedTicket {
   /** Whose it is: table, customer, cashier, time. */
   about: string
   reason: string
+  /** It says how dishes are wanted that the kitchen has already: sent again, they would be made twice. */
+  change?: string
 }
 
 /** What the interface is told about an automatic Z. */

@@ -24,5 +24,6 @@ export function kdsPaper(db: Db, { ticket, items, suite, change }: Arrival, now:
     courseName: (course) => courseNameFor(db, course, labels),
     items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
   })
-  return withNote(lines, ticket.note ?? (change && !items.length ? labels.noNote : null))
+  const isOnlyNote = change && !items.length
+  return withNote(lines, ticket.note ?? (isOnlyNote ? labels.noNote : null), isOnlyNote)
 }

@@ -18,7 +18,8 @@ export const comandaPrinter = (
   lines: TicketLine[],
   station: StationTarget,
   about: string,
-) => printOrTell(till, kitchenPaper(till, lines), station, about)
+  change?: string,
+) => printOrTell(till, kitchenPaper(till, lines), station, about, change)
 
 /**
  * Prints at the station that serves the target, else on the till's own printer. No customer waits for it, but all hear if it
@@ -29,10 +30,11 @@ export function printOrTell(
   lines: TicketLine[],
   station: StationTarget,
   about: string,
+  change?: string,
 ): Promise<void> {
   const missed = (reason: string) => {
     till.log.error(`[comanda] not printed (${station}, ${about}):`, reason)
-    till.events.emit('printer:missed', { station, about, reason })
+    till.events.emit('printer:missed', { station, about, reason, ...(change && { change }) })
   }
   return till.printer.printAt(station, lines).then(
     (answer) => (answer.ok ? undefined : missed(answer.reason)),

@@ -86,7 +86,9 @@ function printTicket(till: Till, station: Station, { orderId, lineIds, isChange 
   const printing = { id, order_id: orderId, station, lines: JSON.stringify(items.map((line) => line.id)) }
   db.write((tx) => insertRow<Printing>(tx, 'kitchen_printing', { ...printing, is_change: isChange ? 1 : 0 }))
   const notes = [remark, note || (isOnlyNote && labels.noNote)].filter(Boolean).join('\n')
-  comandaPrinter(till, withNote(ticket, notes), station, header)
+  const wishes = items.map(({ qty, name, notes }) => `${qty} x ${name}: ${notes?.trim() || labels.noNote}`)
+  const change = isChange ? wishes.join(', ') || notes : undefined
+  comandaPrinter(till, withNote(ticket, notes, isOnlyNote), station, header, change)
     .then(() => db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
     .catch((error) => log.warn('[comanda]', messageOf(error)))
 }

@@ -71,11 +71,15 @@ export function buildComandaLines({
   return lines
 }
 
-/** What holds for the whole order stands below its lines. */
-export const withNote = (lines: TicketLine[], note: string | null | undefined): TicketLine[] =>
+/** What holds for the whole order stands below its lines, and large when it is all that the ticket says. */
+export const withNote = (
+  lines: TicketLine[],
+  note: string | null | undefined,
+  isAll = false,
+): TicketLine[] =>
   note
     ? insertBeforeCut(lines, [
-        { kind: 'text', text: note, align: 'L', bold: true },
+        isAll ? detail(note) : { kind: 'text', text: note, align: 'L', bold: true },
         { kind: 'feed', lines: 1 },
       ])
     : lines
