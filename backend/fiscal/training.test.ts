@@ -143,5 +143,5 @@ test('in training no line of a real order changes', async () => {
   expect(await orders['db:order-items:add']({ order_id: practice, ...soup })).toMatchObject({ vat_rate: 12 })
   expect(orders['db:orders:get'](real).items).toHaveLength(2)
   till.settings.set('fdm.training', '0')
-  expect(await orders['db:order-items:update'](line!.id, { qty: 2 })).toEqual({ ok: true })
+  expect(await orders['db:order-items:update'](line!.id, { unit_price: 12 })).toEqual({ ok: true })
 })

@@ -85,7 +85,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     logActivity(till, { action: 'order.rest_given_up', entity: 'order', entity_id: orderId, details })
   }
   if (cancelling) closeTickets(till, orderId)
-  else if (outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
+  else if ('notes' in fields && outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
     tellChangedNote(till, orderId)
   if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
