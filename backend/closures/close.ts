@@ -117,7 +117,7 @@ async function signReports(till: Till, kind: 'x' | 'z', ask: ClosureAsk): Promis
     allowMissingTerminals: ask.allowMissingTerminals === true,
   })
   if (signed !== 'already') return signed
-  // A closure that was cut short after the module had signed leaves sales that only the till has to close.
+  // What was sold since the module's Z, or before one whose closure was cut short, only the till has to close.
   if (!hasSales(zSnapshot(till.db, periodOf(till, ask), till.clock.now())))
     throw new FdmError('journée déjà clôturée', { code: 'FDM_DAY_CLOSED' })
   return null

@@ -80,6 +80,23 @@ test('the main till reports what its terminals signed, and they follow its day',
   expect(await fdmTerminalTick(main.fdm)).toEqual([])
 })
 
+test('a main till that closes after lunch and after dinner keeps its terminals in step with the calendar', async () => {
+  const { clock, main, terminal } = await openTwo()
+  for (let day = 1; day <= 4; day++) {
+    for (const hours of [6, 18]) {
+      await main.moneyIn(10)
+      await terminal.moneyIn(5)
+      await main.signReports('z', z)
+      await fdmTerminalTick(terminal.fdm)
+      await clock.advance(hours * 3_600_000)
+    }
+  }
+  const days = ['04', '05', '05', '06', '06', '07', '07', '08']
+  expect(terminal.log.map(({ input }) => input.bookingDate.slice(-2))).toEqual(days)
+  const sold = main.log.filter(({ operation }) => operation === 'MONEY_IN_OUT')
+  expect(sold.map(({ input }) => input.bookingDate.slice(-2))).toEqual(days)
+})
+
 test('without a terminal’s data the day closes only when somebody insists', async () => {
   const { main, terminal } = await openTwo()
   await main.moneyIn(10)

@@ -57,6 +57,7 @@ export function closureReportLines(
     ...when(Math.abs(totals.unexplained) >= 0.01, money(labels.unexplained, totals.unexplained)),
     rule,
     money(labels.total, totals.revenue),
+    ...when(totals.module_follows === true, centred(labels.module_follows)),
     ...(late
       ? [...changed(labels.late_voids, late.voids), ...changed(labels.late_corrections, late.corrections)]
       : []),

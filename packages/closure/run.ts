@@ -108,6 +108,7 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   const snapshot = zSnapshot(tx, rtIsEnabled(tx) ? null : input, now)
   const { countedIds, receiptIds, cashIds } = snapshot
   const totals = zTotals(tx, snapshot, input.day)
+  if (isBookedLater(tx, countedIds)) totals.module_follows = true
   tx.prepare(
     `UPDATE receipts SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify(receiptIds))
@@ -123,6 +124,15 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   if (!queued.ok) log.error('[cloud] Z enqueue failed:', queued.error)
   return totals
 }
+
+/** The Belgian module books what was sold after a day's Z on the next day, and closes it with that. */
+const isBookedLater = (tx: Tx, receiptIds: readonly string[]) =>
+  tx
+    .prepare(
+      `SELECT 1 FROM fdm_events WHERE receipt_id IN (SELECT value FROM json_each(?)) AND operation = 'SALE'
+         AND booking_period_id = (SELECT value FROM settings WHERE key = 'fdm.booking_period_id') LIMIT 1`,
+    )
+    .get(JSON.stringify(receiptIds)) !== undefined
 
 function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, closedAt: Instant): ZArchive {
   const { countedIds, receiptIds, firstAt } = snapshot

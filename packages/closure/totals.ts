@@ -27,6 +27,8 @@ export interface ClosureTotals {
   expected_drawer: number
   /** What became of receipts after the Z that counted them; the amounts above have it in them. */
   late?: { voids: LateSums; corrections: LateSums }
+  /** The fiscal module reports some of it only with its next Z. */
+  module_follows?: true
 }
 
 /** The documents that a closure takes. */

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { addDays } from '@zoltpos/closure/business-day'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { zonedRfc3339 } from '@zoltpos/pos-core/time'
@@ -51,8 +52,6 @@ export function openPeriod(db: Db): Period | null {
   return first ? { id, bookingDate: first.booking_date } : null
 }
 
-const nextDay = (date: string) => new Date(Date.parse(date) + 24 * HOUR).toISOString().slice(0, 10)
-
 /** The open period, else the one that an event at this time will open. A day that has its Z gets no more events. */
 export function periodFor(till: FdmTill, config: DayConfig, at: number): Period {
   followMainZ(till)
@@ -60,7 +59,7 @@ export function periodFor(till: FdmTill, config: DayConfig, at: number): Period 
   if (open) return open
   const today = businessDate(till, config, at)
   const lastZ = till.settings.text('fdm.last_z_booking_date')
-  const bookingDate = lastZ && today <= lastZ ? nextDay(lastZ) : today
+  const bookingDate = lastZ && today <= lastZ ? addDays(lastZ, 1) : today
   const posId = posIdOf(till.db)
   const shared = profileKind(till.db) && posId
   return { id: shared ? sharedPeriodId(posId, bookingDate) : randomUUID(), bookingDate }

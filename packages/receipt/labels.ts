@@ -59,6 +59,12 @@ const CLOSURE = {
   voided: ['Annulés', 'Annullati', 'Voided', 'Geannuleerd'],
   late_voids: ['Annulés après Z', 'Annullati dopo Z', 'Voided after Z', 'Geannuleerd na Z'],
   late_corrections: ['Corrigés après Z', 'Corretti dopo Z', 'Corrected after Z', 'Gecorrigeerd na Z'],
+  module_follows: [
+    'Z du module fiscal : à suivre',
+    'Z del modulo fiscale: segue',
+    'Z of fiscal module: to follow',
+    'Z van de fiscale module: volgt',
+  ],
   vat: ['TVA', 'IVA', 'VAT', 'BTW'],
   unexplained: ['Écart', 'Scarto', 'Discrepancy', 'Verschil'],
   opening: ['Fond de caisse', 'Fondo cassa', 'Opening float', 'Beginkas'],

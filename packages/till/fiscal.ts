@@ -123,7 +123,7 @@ export interface BelgianModule extends Device {
   signOrderCopy(orderId: string, staffId: string | null): Signed
   signTableMove(move: FdmTableMove, errand: Errand): Signed
   signWork(staffId: string, kind: 'IN' | 'OUT', errand: Errand): Signed<FdmWorkEvent>
-  /** "already": a Z is asked for, but the day is closed and nothing was signed since. */
+  /** "already": a Z is asked for, but the day has one. What was signed since is the next day's. */
   signReports(
     kind: 'x' | 'z',
     options: { staffId: string | null; allowMissingTerminals?: boolean },

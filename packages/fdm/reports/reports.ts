@@ -1,3 +1,4 @@
+import { addDays } from '@zoltpos/closure/business-day'
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { FdmReports } from '@zoltpos/till/fiscal'
@@ -17,7 +18,7 @@ interface ReportAsk {
   allowMissingTerminals?: boolean
 }
 
-/** An X or Z that a person asks for. "already": the day is closed and nothing came after it. */
+/** An X or Z that a person asks for. "already": the day has its Z. */
 export async function fdmSignReports(
   till: FdmTill,
   kind: ReportKind,
@@ -52,11 +53,16 @@ async function finishedReport(turn: Turn, operation: string): Promise<FdmReports
   return replayed?.operation === operation ? reportsOf(replayed) : null
 }
 
-/** After the day's Z there is nothing to close, also when somebody took an X or practised since: it would close tomorrow. */
+/** As many days may be open, or a period ahead of today. Further off, only a clock that was wrong has put it. */
+const MOST_DAYS = 31
+
+/** What is signed after the day's Z waits for the next day's: closed now, it would date every later sale one day further on. */
 function hasSomethingToReport({ till, config }: Turn): boolean {
   const open = openPeriod(till.db)
   if (!open) return false
-  const isAhead = open.bookingDate > businessDate(till, config, till.clock.now())
+  const today = businessDate(till, config, till.clock.now())
+  const isAhead = open.bookingDate > today
+  if (isAhead && open.bookingDate <= addDays(today, MOST_DAYS)) return false
   const isDue = isAhead ? hasActs(till, open) : !isPracticeAlone(till, open)
   return isDue || unreportedTerminalEvents(till, open).entries.some((entry) => !entry.training)
 }
@@ -76,8 +82,6 @@ const isPracticeAlone = ({ db }: FdmTill, { id }: Period) =>
       'SELECT MIN(training) AS practised FROM fdm_events WHERE booking_period_id = ?',
     )
     .get(id)?.practised === 1
-
-const MOST_DAYS = 31
 
 /** The Z of a business day that is over, and of any day before it that is still open. */
 export async function fdmSignAutoZ(till: FdmTill, day: string): Promise<FdmReports | 'already' | null> {
