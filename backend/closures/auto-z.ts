@@ -1,4 +1,4 @@
-import { type AutoZConfig, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
+import { type AutoZConfig, autoDueAt, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
@@ -38,13 +38,14 @@ function autoZStep(till: Till) {
     }
     if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
     till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
-    const day = dueAutoDay(till.db, till.clock.now(), config, dayBoundaryHour(till.db))
-    if (day) await closeDay(till, day)
+    const hour = dayBoundaryHour(till.db)
+    const day = dueAutoDay(till.db, till.clock.now(), config, hour)
+    if (day) await closeDay(till, day, autoDueAt(day, config, hour))
   }
 }
 
-async function closeDay(till: Till, day: string) {
-  const run = await autoZ(till, day)
+async function closeDay(till: Till, day: string, dueAt: number) {
+  const run = await autoZ(till, day, dueAt)
   if (!run.ok) {
     till.log.error('[z-auto] échec:', run.reason)
     reportZAutoEvent(till, { type: 'failed', business_date: day, z_id: run.id, reason: run.reason })

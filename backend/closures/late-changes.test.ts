@@ -7,6 +7,7 @@ import { expect, test } from 'vitest'
 import { orderChannels } from '../orders/channels'
 import { openCounter, written } from '../receipts/testing'
 import { closureChannels } from './channels'
+import { autoZ } from './close'
 
 const HOUR = 3_600_000
 
@@ -120,4 +121,21 @@ test('a till that died during its Z names in the next one what that would have n
   run('DROP TRIGGER cut')
   expect(till.db.prepare('SELECT 1 FROM late_changes WHERE closed_z_id IS NULL').all()).toHaveLength(1)
   expect(await close('z')).toMatchObject({ revenue: -50 })
+})
+
+test('a Z that comes the morning after says how its day ended; what was voided since is in the next', async () => {
+  const { till, close, order, pay, run, reopen, correct, papers } = await openNextDay()
+  run('UPDATE receipts SET closed_z_at = NULL, closed_z_id = NULL')
+  expect(await correct('check')).toMatchObject({ ok: true })
+  expect(await reopen()).toMatchObject({ ok: true })
+  written(await pay(order('o2'), 10))
+  expect(await autoZ(till, '2027-01-04')).toMatchObject({
+    totals: { revenue: 50, tickets: 1, cash: 50, other: 0, voided_count: 0, expected_drawer: 0 },
+  })
+  expect(papers.at(-1)).not.toContain('Annulés')
+  expect(await close('z')).toMatchObject({
+    ...{ revenue: -40, tickets: 1, cash: -40, other: 0, unexplained: 0, expected_drawer: 10 },
+    late: { voids: { count: 1, total: -50 }, corrections: { count: 1 } },
+  })
+  expect(await close('z')).toMatchObject({ revenue: 0, tickets: 0 })
 })

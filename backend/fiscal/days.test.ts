@@ -37,9 +37,9 @@ async function openForDays(doors: Partial<Till> = {}) {
     /** The Z that is due by itself. */
     async auto() {
       const day = dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '23:59' }, 5)
-      const run = await autoZ(till, day!)
-      if (!run.ok || run.skipped) throw new Error('not closed')
-      own.push(run.totals)
+      const z = await autoZ(till, day!)
+      if (!z.ok || z.skipped) throw new Error('not closed')
+      own.push(z.totals)
     },
   }
   const signed = (operation: string) =>
@@ -146,4 +146,25 @@ test('the paper of a day’s second Z says that the module’s follows, also whe
   await live(5, LUNCH_AND_DINNER.slice(0, 2))
   expect(papers.at(-1)).not.toContain(follows)
   expect(papers.at(-2)).toContain('Event N (2) | 20,00')
+})
+
+test('a Z that comes the morning after says how its day ended, as the module’s does', async () => {
+  const { live, own, takings } = await openForDays()
+  await live(4, [
+    [19, 'sell'],
+    [20, 'sell'],
+  ])
+  await live(5, [
+    [9, 'correct'],
+    [10, 'auto'],
+  ])
+  expect(takings()).toEqual({ module: [20, 0], till: [20, 0] })
+  // The money of that card was never in the drawer.
+  expect(own[0]).toMatchObject({ expected_drawer: 10 })
+  await live(5, [
+    [12, 'sell'],
+    [23, 'close'],
+  ])
+  expect(takings()).toEqual({ module: [20, 10], till: [20, 10] })
+  expect(own[1]).toMatchObject({ expected_drawer: 10 })
 })

@@ -290,6 +290,41 @@ test('an automatic Z at night has what the printer closed, after midnight too', 
   expect(rows('SELECT 1 FROM receipts WHERE closed_z_id IS NULL')).toEqual([])
 })
 
+test('yesterday’s late Z takes this morning’s sales, and leaves what is in the drawer to today', async () => {
+  const { till, order, pay, receipts, orders, close } = await openBar()
+  const { 'closure:do': closeDay } = closureChannels(till)
+  const openWith = (amount: number) => receipts['db:cash:add']({ type: 'opening', amount })
+  await openWith(100)
+  written(await pay(order('o1', { unit_price: 50 }), 50))
+  written(await pay(order('o2', { unit_price: 5 }), 5))
+  await till.clock.advance(24 * 3_600_000)
+  await openWith(150)
+  written(await pay(order('o3', { unit_price: 20 }), 20))
+  close('o2')
+  expect(await orders['db:orders:reopen']('o2', 'ada', { z: 12, doc: 2 })).toMatchObject({ ok: true })
+  expect(await autoZ(till, '2027-01-04', new Date(2027, 0, 4, 23, 59).getTime())).toMatchObject({
+    totals: { revenue: 70, opening: 100, expected_drawer: 155, next_drawer: 15 },
+  })
+  const drawer = receipts['db:cash:summary']
+  expect(drawer()).toMatchObject({ opening: 150, cash_sales: 15, expected: 165 })
+  written(await pay(order('o4', { unit_price: 7 }), 7))
+  expect(await closeDay({ type: 'z' })).toMatchObject({
+    totals: { revenue: 7, cash: 7, from_last_z: 15, expected_drawer: 172 },
+  })
+  expect(drawer()).toMatchObject({ expected: 0 })
+})
+
+test('a bar’s night is in the drawer until its Z is due', async () => {
+  const { till, order, pay, receipts } = await openBar()
+  written(await pay(order('o1'), 10))
+  await till.clock.advance(new Date(2027, 0, 5, 2).getTime() - till.clock.now())
+  written(await pay(order('o2'), 10))
+  await receipts['db:cash:add']({ type: 'out', amount: 15 })
+  await till.clock.advance(2 * 3_600_000)
+  const run = await autoZ(till, '2027-01-04', till.clock.now())
+  expect(run).toMatchObject({ totals: { cash: 20, cash_out: 15, expected_drawer: 5 } })
+})
+
 test('what the printer voids after its Z is in the next one, of whatever day', async () => {
   const { till, order, pay, orders, close } = await openBar()
   till.clock.advance(new Date(2027, 0, 4, 23).getTime() - till.clock.now())

@@ -24,7 +24,7 @@ export function closureReportLines(
   const minus = (left: string, amount: number) => row(left, `-${fmtMoney(amount)}`)
   const when = (shown: boolean, ...lines: TicketLine[]) => (shown ? lines : [])
   const rule: TicketLine = { kind: 'separator' }
-  const { opening, cash_in, cash_out, late } = totals
+  const { opening, cash_in, cash_out, from_last_z = 0, next_drawer = 0, late } = totals
   const changed = (title: string, { count, total, vat, media }: LateSums) =>
     when(
       count > 0,
@@ -67,6 +67,8 @@ export function closureReportLines(
       money(labels.opening, opening),
       ...when(cash_in > 0, money(labels.cash_in, cash_in)),
       ...when(cash_out > 0, minus(labels.cash_out, cash_out)),
+      ...when(from_last_z !== 0, money(labels.from_last_z, from_last_z)),
+      ...when(next_drawer !== 0, money(labels.next_drawer, -next_drawer)),
       money(labels.expected, totals.expected_drawer),
     ),
     { kind: 'feed' },

@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { isTraining, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
 import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { dayStart } from './business-day'
-import { nameLateChanges } from './late-changes'
+import { endLateChanges } from './late-changes'
 import { enqueueZ, type ZArchive } from './outbox'
 import {
   type ClosedPeriod,
@@ -104,10 +105,8 @@ function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: strin
  */
 function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill): ClosureTotals {
   const now = clock.now()
-  // A fiscal printer knows no day: its Z takes all that it has printed.
-  const snapshot = zSnapshot(tx, rtIsEnabled(tx) ? null : input, now)
+  const { snapshot, totals } = countDay(tx, input, now)
   const { countedIds, receiptIds, cashIds } = snapshot
-  const totals = zTotals(tx, snapshot, input.day)
   if (isBookedLater(tx, countedIds)) totals.module_follows = true
   tx.prepare(
     `UPDATE receipts SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
@@ -115,7 +114,7 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   tx.prepare(
     `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify(cashIds))
-  nameLateChanges(tx, id, snapshot.changes)
+  endLateChanges(tx, id, snapshot.later)
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?
      WHERE id = ?`,
@@ -123,6 +122,18 @@ function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill):
   const queued = tx.attempt(() => enqueueZ(tx, id, archiveOf(snapshot, totals, input, now)))
   if (!queued.ok) log.error('[cloud] Z enqueue failed:', queued.error)
   return totals
+}
+
+/** A fiscal printer knows no day: its Z takes all that it has printed. The cash of what came later is in the next drawer. */
+function countDay(tx: Tx, input: ZInput, now: Instant) {
+  const ofDay = zSnapshot(tx, input, now)
+  const totals = zTotals(tx, ofDay, input.day)
+  if (!rtIsEnabled(tx)) return { snapshot: ofDay, totals }
+  const snapshot = zSnapshot(tx, input, now, true)
+  const printed = zTotals(tx, snapshot, input.day)
+  const { expected_drawer } = totals
+  const next_drawer = r2(printed.expected_drawer - expected_drawer)
+  return { snapshot, totals: { ...printed, expected_drawer, ...(next_drawer !== 0 && { next_drawer }) } }
 }
 
 /** The Belgian module books what was sold after a day's Z on the next day, and closes it with that. */

@@ -3,7 +3,13 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
-import { type LateChange, type LateSums, openLateChanges, sumLateChanges } from './late-changes'
+import {
+  beforeChanges,
+  type LateChange,
+  type LateSums,
+  openLateChanges,
+  sumLateChanges,
+} from './late-changes'
 
 /** What an X or Z report says about its day; amounts in euros. */
 export interface ClosureTotals {
@@ -25,6 +31,10 @@ export interface ClosureTotals {
   cash_out: number
   /** Without what was corrected after its Z: that money was in the drawer, or missing, before. */
   expected_drawer: number
+  /** Cash that came after the day's end into the next day's drawer, though this Z has its sales. */
+  next_drawer?: number
+  /** The same of the Z before. */
+  from_last_z?: number
   /** What became of receipts after the Z that counted them; the amounts above have it in them. */
   late?: { voids: LateSums; corrections: LateSums }
   /** The fiscal module reports some of it only with its next Z. */
@@ -39,6 +49,8 @@ export interface ZSnapshot {
   cashIds: string[]
   /** What became of receipts that an earlier closure has. */
   changes: LateChange[]
+  /** What became of receipts since the day ended. Its own count as they were. */
+  later: LateChange[]
   /** When the first and the last counted receipt were made, on the till's wall. */
   firstAt: string | null
   lastAt: string | null
@@ -47,33 +59,41 @@ export interface ZSnapshot {
 export interface ClosedPeriod {
   day: string
   hour: number
+  /** When the night that belongs to it is over, if that is later than the day's end. */
+  nightEnds?: Instant
 }
 
 /**
- * Everything that no Z has closed, but for what was sold since the day ended; without a day, all of it. A day that was never
- * closed is taken by the next Z, and so is what a clock that was ahead has dated later than now.
+ * Everything that no Z has closed, but for what came since the day ended. A day that was never closed is taken by the next Z,
+ * and so is what a clock that was ahead has dated later than now. With `allSales`, what was sold has no end: only the
+ * drawer's money is counted by the day.
  */
-export function zSnapshot(db: Db, period: ClosedPeriod | null, now: Instant): ZSnapshot {
-  const end = period ? localDayBounds(period.day, period.hour).until : '9999'
-  const sinceThen = [end, utcStamp(now)] as const
+export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales = false): ZSnapshot {
+  const dayEnds = localDayBounds(period.day, period.hour).until
+  const end = [dayEnds, utcStamp(period.nightEnds ?? 0)].sort().at(-1)!
+  const salesSince = [allSales ? '9999' : end, utcStamp(now)] as const
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY at, id`,
     )
-    .all(...sinceThen)
+    .all(...salesSince)
   const movements = db
     .prepare<{ id: string }>(
       `SELECT id FROM cash_movements
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY datetime(created_at), id`,
     )
-    .all(...sinceThen)
+    .all(end, utcStamp(now))
   const counted = receipts.filter(({ training }) => !training)
+  const receiptIds = receipts.map(({ id }) => id)
+  const changes = openLateChanges(db, ...salesSince)
+  const own = new Set(receiptIds)
   return {
-    receiptIds: receipts.map(({ id }) => id),
+    receiptIds,
     countedIds: counted.map(({ id }) => id),
     cashIds: movements.map(({ id }) => id),
-    changes: openLateChanges(db, ...sinceThen),
+    changes: changes.filter(({ later, receipt_id }) => !later && !own.has(receipt_id)),
+    later: changes.filter(({ later }) => later),
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
   }
@@ -95,11 +115,14 @@ type Sums = Record<
 
 export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals {
   const receiptIds = JSON.stringify(snapshot.receiptIds)
+  const own = new Set(snapshot.receiptIds)
+  const before = beforeChanges(snapshot.later.filter(({ receipt_id }) => own.has(receipt_id)))
+  const valid = JSON.stringify(before.valid)
   const sums = db
     .prepare<Sums>(
       `WITH taken AS (
-         SELECT *, voided = 0 AND training = 0 AS counts FROM receipts
-         WHERE id IN (SELECT value FROM json_each(?))
+         SELECT *, training = 0 AND (voided = 0 OR id IN (SELECT value FROM json_each(?))) AS counts
+         FROM receipts WHERE id IN (SELECT value FROM json_each(?))
        )
        SELECT
          TOTAL(total) FILTER (WHERE counts) AS revenue,
@@ -108,19 +131,20 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
          TOTAL(amount_card) FILTER (WHERE counts) AS card,
          TOTAL(total) FILTER (WHERE counts AND refund_of IS NOT NULL) AS refunds,
          COUNT(*) FILTER (WHERE counts AND refund_of IS NOT NULL) AS refund_count,
-         TOTAL(total) FILTER (WHERE voided = 1) AS voided_total,
-         COUNT(*) FILTER (WHERE voided = 1) AS voided_count
+         TOTAL(total) FILTER (WHERE voided = 1 AND NOT counts) AS voided_total,
+         COUNT(*) FILTER (WHERE voided = 1 AND NOT counts) AS voided_count
        FROM taken`,
     )
-    .get(receiptIds)!
+    .get(valid, receiptIds)!
   const { other } = db
     .prepare<{ other: number }>(
       `SELECT TOTAL(CASE WHEN p.is_change THEN -p.amount ELSE p.amount END) AS other
        FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
-       WHERE r.id IN (SELECT value FROM json_each(?)) AND r.voided = 0 AND r.training = 0
+       WHERE r.id IN (SELECT value FROM json_each(?)) AND r.training = 0
+         AND (r.voided = 0 OR r.id IN (SELECT value FROM json_each(?)))
          AND p.media NOT IN ('cash', 'card', 'card_debit', 'card_credit')`,
     )
-    .get(receiptIds)!
+    .get(receiptIds, valid)!
   const drawer = db
     .prepare<{ opening: number; cash_in: number; cash_out: number }>(
       `SELECT
@@ -134,7 +158,11 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
   const { changes } = snapshot
   const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
   const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
-  const late = changes.flatMap(({ payments }) => payments)
+  const late = [...changes, ...before.corrections].flatMap(({ payments }) => payments)
+  const correctedCash = r2(
+    (corrections.media.cash ?? 0) + (sumLateChanges(before.corrections).media.cash ?? 0),
+  )
+  const from_last_z = cashOfLastZ(db)
   const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
 
   const revenue = r2(sums.revenue + voids.total)
@@ -159,10 +187,19 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     opening,
     cash_in,
     cash_out,
-    expected_drawer: r2(opening + cash_in - cash_out + cash - (corrections.media.cash ?? 0)),
+    expected_drawer: r2(opening + cash_in - cash_out + cash - correctedCash + from_last_z),
+    ...(from_last_z !== 0 && { from_last_z }),
     ...(changes.length > 0 && { late: { voids, corrections } }),
   }
 }
+
+const cashOfLastZ = (db: Db): number =>
+  db
+    .prepare<{ cash: number | null }>(
+      `SELECT json_extract(totals_json, '$.next_drawer') AS cash FROM z_closures
+       WHERE status IN ('done', 'early') ORDER BY rowid DESC LIMIT 1`,
+    )
+    .get()?.cash ?? 0
 
 /** Tells later whether a Z still covers the same receipts. */
 export const idsHash = (ids: readonly string[]): string =>

@@ -70,6 +70,8 @@ const CLOSURE = {
   opening: ['Fond de caisse', 'Fondo cassa', 'Opening float', 'Beginkas'],
   cash_in: ['Versements', 'Versamenti', 'Paid in', 'Stortingen'],
   cash_out: ['Prélèvements', 'Prelievi', 'Paid out', 'Opnames'],
+  from_last_z: ['Espèces du Z précédent', 'Contanti Z precedente', 'Cash of the last Z', 'Contant vorige Z'],
+  next_drawer: ['Espèces du lendemain', 'Contanti di domani', 'Cash of the next day', 'Contant volgende dag'],
   expected: ['ESPÈCES ATTENDUES', 'CONTANTI ATTESI', 'EXPECTED CASH', 'VERWACHT CONTANT'],
 } as const
 
