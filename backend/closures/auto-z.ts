@@ -30,6 +30,8 @@ export function startAutoZ(till: Till): Stop {
 function autoZStep(till: Till) {
   let config: AutoZConfig = { enabled: true, time: '23:59' }
   let readAt = Number.NEGATIVE_INFINITY
+  /** The fiscal printer may be why the last Z failed. */
+  let waitsForPrinter = true
 
   return async () => {
     if (ageMs(readAt, till.clock.now()) > CONFIG_AGE) {
@@ -39,12 +41,18 @@ function autoZStep(till: Till) {
     if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
     till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
     const hour = dayBoundaryHour(till.db)
-    const day = dueAutoDay(till.db, till.clock.now(), config, hour)
-    if (day) await closeDay(till, day, autoDueAt(day, config, hour))
+    const due = (retryMinutes?: number) => dueAutoDay(till.db, till.clock.now(), config, hour, retryMinutes)
+    const { italian } = till.fiscal
+    // Its Z has everything that was printed before: yesterday's comes before this morning's sales, if it can.
+    const isBack = async () => waitsForPrinter && due(0) !== null && (await italian.isReady())
+    const day = due() ?? ((await isBack()) ? due(0) : null)
+    if (!day) return
+    const isClosed = await closeDay(till, day, autoDueAt(day, config, hour))
+    waitsForPrinter = !isClosed && !(await italian.isReady())
   }
 }
 
-async function closeDay(till: Till, day: string, dueAt: number) {
+async function closeDay(till: Till, day: string, dueAt: number): Promise<boolean> {
   const run = await autoZ(till, day, dueAt)
   if (!run.ok) {
     till.log.error('[z-auto] échec:', run.reason)
@@ -54,4 +62,5 @@ async function closeDay(till: Till, day: string, dueAt: number) {
     reportZAutoEvent(till, { type: 'done', business_date: day, z_id: run.id })
     tell(till, { status: 'done', date: day, revenue: run.totals.revenue, tickets: run.totals.tickets })
   }
+  return run.ok
 }

@@ -153,6 +153,31 @@ test('a refused automatic Z is told each time and comes again after ten minutes'
   expect(isOpen()).toBe(true)
 })
 
+test('yesterday’s Z comes as soon as the fiscal printer is on again, but not each minute when it refuses', async () => {
+  const printerIs = { on: false, refusing: true }
+  let asked = 0
+  const italian = {
+    ...noFiscalDevices.italian,
+    isReady: async () => printerIs.on,
+    async zReport() {
+      asked++
+      if (!printerIs.on || printerIs.refusing) throw new Error('no report')
+    },
+  }
+  startAutoZ(testTill(db, { clock, cloud, fiscal: { ...noFiscalDevices, italian } }))
+  await clock.advance(12 * MINUTE)
+  expect(asked).toBe(1)
+  printerIs.on = true
+  await clock.advance(3 * MINUTE)
+  expect(asked).toBe(2)
+  printerIs.on = false
+  await clock.advance(10 * MINUTE)
+  expect(asked).toBe(3)
+  Object.assign(printerIs, { on: true, refusing: false })
+  await clock.advance(MINUTE)
+  expect(isOpen()).toBe(false)
+})
+
 test('a till that isn’t connected, or follows another one, leaves the day open', async () => {
   startAutoZ(testTill(db, { clock }))
   startAutoZ(testTill({ ...db }, { clock, cloud, fiscal: belgian({ isTerminal: () => true }) }))

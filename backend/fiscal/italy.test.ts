@@ -232,7 +232,9 @@ test('the settings keep what the screen leaves out, and never show the password'
 test('the link test names what it tested', async () => {
   const { till, fiscal, k3f } = await openBar()
   expect(await fiscal['rt:test']()).toMatchObject({ ok: true, protocol: 'custom_k3f', simulated: false })
+  expect(await till.fiscal.italian.isReady()).toBe(true)
   await k3f.close()
+  expect(await till.fiscal.italian.isReady()).toBe(false)
   expect(await fiscal['rt:test']()).toMatchObject({
     ok: false,
     message: expect.stringContaining('connect failed'),

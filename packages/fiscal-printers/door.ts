@@ -12,4 +12,12 @@ export const italianPrinter = (till: RtTill): ItalianPrinter => ({
   refund: (refund, errand) => rtRefundIfEnabled(till, refund, errand),
   voidReceipt: (receiptId, typed, errand) => rtVoidReceipt(till, receiptId, typed, errand),
   zReport: async () => (rtIsEnabled(till.db) ? itService(till).ask('printZReport') : null),
+  isReady: async () =>
+    rtIsEnabled(till.db) &&
+    itService(till)
+      .ask('status')
+      .then(
+        ({ ok }) => ok,
+        () => false,
+      ),
 })

@@ -179,6 +179,8 @@ export interface ItalianPrinter extends Device {
   refund(refund: RtRefund, errand: Errand): Promise<{ ok: true } | RtRefusal>
   voidReceipt(receiptId: string, fallback: RtReference | null, errand: Errand): Promise<RtVoided | RtRefusal>
   zReport(): Promise<unknown>
+  /** False also when no fiscal printer is in use. */
+  isReady(): Promise<boolean>
 }
 
 /** Also what the errand of a void is answered with. */
@@ -230,6 +232,7 @@ export const noFiscalDevices: FiscalDoor = {
     refund: async () => ({ ok: true }),
     voidReceipt: async () => ({ ok: true, skipped: true }),
     zReport: off,
+    isReady: async () => false,
   },
 }
 
