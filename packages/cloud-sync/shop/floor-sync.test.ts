@@ -39,6 +39,32 @@ test('a plan edited here goes up, a newer one from the back office replaces it',
   expect([nameOfFirst(), till.settings.get('floor.dirty_since')]).toEqual(['There', null])
 })
 
+test('a plan of its own whose answer was lost is nobody else’s, whatever was edited since', async () => {
+  const addTable = (id: string) =>
+    till.db.write((tx) => {
+      tx.prepare("INSERT INTO tables (id, room_id, name) VALUES (?, 'sala', ?)").run(id, id)
+      markFloorDirty(tx, till.clock.now())
+    })
+  const lost = office.fault({ path: '/api/pos/floor', line: 'drop' })
+  for (const id of ['own-1', 'own-2']) {
+    addTable(id)
+    await pushLocalFloor(till)
+  }
+  // The back office has taken the first of them last, and keeps more of a table than a till knows.
+  office.change(({ floor }) => {
+    floor.tables = floor.tables
+      .filter(({ id }) => id !== 'own-2')
+      .map((table) => ({ ...table, colour: 'red' }))
+    floor.updated_at = '2099-01-01 00:00:00'
+  })
+  lost()
+  addTable('own-3')
+  await floorSync(till)
+  const own = ({ id }: { id: unknown }) => String(id).startsWith('own-')
+  const here = till.db.prepare<{ id: string }>('SELECT id FROM tables WHERE active = 1').all()
+  expect([here.filter(own).length, office.shop.floor.tables.filter(own).length]).toEqual([3, 3])
+})
+
 test('a plan that is still on its way never arrives after a later one', async () => {
   const arrived: unknown[] = []
   const take = (body: unknown) => {

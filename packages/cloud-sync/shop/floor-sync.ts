@@ -5,7 +5,9 @@ import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zolt
 import type { Till } from '@zoltpos/till/till'
 import { asking, type Question, writeAnswer } from '../line/question'
 import {
+  beginFromOwnFloor,
   CLOUD_SHAPES,
+  type FloorPlan,
   floorEditedSince,
   getFloorDirty,
   knowsShopFloor,
@@ -38,6 +40,7 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
 
   const dirtySince = getFloorDirty(db)
   if (dirtySince) {
+    db.write((tx) => beginFromOwnFloor(tx, plan, plan.cloudTime))
     if (!plan.cloudTime || plan.cloudTime <= floorEditedSince(db))
       return pushed(await pushLocalFloor(till), 'push_failed')
     log.info(
@@ -55,9 +58,7 @@ async function sync(till: Till, question: Question): Promise<FloorSync> {
   return taken ? { ok: true, pulled: tables.length } : EDITED_SINCE
 }
 
-interface Plan {
-  rooms: Fields[]
-  tables: Fields[]
+interface Plan extends FloorPlan {
   cloudTime: string
 }
 

@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { fieldsOf, oneOf, textOf } from '@zoltpos/pos-core/fields'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { type Fields, fieldsOf, numberOr, oneOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -14,6 +16,8 @@ const DIRTY_SINCE = 'floor.dirty_since'
 /** The back office's plan that the edit started from. */
 const DIRTY_BASE = 'floor.dirty_base'
 const CLOUD_SEEN = 'floor.cloud_seen_at'
+/** Digests of the plans that were sent since the back office last answered: it may have taken any of them. */
+const SENT = 'floor.sent'
 const PUSH_ERROR = 'floor.last_push_error'
 /** The plan as a row of its queue. */
 const FLOOR = 'floor'
@@ -35,6 +39,41 @@ export const knowsShopFloor = (db: Db): boolean => readSetting(db, CLOUD_SEEN) !
 export const floorEditedSince = (db: Db): string =>
   readSetting(db, DIRTY_BASE)?.trim() || (getFloorDirty(db) ?? '').trim()
 
+/**
+ * The back office may have this till's own plan though its answer was lost: that is what later edits began from, nobody
+ * else's work.
+ */
+export function beginFromOwnFloor(tx: Tx, plan: FloorPlan, cloudTime: string) {
+  if (storedList(readSetting(tx, SENT)).includes(digestOf(plan))) keep(tx, DIRTY_BASE, cloudTime)
+}
+
+function noteSentFloor(tx: Tx, plan: FloorPlan) {
+  const sent = new Set(storedList<string>(readSetting(tx, SENT)))
+  writeSetting(tx, SENT, [...sent.add(digestOf(plan))])
+}
+
+export interface FloorPlan {
+  rooms: Fields[]
+  tables: Fields[]
+}
+
+const TEXTS = ['id', 'name', 'room_id', 'shape']
+/** What the till sends of each; the back office may know more of them. */
+const SENT_FIELDS = {
+  rooms: ['id', 'name', 'ordinal', 'width_cm', 'height_cm'],
+  tables: ['id', 'room_id', 'name', 'seats', 'shape', 'x', 'y', 'width', 'height', 'rotation'],
+}
+
+function digestOf(plan: FloorPlan): string {
+  const read = (row: Fields, name: string) =>
+    TEXTS.includes(name) ? textOf(row[name]) : numberOr(row[name], 0)
+  const sent = (kind: keyof FloorPlan) =>
+    plan[kind].map((row) => JSON.stringify(SENT_FIELDS[kind].map((name) => read(row, name)))).sort()
+  return createHash('sha256')
+    .update(JSON.stringify([sent('rooms'), sent('tables')]))
+    .digest('hex')
+}
+
 /** Belongs into the transaction that takes the plan over: an edit that begins from it must not look older. */
 export function noteAdoptedFloor(tx: Tx, cloudTime: string) {
   keep(tx, DIRTY_SINCE, null)
@@ -42,7 +81,10 @@ export function noteAdoptedFloor(tx: Tx, cloudTime: string) {
   noteSeenFloor(tx, cloudTime)
 }
 
-export const noteSeenFloor = (tx: Tx, cloudTime: string) => keep(tx, CLOUD_SEEN, cloudTime)
+export function noteSeenFloor(tx: Tx, cloudTime: string) {
+  keep(tx, CLOUD_SEEN, cloudTime)
+  keep(tx, SENT, null)
+}
 
 const keep = (tx: Tx, key: string, value: string | null) =>
   value === null ? tx.prepare('DELETE FROM settings WHERE key = ?').run(key) : writeSetting(tx, key, value)
@@ -78,6 +120,7 @@ async function push(till: Till): Promise<FloorPush> {
   if (!knowsShopFloor(till.db)) return { ok: false, reason: 'shop_floor_unknown' }
   const dirtySince = getFloorDirty(till.db)
   const plan = localPlan(till.db)
+  till.db.write((tx) => noteSentFloor(tx, plan))
   const answer = await deliver(till, { path: '/api/pos/floor', body: plan })
   const base = till.cloud.base()
   const told = answer.json === undefined ? '' : JSON.stringify(answer.json).slice(0, 300)
@@ -100,6 +143,9 @@ async function push(till: Till): Promise<FloorPush> {
       `${plan.rooms.length}/${plan.tables.length} (salles/tables) @ ${base} · corps envoyé ${size} o · réponse: ${told}`
     till.log.warn('[floor] push accepté mais incomplet:', reason)
     notePushError(till, reason)
+    // What is left of a plan is no newer one either.
+    const left = { rooms: recordsOf(kept.rooms) ?? [], tables: recordsOf(kept.tables) ?? [] }
+    till.db.write((tx) => noteSentFloor(tx, left))
     noteOutcome(till, FLOOR, { ok: false, status: 200, reason })
     return { ok: false, reason, ...counts }
   }
@@ -124,7 +170,7 @@ function clearFloorDirtyIfUnchanged(tx: Tx, pushed: string | null, cloudTime: st
   keep(tx, DIRTY_BASE, dirtySince === pushed ? null : cloudTime)
 }
 
-function localPlan(db: Db) {
+function localPlan(db: Db): FloorPlan {
   const rooms = db.prepare('SELECT * FROM rooms WHERE active = 1 ORDER BY sort_order, rowid').all()
   const tables = db.prepare('SELECT * FROM tables WHERE active = 1 ORDER BY rowid').all()
   const whole = (value: unknown, absent = 0) => Math.round(numberOf(value ?? absent))
