@@ -33,6 +33,7 @@ import type { Till } from '@zoltpos/till/till'
 
 export const cloudChannels = (till: Till) => ({
   'cloud:online-status': () => till.cloud.online(),
+  'cloud:shop-status': () => till.cloud.shopFault(),
   'cloud:busy-status': () => till.cloud.busyUntil(),
   'cloud:outbound-pending': () => getOutboundPending(till.db),
   'cloud:flush-now': () => flushOutbound(till, true).then(() => getOutboundPending(till.db)),

@@ -1,6 +1,7 @@
 import { sendOrQueueReceiptEmail } from '@zoltpos/cloud-sync/receipts/emails'
 import { fetchEstablishmentReport } from '@zoltpos/cloud-sync/receipts/establishment-report'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { noteReceived } from '@zoltpos/cloud-sync/shop/snapshot-settings'
 import type { TestTill } from '@zoltpos/till/testing'
 import bcrypt from 'bcrypt'
 import { expect, test, vi } from 'vitest'
@@ -12,13 +13,14 @@ import { cloudChannels } from './channels'
 const PIN = '1234'
 const HASH = bcrypt.hashSync(PIN, 4)
 
-function hire({ db, settings }: TestTill) {
+function hire(till: TestTill) {
+  const { db, settings } = till
   db.write((tx) =>
     tx.prepare("INSERT INTO staff (id, name, pin_hash, role) VALUES ('ada', 'Ada', ?, 'waiter')").run(HASH),
   )
   settings.set('cloud.zolttydle.linked_staff', ['ada'])
   settings.set('cloud.zolttydle.require_clock', true)
-  settings.set('cloud.company_id', 'company')
+  db.write((tx) => noteReceived(till, tx, { company: { id: 'company' } }, false))
 }
 
 /** What somebody waits for at the till, in the order in which it would happen. */

@@ -53,8 +53,8 @@ function setSetting(till: Till, key: string, value: string) {
   else till.settings.set(key, value)
   if (isSyncableSetting(key)) till.cloud.flush('settings')
   if (key === 'pos_token' || key === 'cloud.company_id') till.peers.checkKey()
-  // What was refused with the old one rests for up to an hour.
-  if (key === 'pos_token') void flushOutbound(till, true)
+  // Once it is known whose it is. What was refused with the old one rests for up to an hour.
+  if (key === 'pos_token') void till.cloud.checkNetwork().then(() => flushOutbound(till, true))
   return { ok: true } as const
 }
 

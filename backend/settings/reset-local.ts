@@ -39,14 +39,14 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
   try {
     const drained = await acts.drain().catch(() => ({ online: false, pending: {} }))
     if (!drained.online) return { ok: false, reason: 'offline', pending: waiting(drained.pending) }
-    const missing = missed(drained.pending, acts, letGo)
+    const missing = missed(till, drained.pending, acts, letGo)
     if (missing) return missing
 
     const backupPath = await acts.backup(safetyCopyName(clock.now())).catch((error) => {
       log.error('[reset-local] backup failed', error)
       return null
     })
-    const since = missed(acts.pending(), acts, letGo)
+    const since = missed(till, acts.pending(), acts, letGo)
     if (since) return since
     // What is given up lives on in the copy alone.
     if (!backupPath && Object.keys(waiting(acts.pending())).length > 0)
@@ -54,7 +54,7 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
     await acts.retire().catch(() => {})
 
     // A sale may have been written while the back office was told: nothing of it may be lost.
-    const late = missed(acts.pending(), acts, letGo)
+    const late = missed(till, acts.pending(), acts, letGo)
     if (late) return late
     const cleared = emptyTables(till)
     peers.forgetKey()
@@ -67,14 +67,18 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
   }
 }
 
-/** "refused": sending it again doesn't help, and it can be let go of. */
-function missed(pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
+/**
+ * "refused": sending it again doesn't help, and it can be let go of. "other_shop": only under a token of the first shop
+ * does it get where it belongs.
+ */
+function missed({ cloud }: Till, pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
   const left = waiting(pending)
   const isWithin = (most: Pending) =>
     Object.entries(left).every(([kind, count]) => count <= (most[kind] ?? 0))
   const isRefused = isWithin(acts.refused())
   if (isRefused && isWithin(letGo)) return null
-  return { ok: false, reason: isRefused ? 'refused' : 'unsynced', pending: left }
+  const unsent = cloud.shopFault() === 'other_shop' ? 'other_shop' : 'unsynced'
+  return { ok: false, reason: isRefused ? 'refused' : unsent, pending: left }
 }
 
 const waiting = (pending: Pending): Pending =>

@@ -157,3 +157,70 @@ test('a till that quits waits 4 s for its back office, not longer', async () => 
   expect(await answer).toEqual({ ok: true, result: { ok: true } })
   expect(quit).toHaveBeenCalledOnce()
 })
+
+test('a till with another shop’s token sends nothing there and takes nothing, until it is reset', async () => {
+  const first = await startBackOffice()
+  const next = await startBackOffice({ token: 'next-till' })
+  onTestFinished(() => Promise.all([first.close(), next.close()]).then(() => {}))
+  next.change(({ company }) => {
+    company.id = 'next'
+  })
+  const dataDir = newFolder()
+  const begin = async ({ url, token }: typeof first) => {
+    const { till, registry, clock } = await start(dataDir, {
+      ZOLTPOS_API_URL: url,
+      ZOLTPOS_API_BACKUP_URL: url,
+    })
+    const call = async (channel: string, ...args: unknown[]) => {
+      const answer = await registry.invoke(channel, args, { sender: { id: 1 }, senderFrame: { url: '' } })
+      return answer.ok && answer.result
+    }
+    await call('db:settings:set', 'pos_token', token)
+    const pass = async (minutes: number) => {
+      for (let s = 0; s < minutes * 60; s += 5) {
+        await clock.advance(5_000)
+        await new Promise(setImmediate)
+      }
+    }
+    return { till, call, pass }
+  }
+  const told = ({ requests, token }: typeof first) => [
+    ...new Set(requests.filter(({ headers }) => headers['x-pos-token'] === token).map(({ path }) => path)),
+  ]
+
+  const own = await begin(first)
+  await own.call('cloud:sync-now')
+  expect(own.till.settings.get('cloud.company_id')).toBe(first.shop.company.id)
+  const mend = first.fault({ path: '/api/pos/cash-movement', status: 503 })
+  await own.call('db:cash:add', { type: 'in', amount: 50 })
+  own.till.db.close()
+
+  const moved = await begin(next)
+  await moved.pass(3)
+  await vi.waitFor(() => expect(moved.till.cloud.shopFault()).toBe('other_shop'))
+  await moved.call('cloud:flush-now')
+  await moved.pass(3)
+  expect(told(next)).toEqual(['/api/sync/pull'])
+  expect(moved.till.settings.get('cloud.company_id')).toBe(first.shop.company.id)
+  expect(await moved.call('db:reset-local')).toMatchObject({
+    ok: false,
+    reason: 'other_shop',
+    pending: { cancellations: 1 },
+  })
+  moved.till.db.close()
+
+  mend()
+  const back = await begin(first)
+  await back.pass(1)
+  await vi.waitFor(() => expect(told(first)).toContain('/api/pos/cash-movement'))
+  await vi.waitFor(async () => expect(await back.call('cloud:outbound-pending')).toMatchObject({ total: 0 }))
+  back.till.db.close()
+
+  const emptied = await begin(next)
+  await vi.waitFor(() => expect(emptied.till.cloud.shopFault()).toBe('other_shop'))
+  expect(await emptied.call('db:reset-local')).toMatchObject({ ok: true })
+  expect(told(next)).toEqual(['/api/sync/pull'])
+  await emptied.call('db:settings:set', 'pos_token', next.token)
+  await emptied.call('cloud:sync-now')
+  expect(emptied.till.settings.get('cloud.company_id')).toBe('next')
+})

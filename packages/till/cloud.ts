@@ -1,9 +1,13 @@
+import type { ShopFault } from '@zoltpos/pos-core/events'
 import type { Fields } from '@zoltpos/pos-core/fields'
 import type { Stop } from '@zoltpos/runtime/clock'
 
 /** The tenant's back office, reached with the till's token. */
 export interface CloudDoor {
+  /** Null also while it isn't known to be that of the company whose data the till holds. */
   token(): string | null
+  /** Null for a till that its shop knows, and for one that never had a token. */
+  shopFault(): ShopFault | null
   online(): boolean
   onOnlineChange(listener: (online: boolean) => void): Stop
   /** Scheme and host that requests go to now. */
@@ -26,7 +30,7 @@ export interface CloudDoor {
    * online. A pull that fails is tried once more, on another address if one answers.
    */
   throttled(name: string, pull: () => Promise<boolean>): Promise<boolean>
-  /** Finds the address that answers and corrects the online flag; the network loop calls it. */
+  /** Finds the address that answers and whose a new token is, and corrects the online flag; the network loop calls it. */
   checkNetwork(): Promise<void>
 }
 
@@ -71,6 +75,7 @@ export type Outbox =
 /** A till that was never connected. */
 export const noCloud: CloudDoor = {
   token: () => null,
+  shopFault: () => null,
   online: () => false,
   onOnlineChange: () => () => {},
   base: () => '',

@@ -7,6 +7,7 @@ import { MissedTickets } from '../overlays/missed-tickets'
 import { NewsCorner } from '../overlays/news-card'
 import { PeerUpdatePrompt } from '../overlays/peer-update-prompt'
 import { RdpOverlay } from '../overlays/rdp-overlay'
+import { ShopFaultBanner } from '../overlays/shop-fault-banner'
 import { SupervisorDialog } from '../overlays/supervisor-dialog'
 import { TrainingBanner } from '../overlays/training-banner'
 import { UpdateOverlay } from '../overlays/update-overlay'
@@ -24,6 +25,7 @@ export const Overlays = () => (
       <VirtualKeyboard />
     </Suspense>
     <ToastHost />
+    <ShopFaultBanner />
     <SupervisorDialog />
     <CriticalUpdateDialog />
     <RdpOverlay />

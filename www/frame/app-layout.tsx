@@ -82,7 +82,7 @@ export function AppLayout() {
         {collapsed && !fullScreen && <NewsSlot className="max-h-1/3 overflow-y-auto p-2" />}
         {showGlobalStatusBar(placement, pageBars) && <StatusBar global />}
       </main>
-      {open === 'network' && <NetworkInfoDialog online={cloud.online} onClose={() => setOpen(null)} />}
+      {open === 'network' && <NetworkInfoDialog cloud={cloud} onClose={() => setOpen(null)} />}
       {open === 'settings' && (
         <Suspense fallback={null}>
           <PosSettings onClose={() => setOpen(null)} />

@@ -1,11 +1,19 @@
+import type { ShopFault } from '@zoltpos/pos-core/events'
 import { useEffect } from 'react'
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import type { TextKey } from '../shell/i18n/keys'
+import { useShopFault } from '../state/shop-fault'
 
-export interface CloudState {
-  online: boolean
-  /** The cloud asked the till to wait a little. */
-  busy: boolean
+/** "busy": the cloud asked the till to wait a little. */
+export type CloudState = 'online' | 'busy' | 'offline' | ShopFault
+
+export const CLOUD_NAMES: Record<CloudState, TextKey> = {
+  online: 'nav.online',
+  busy: 'nav.cloud_busy',
+  offline: 'nav.offline',
+  not_connected: 'nav.not_connected',
+  other_shop: 'nav.not_connected',
 }
 
 /** Online until told otherwise. Kept between two logins: the till shows no other state for a moment. */
@@ -13,9 +21,10 @@ const useCloud = create(() => ({ online: true, busyUntil: 0 }))
 const setOnline = (online: boolean) => useCloud.setState({ online })
 const setBusyUntil = (busyUntil: number) => useCloud.setState({ busyUntil })
 
-/** Whether the back office can be reached. */
+/** Whether the back office can be reached, and knows this till. */
 export function useCloudState(): CloudState {
   const { online, busyUntil } = useCloud()
+  const fault = useShopFault()
 
   useEffect(() => {
     let heardOnline = false
@@ -44,7 +53,9 @@ export function useCloudState(): CloudState {
     return () => clearTimeout(timer)
   }, [busyUntil])
 
-  return { online, busy: online && busyUntil > 0 }
+  if (fault === 'other_shop') return fault
+  if (!online) return 'offline'
+  return fault ?? (busyUntil > 0 ? 'busy' : 'online')
 }
 
 const ignore = () => {}

@@ -3,12 +3,14 @@ import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatDateTime } from '../format/time'
 import { api } from '../shell/api'
+import type { TextKey } from '../shell/i18n/keys'
 import { isTextKey } from '../shell/i18n/translator'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
 import { Spinner } from '../ui/spinner'
+import type { CloudState } from './cloud-state'
 
 interface OutdatedPeer {
   url: string
@@ -30,8 +32,15 @@ interface NetworkInfo {
   outdatedPeers: OutdatedPeer[]
 }
 
+const STATES: Record<Exclude<CloudState, 'busy'>, { status: TextKey; cause: TextKey }> = {
+  online: { status: 'net.status_online', cause: 'net.cause_online' },
+  offline: { status: 'net.status_offline', cause: 'net.cause_offline' },
+  not_connected: { status: 'nav.not_connected', cause: 'nav.cloud_not_connected_hint' },
+  other_shop: { status: 'nav.not_connected', cause: 'nav.cloud_other_shop_hint' },
+}
+
 /** How this till reaches the cloud and the other tills. */
-export function NetworkInfoDialog({ online, onClose }: { online: boolean; onClose: () => void }) {
+export function NetworkInfoDialog({ cloud, onClose }: { cloud: CloudState; onClose: () => void }) {
   const { t } = useTranslation()
   const [info, setInfo] = useState<NetworkInfo | null>(null)
   const [asking, setAsking] = useState(false)
@@ -42,6 +51,8 @@ export function NetworkInfoDialog({ online, onClose }: { online: boolean; onClos
     setAsking(false)
   }, [])
   useEffect(() => void ask(), [ask])
+  const isWell = cloud === 'online' || cloud === 'busy'
+  const { status, cause } = STATES[isWell ? 'online' : cloud]
 
   return (
     <Dialog
@@ -56,11 +67,11 @@ export function NetworkInfoDialog({ online, onClose }: { online: boolean; onClos
         </Button>
       }
     >
-      <p className={mergeClassNames('font-medium', online ? 'text-success-ink' : 'text-warning-ink')}>
-        {t(online ? 'net.status_online' : 'net.status_offline')}
+      <p className={mergeClassNames('font-medium', isWell ? 'text-success-ink' : 'text-warning-ink')}>
+        {t(status)}
       </p>
       {info ? (
-        <Details online={online} info={info} />
+        <Details cause={cause} info={info} />
       ) : (
         <p className="flex items-center gap-3 py-8 text-muted-foreground">
           <Spinner className="size-5" />
@@ -71,16 +82,14 @@ export function NetworkInfoDialog({ online, onClose }: { online: boolean; onClos
   )
 }
 
-function Details({ online, info }: { online: boolean; info: NetworkInfo }) {
+function Details({ cause, info }: { cause: TextKey; info: NetworkInfo }) {
   const { t } = useTranslation()
   const mode = `net.bridge_${info.bridgeMode}`
   const peers = info.lanPeers ?? []
   const outdated = info.outdatedPeers ?? []
   return (
     <>
-      <p className="mt-1 text-sm text-muted-foreground">
-        {t(online ? 'net.cause_online' : 'net.cause_offline')}
-      </p>
+      <p className="mt-1 text-sm text-muted-foreground">{t(cause)}</p>
       <dl className="mt-4 divide-y text-sm">
         <Row name={t('net.cloud_server')}>{t(info.onBackup ? 'net.node_backup' : 'net.node_primary')}</Row>
         <Row name={t('net.cloud_url')}>{info.cloudBase}</Row>

@@ -2,7 +2,7 @@ import { CircleAlert, Cloud, CloudAlert, CloudOff, type LucideIcon } from 'lucid
 import { useTranslation } from 'react-i18next'
 import { useCriticalUpdate } from '../state/use-critical-update'
 import { mergeClassNames } from '../ui/class-names'
-import type { CloudState } from './cloud-state'
+import { CLOUD_NAMES, type CloudState } from './cloud-state'
 
 /** An update that somebody put off, or planned. */
 export function UpdateChip({ collapsed }: { collapsed: boolean }) {
@@ -21,6 +21,14 @@ export function UpdateChip({ collapsed }: { collapsed: boolean }) {
   )
 }
 
+const CLOUD_ICONS: Record<CloudState, LucideIcon> = {
+  online: Cloud,
+  busy: CloudAlert,
+  offline: CloudOff,
+  not_connected: CloudAlert,
+  other_shop: CloudAlert,
+}
+
 interface CloudChipProps {
   cloud: CloudState
   collapsed: boolean
@@ -31,18 +39,14 @@ interface CloudChipProps {
 
 export function CloudChip({ cloud, collapsed, privileged, onNetworkInfo }: CloudChipProps) {
   const { t } = useTranslation()
-  const state = cloud.busy ? 'busy' : cloud.online ? 'online' : 'offline'
-  const look = {
-    online: { icon: Cloud, tint: 'bg-success-soft text-success-ink', text: t('nav.online') },
-    busy: { icon: CloudAlert, tint: 'bg-warning-soft text-warning-ink', text: t('nav.cloud_busy') },
-    offline: { icon: CloudOff, tint: 'bg-warning-soft text-warning-ink', text: t('nav.offline') },
-  }[state]
   return (
     <Chip
-      {...look}
+      icon={CLOUD_ICONS[cloud]}
+      tint={cloud === 'online' ? 'bg-success-soft text-success-ink' : 'bg-warning-soft text-warning-ink'}
+      text={t(CLOUD_NAMES[cloud])}
       collapsed={collapsed}
       small
-      hint={privileged ? t('net.open_hint') : t(`nav.cloud_${state}_hint`)}
+      hint={privileged ? t('net.open_hint') : t(`nav.cloud_${cloud}_hint`)}
       onClick={privileged ? onNetworkInfo : undefined}
     />
   )

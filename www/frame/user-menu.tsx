@@ -6,7 +6,7 @@ import { useStaffPhoto } from '../state/staff-photo'
 import { mergeClassNames } from '../ui/class-names'
 import { ListRow } from '../ui/list-row'
 import { Popover } from '../ui/popover'
-import type { CloudState } from './cloud-state'
+import { CLOUD_NAMES, type CloudState } from './cloud-state'
 import { StaffAvatar } from './staff-avatar'
 import { cropStaffPhoto } from './staff-photo-file'
 
@@ -70,10 +70,10 @@ export function UserMenu({ staff, onSettings, onLogout, onNetworkInfo, cloud }: 
             <p
               className={mergeClassNames(
                 'text-sm',
-                cloud.online && !cloud.busy ? 'text-success-ink' : 'text-warning-ink',
+                cloud === 'online' ? 'text-success-ink' : 'text-warning-ink',
               )}
             >
-              {t(cloud.busy ? 'nav.cloud_busy' : cloud.online ? 'nav.online' : 'nav.offline')}
+              {t(CLOUD_NAMES[cloud])}
             </p>
           )}
         </div>

@@ -2,21 +2,14 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
-import { Layer } from '../ui/layer'
+import { Banner } from './banner'
 
 const POLL_MS = 15_000
 
-/** Says on every screen that receipts have no fiscal value. Presses go through it. */
+/** Says on every screen that receipts have no fiscal value. */
 export function TrainingBanner() {
   const { t } = useTranslation()
-  if (!useTraining()) return null
-  return (
-    <Layer on="training" data-training className="pointer-events-none inset-x-0 top-0">
-      <p role="status" className="truncate bg-warning px-4 text-center text-xs/6 font-bold text-black">
-        {t('pos.training_banner')}
-      </p>
-    </Layer>
-  )
+  return useTraining() && <Banner>{t('pos.training_banner')}</Banner>
 }
 
 /** Whether the Belgian module is on and in training; a failed question leaves what was known. */

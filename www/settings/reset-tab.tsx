@@ -16,6 +16,7 @@ const REFUSALS = {
   offline: 'pos.settings.reset_refused_offline',
   unsynced: 'pos.settings.reset_refused_unsynced',
   refused: 'pos.settings.reset_refused_for_good',
+  other_shop: 'pos.settings.reset_refused_other_shop',
 } as const
 
 /** Takes the till out of its shop and empties it, once the back office has everything. */

@@ -9,7 +9,7 @@ export const LAYERS = {
   sheet: 300,
   closingTicket: 900,
   notice: 1000,
-  training: 1100,
+  banner: 1100,
   peerUpdate: 1200,
   fiscalMessages: 1300,
   supervisor: 1400,

@@ -14,6 +14,7 @@ import { parseLongJson } from './long-json'
 import { createOnlineFlag, PATIENCE_MS } from './online-flag'
 import { answerOf } from './refusals'
 import { createRouting } from './routing'
+import { createShopLink, type TimedRequest } from './shop-link'
 import { createThrottle } from './throttle'
 
 const NOBODY = { ok: false, status: 0, reason: 'network_error' } as const
@@ -50,15 +51,16 @@ const LONG_ANSWER = 256 * 1024
 const OFFLINE_LOOK_MS = 300
 
 export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor {
-  const { settings, clock, events, log } = parts
+  const { clock, events, log } = parts
   const userAgent = `ZoltPOS/${options.version} (${process.platform}; ${process.arch})`
-  const token = () => settings.secret('pos_token') || null
   const gate = createBusyGate(clock, (until) => events.emit('cloud:busy-change', until))
   let checked = false
   // The newest change of the company's data that an answer told of. A copy that lags behind it must not answer.
   let highestSeq = 0
   let aheadMs: number | null = null
 
+  const link = createShopLink(parts, (token, ask) => exchange(token, ask))
+  const { token } = link
   const routing = createRouting(parts, {
     primaryBase: options.primaryBase,
     backupBase: options.backupBase,
@@ -131,16 +133,26 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
   }
 
   async function request(ask: CloudRequest): Promise<CloudAnswer> {
-    const { method = 'GET', path, body, bytes, background } = ask
-    const { timeoutMs = background ? 10_000 : PATIENCE_MS } = ask
+    const { background, timeoutMs = background ? 10_000 : PATIENCE_MS } = ask
     const key = token()
     if (!key) return { ok: false, status: 0, reason: 'no_pos_token' }
     if (!background && !line.now() && !(await line.answersWithin(OFFLINE_LOOK_MS))) return NOBODY
     const watch = background ? null : watchSilence()
+    const answer = await exchange(key, { ...ask, timeoutMs }, watch)
+    watch?.heard()
+    link.heard(key, answer)
+    return answer
+  }
+
+  async function exchange(
+    key: string,
+    { method = 'GET', path, body, bytes, ...ask }: TimedRequest,
+    watch: ReturnType<typeof watchSilence> | null = null,
+  ): Promise<CloudAnswer> {
     try {
       const answer = await send(routing.base(), path, {
         method,
-        timeoutMs,
+        timeoutMs: ask.timeoutMs,
         leaving: ask.leaving,
         ...watch,
         body: body === undefined ? bytes : JSON.stringify(body),
@@ -158,13 +170,12 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     } catch (error) {
       if (error instanceof PayloadIntegrityError) log.warn(`[cloud] ${path.split('?')[0]}:`, error.message)
       return NOBODY
-    } finally {
-      watch?.heard()
     }
   }
 
   return {
     token,
+    shopFault: link.fault,
     online: line.now,
     onOnlineChange: line.onChange,
     base: routing.base,
@@ -184,7 +195,9 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       await options.detour?.().refresh()
       await routing.check()
       await line.check()
-      if (line.now()) await routing.refreshWhenDue()
+      if (!line.now()) return
+      await link.check()
+      await routing.refreshWhenDue()
     },
   }
 }

@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto'
 import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
@@ -13,6 +12,7 @@ import {
 } from './cluster'
 import { type HttpAnswer, isHealthy, jsonOf } from './http'
 import { beginAnew } from './question'
+import { fingerprintOf } from './shop-link'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
@@ -47,11 +47,7 @@ export function createRouting(
   const running: { failover?: Promise<void>; refresh?: Promise<boolean> } = {}
 
   const candidates = () => failoverCandidates(nodes, primaryBase, backupBase)
-  const fingerprint = () =>
-    createHash('sha256')
-      .update(token() ?? '')
-      .digest('hex')
-      .slice(0, 16)
+  const fingerprint = () => fingerprintOf(token())
 
   const probe = (base: string) =>
     base
@@ -115,6 +111,8 @@ export function createRouting(
   }
 
   async function discoverStoreServer() {
+    // That of a former shop knows nobody here.
+    if (!token()) storeServer = ''
     if (!token()) return
     for (const base of candidates().slice(0, 3)) {
       const answer = await ask(base, '/api/storeserver/discover', {

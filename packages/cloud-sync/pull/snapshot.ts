@@ -1,6 +1,7 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { asking, type Question } from '../line/question'
+import { pullPath } from '../line/shop-link'
 import { isCustomerNews } from '../people/snapshot-people'
 import { type CatalogueNews, newProducts, newStock, newVariants, repriced, together } from './catalogue-parts'
 import { pullInTurn, sift, writeParts } from './portions'
@@ -19,7 +20,7 @@ export async function pullCloudSnapshot(
   since: string | null,
 ): Promise<Fields> {
   const answer = await cloud.request({
-    path: `/api/sync/pull?stock_untracked=1${since ? `&since=${encodeURIComponent(since)}` : ''}`,
+    path: pullPath(since),
     timeoutMs: since ? 45_000 : 180_000,
     background: true,
   })

@@ -90,6 +90,8 @@ export async function drainAllOutboxes(
     const { total, ...pending } = getOutboundPending(db)
     return { online, pending, total }
   }
+  // What is left belongs to the first shop; the new one isn't asked.
+  if (cloud.shopFault() === 'other_shop') return answer(true)
   if (!cloud.token() || !(await cloud.reachable())) return answer(false)
   let before = Number.POSITIVE_INFINITY
   for (let cycle = 0; cycle < 6; cycle++) {

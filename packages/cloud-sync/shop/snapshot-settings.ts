@@ -4,6 +4,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { type Fields, fieldsOf, isRecord, oneOf, textOf } from '@zoltpos/pos-core/fields'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { noteLinked } from '../line/shop-link'
 
 const IDLE_MEDIA = ['logo', 'image', 'video', 'gallery'] as const
 /** Settings of the back office that the till keeps under its own name too. */
@@ -147,8 +148,16 @@ export function applyCompany(tx: Tx, { company }: Fields) {
 }
 
 /** Whose this till is, and how far it has followed: what it left out of a pull comes again with the next one. */
-export function noteReceived({ clock }: Till, tx: Tx, { server_time, company }: Fields, tookAll: boolean) {
+export function noteReceived(
+  { clock, cloud }: Till,
+  tx: Tx,
+  { server_time, company }: Fields,
+  tookAll: boolean,
+) {
   if (tookAll) keepSetting(tx, 'cloud.last_sync_at', textOf(server_time) || isoStamp(clock.now()))
   const { id } = fieldsOf(company)
-  if (textOf(id)) keepSetting(tx, 'cloud.company_id', textOf(id))
+  if (!textOf(id)) return
+  // Before the company is noted: from then on a token needs to be known as its own.
+  noteLinked(tx, cloud.token())
+  keepSetting(tx, 'cloud.company_id', textOf(id))
 }

@@ -7,6 +7,7 @@ import type {
   PhoneEvent,
   PrinterHealth,
   ReaderEvent,
+  ShopFault,
   SyncProgress,
   UpdateProgress,
   ZAutoStatus,
@@ -62,6 +63,7 @@ export const CHANNELS = {
     alone: () => ({ ok: false, applied: 0 }),
   },
   'cloud:online-status': { generic: true, member: 'cloudOnlineStatus', alone: no },
+  'cloud:shop-status': { generic: true, member: 'cloudShopStatus', alone: none },
   'cloud:busy-status': { generic: true, member: 'cloudBusyStatus', alone: zero },
   'cloud:outbound-pending': { generic: true, member: 'outboundPending', alone: nothingPending },
   'cloud:flush-now': { outside: 'asked', generic: true, member: 'flushOutboundNow', alone: nothingPending },
@@ -394,6 +396,7 @@ export const EVENTS = {
   'cloud:sync-applied': { member: 'onCloudSyncApplied', tells: undefined },
   'cloud:sync-progress': { member: 'onCloudSyncProgress', tells: type<SyncProgress>() },
   'cloud:online-change': { member: 'onCloudOnlineChange', tells: type<boolean>() },
+  'cloud:shop-change': { member: 'onCloudShopChange', tells: type<ShopFault | null>() },
   /** Until when the back office wants to be left alone; 0 when it no longer does. */
   'cloud:busy-change': { member: 'onCloudBusyChange', tells: type<number>() },
   /** The name of a list that changed in the back office. */

@@ -1,5 +1,8 @@
 // What the main process tells the screens by itself.
 
+/** Why the shop doesn't hear of this till though the line is well. */
+export type ShopFault = 'not_connected' | 'other_shop'
+
 export interface PrinterHealth {
   key: string
   name: string | null
