@@ -232,6 +232,43 @@ test('money that would have to go back is refunded first, whichever line it is f
   expect(await orders['db:order-items:remove']('o1-2')).toMatchObject({ reason: 'has_payments' })
 })
 
+test.each([
+  ['more than', 4.25, 5.05, 3.83],
+  ['less than', 3.94, 4.11, 3.54],
+])(
+  'a receipt rounded its part to a cent %s the bill comes to without the other dish: nobody pays or refunds that',
+  async (_, beer, toast, paid) => {
+    for (const patch of [null, { unit_price: 0 }, { discount_type: 'percent', discount_value: 100 }]) {
+      const { order, pay, part, promote, orders, due } = open()
+      promote({ value: 10 })
+      order('o1', [{ unit_price: beer }, { unit_price: toast }], { table_id: 't4' })
+      written(await pay('o1', paid, part('o1-1', 1, paid)))
+      const change = patch
+        ? orders['db:order-items:update']('o1-2', patch)
+        : orders['db:order-items:remove']('o1-2')
+      expect([await change, due()]).toEqual([{ ok: true }, 0])
+      expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+    }
+  },
+)
+
+test('two cents too much on one receipt are refunded first', async () => {
+  const { order, pay, part, promote, orders } = open()
+  promote({ value: 10 })
+  order('o1', [{ unit_price: 4.25 }, { unit_price: 5.05 }])
+  written(await pay('o1', 3.84, part('o1-1', 1, 3.84)))
+  expect(await orders['db:order-items:remove']('o1-2')).toMatchObject({ reason: 'has_payments' })
+})
+
+test('the money for a returned bottle is no refund of what somebody has paid', async () => {
+  const { order, pay, part, orders } = open()
+  order('o1', [{}, {}, { product_id: null, product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0 }])
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
+  expect(await orders['db:order-items:remove']('o1-2')).toEqual({ ok: true })
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0.3 })
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+})
+
 test('whoever has his money back keeps nobody from joining another table', async () => {
   const { order, pay, part, refund, till } = open()
   order('o1', [{ qty: 2 }], { table_id: 't4' })

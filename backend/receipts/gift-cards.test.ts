@@ -340,6 +340,28 @@ test('a credit note pays the last part of a bill, and no more than that', async 
   expect(await balances()).toEqual([50, 20])
 })
 
+test('a credit note pays neither for a dish that never came nor for what receipts have rounded', async () => {
+  const { till, call, id, add, balances, reserve } = await open()
+  const [soup] = call['db:orders:get'](id).items
+  await call['db:order-items:update'](soup!.id, { unit_price: 3.94 })
+  const toast = await add(4.11, { product_name: 'Toast' })
+  await add(-3, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 3))
+  till.db.write((tx) =>
+    tx
+      .prepare(
+        "INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('p', '', 'percent', 10, 'all')",
+      )
+      .run(),
+  )
+  const split_lines = [{ order_item_id: soup!.id, qty: 1, unit_price: 3.54 }]
+  const part = { order_id: id, total: 3.54, split_mode: 'items', split_lines }
+  written(await call['db:receipts:create']({ ...part, payments: [{ media: 'cash', amount: 3.54 }] }))
+  expect(await call['db:order-items:remove'](toast.id!)).toEqual({ ok: true })
+  expect(await call['db:orders:update'](id, { status: 'closed' })).toEqual({ ok: true })
+  expect(await balances()).toEqual([50, 20])
+})
+
 test('what a gift card paid too much is handed out once, also when the ticket is given up after all', async () => {
   const { call, id, add, balances, reserve, pay, waiting } = await open()
   const { id: extra } = await add(5)

@@ -3,9 +3,10 @@ import type { Db } from '@zoltpos/local-db/store'
 import { spreadCents } from '@zoltpos/pos-core/apportion'
 import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
 import { splitByAmount } from '@zoltpos/pos-core/bill-split'
-import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import { openLines } from '@zoltpos/pos-core/settled'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/totals'
+import { dueOn } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
 import { fdmText } from '../text'
@@ -156,7 +157,7 @@ export function restOfOrder({ db, orderId, language, now }: SaleContext) {
     lines: pricedLines(db, bill.lines, context),
     items: bill.lines,
     open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
-    due: r2(bill.total - bill.paidAmount),
+    due: dueOn(db, orderId, bill, {}),
     splitLines: (due: number) => splitByAmount(open, due, due),
   }
 }

@@ -1,6 +1,6 @@
-import type { PricedLine } from './bill'
+import { lineNet, type PricedLine } from './bill'
 import { fieldsOf, isRecord } from './fields'
-import { numberOf } from './money'
+import { numberOf, r2 } from './money'
 
 type Amounts = Readonly<Record<string, number>>
 
@@ -10,6 +10,8 @@ export interface Settled {
   qty: Amounts
   /** Promotion id → euros that it took off, 0 for one that took off nothing. Receipts of earlier releases lack it. */
   promos?: Amounts
+  /** Of how many receipts it is the sum. */
+  receipts?: number
 }
 
 export const NOTHING_SETTLED: Settled = { qty: {} }
@@ -45,6 +47,13 @@ export function openLines<L extends PricedLine & { id: string }>(lines: readonly
   const open = openPartOf(lines, settled).filter((line, at) => line === lines[at] || numberOf(line.qty) > 0)
   return open.length ? open : [...lines]
 }
+
+/** Each receipt rounds its part of the bill by itself: what they miss it by is a cent for each, and nobody's money. */
+export const oddCents = ({ receipts = 1 }: Settled): number => receipts / 100
+
+/** What may be missing on a bill: as long as goods are open, their guest pays the odd cents. */
+export const mayLack = (lines: readonly (PricedLine & { id: string })[], settled: Settled): number =>
+  openPartOf(lines, settled).every((line) => r2(lineNet(line)) === 0) ? oddCents(settled) : 0
 
 /** Shares of a bill are fractions of its lines, which don't add up exactly. */
 export const DUST = 0.0005
@@ -92,5 +101,9 @@ const amountsOf = (value: unknown): Amounts =>
 /** As a database or another till has it; null when it says nothing. */
 export const settledFrom = (value: unknown): Settled | null =>
   isRecord(value) && isRecord(value.qty)
-    ? { qty: amountsOf(value.qty), ...(isRecord(value.promos) && { promos: amountsOf(value.promos) }) }
+    ? {
+        qty: amountsOf(value.qty),
+        ...(isRecord(value.promos) && { promos: amountsOf(value.promos) }),
+        ...(Number.isInteger(value.receipts) && { receipts: numberOf(value.receipts) }),
+      }
     : null

@@ -1,10 +1,10 @@
-import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import { type Bill, computeBill, type OrderAmounts, type PricedLine } from '@zoltpos/pos-core/bill'
 import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
-import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
+import { leftToPay, mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
-import { NOTHING_SETTLED, openPartOf, type Settled } from '@zoltpos/pos-core/settled'
+import { mayLack, NOTHING_SETTLED, openPartOf, type Settled } from '@zoltpos/pos-core/settled'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -21,11 +21,18 @@ export const owedOn = (
   { goods, credits, orderDiscount, promo, paid }: Bill,
 ) => owedForBottles(openPartOf(lines, settled), r2(goods + credits - orderDiscount - promo - paid))
 
+/** The bill that stored lines make, with what receipts may miss it by. */
+export const billWith = (
+  lines: readonly (PricedLine & { id: string })[],
+  meta: Pick<OrderMeta, 'settled'> & OrderAmounts,
+  promotion: number,
+) => ({ ...computeBill(lines, meta, promotion), mayLack: mayLack(lines, meta.settled) })
+
 type LinePromotions = { name: string; amount: number }[]
 
 /** The bill of the open order as it stands now. */
 export interface RegisterBill {
-  bill: Bill
+  bill: ReturnType<typeof billWith>
   /** After every discount and what was prepaid. */
   billTotal: number
   /** Less what earlier receipts of the order took in. */
@@ -79,6 +86,7 @@ const billOf = lastAnswer(
     promotions: Promotion[],
     lang: string | undefined,
     since: number | null,
+    cashRounding: number,
   ): RegisterBill => {
     const { byId } = catalogueIndex(products)
     const lines = items.map((line) => ({ ...line, id: rowId(line) }))
@@ -90,15 +98,16 @@ const billOf = lastAnswer(
       since ?? Date.now(),
       { loyaltyCustomer: Boolean(meta.customer), lang },
     )
-    const bill = computeBill(items, meta, total)
+    const bill = billWith(lines, meta, total)
+    const amountDue = leftToPay(bill, cashRounding)
     const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
     return {
       bill,
       billTotal: bill.total,
-      amountDue: bill.due,
+      amountDue,
       promoAmount: total,
       owed: owedOn(lines, meta.settled, bill),
-      dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
+      dueAfterPrepaid: Math.max(0, r2(amountDue - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
       mealCap: mealVoucherCap({
         items,
@@ -110,7 +119,7 @@ const billOf = lastAnswer(
 )
 
 export function currentBill(): RegisterBill {
-  const { orderMeta, prepaidLines, products } = usePosScreenStore.getState()
+  const { orderMeta, prepaidLines, products, cashRounding } = usePosScreenStore.getState()
   return billOf(
     useCartStore.getState().items,
     orderMeta,
@@ -119,6 +128,7 @@ export function currentBill(): RegisterBill {
     activePromotions(),
     uiLocale(),
     askedSince(),
+    cashRounding,
   )
 }
 

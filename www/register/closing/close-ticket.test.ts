@@ -6,7 +6,9 @@ import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useDialogStore } from '../../state/dialogs'
 import { addProduct } from '../cart/adding'
+import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
+import { changeQty } from '../cart/quantities'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, dialogData } from '../dialogs/open'
 import { leavePos } from '../leaving'
@@ -189,6 +191,29 @@ test.each([12.32, 12.3])('an order whose receipts took in %d is closed, without 
   expect(await closeTicket(paid({}))).toBe(true)
   expect([written(), status(), shop.visited]).toEqual([[], 'closed', ['/']])
 })
+
+test.each([12.29, 12.35])(
+  'a dish was paid with %d in coins, the other one never came: the bill ends there',
+  async (total) => {
+    await addProduct(shop.product('beer'))
+    await persistAllNewItems()
+    const [pizza, beer] = cart().items
+    await receipts['db:receipts:create']({
+      order_id: order,
+      total,
+      payments: [{ media: 'cash', amount: total }],
+      split_mode: 'items',
+      split_lines: [{ order_item_id: pizza!.db_id!, qty: 1, unit_price: total }],
+    })
+    await reloadCart('')
+    await changeQty(beer!, 0)
+    await persistAllNewItems()
+    expect([shop.cart(), currentBill().amountDue]).toEqual([['1 Pizza 12.32'], 0])
+    expect(await closeTicket(paid({}))).toBe(true)
+    expect([written(), status()]).toMatchObject([[{ total }], 'closed'])
+    expect(shop.row('SELECT * FROM cash_movements')).toBeUndefined()
+  },
+)
 
 test('a bill that shrank to what its receipts took in: the rest of the money goes back, and is recorded', async () => {
   await addPrepaidLine({ media: 'card', amount: 5 })

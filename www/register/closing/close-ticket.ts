@@ -1,4 +1,4 @@
-import { type Bill, computeBill } from '@zoltpos/pos-core/bill'
+import type { Bill } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -13,7 +13,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, currentBill, owedOn, promoFor } from '../cart/bill'
+import { askedSince, billWith, currentBill, owedOn, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -69,7 +69,7 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
     // Its receipts cover the bill; only the order was left open.
     if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
-    bill = computeBill(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
+    bill = billWith(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
   }
   const back = await handBack(orderId, bill, owed)
   given.back = back
@@ -137,7 +137,7 @@ async function billOf(orderId: string) {
   const order = await api.getOrderById(orderId)
   if (!order.id) throw new Error(t('pos.cart_reload_failed'))
   const meta = orderMetaFromOrder(order)
-  return { order, meta, bill: computeBill(order.items, meta, promoFor(order.items, meta.settled).total) }
+  return { order, meta, bill: billWith(order.items, meta, promoFor(order.items, meta.settled).total) }
 }
 
 const closeOrder = (orderId: string) =>

@@ -1,4 +1,3 @@
-import { computeBill } from '@zoltpos/pos-core/bill'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
@@ -9,7 +8,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import type { CloseRecord } from '../../payment/payable'
-import { owedOn, parsePrepaidLines } from '../cart/bill'
+import { billWith, owedOn, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
@@ -30,7 +29,7 @@ export function look({ call, till }: Evening, id: string) {
     till.clock.now(),
     { loyaltyCustomer: Boolean(order.customer_id) },
   ).total
-  const bill = computeBill(order.items, meta, promo)
+  const bill = billWith(order.items, meta, promo)
   return {
     order,
     bill,

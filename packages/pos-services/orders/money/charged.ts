@@ -1,11 +1,11 @@
 import { cashStep } from '@zoltpos/bill/rounding'
 import { settledOf } from '@zoltpos/bill/settled'
-import { billOf } from '@zoltpos/bill/totals'
+import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
-import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
+import { computeBill, lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
+import { isCreditLine, isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
-import { DUST, unitsSettled } from '@zoltpos/pos-core/settled'
+import { DUST, oddCents, unitsSettled } from '@zoltpos/pos-core/settled'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { type OrderLine, orderById } from '../bill/order'
@@ -49,6 +49,12 @@ function isBelowCharged(db: Db, line: OrderLine, next: PricedLine | null): boole
   return numberOf(next?.qty) < sold - DUST || (next ? lineNet(next) : 0) < worth - HALF_A_CENT
 }
 
+/** Bottles are paid out when the bill ends, and a credit note pays only what is left: nobody refunds a receipt for them. */
+const withoutOpenCredits = ({ lines, settled }: OrderBill) =>
+  lines.map((line) =>
+    isCreditLine(line) ? { ...line, qty: Math.min(line.qty, numberOf(settled.qty[line.id])) } : line,
+  )
+
 const MONEY_BACK = new Error('receipts have taken more than the bill comes to')
 
 /** Changes lines, or takes them off, unless money would have to go back for that. False: nothing has changed. */
@@ -67,8 +73,13 @@ export function changeUncharged(
   }
   if (less.some((line) => isBelowCharged(tx, line, next))) return false
   const overpaid = () => {
-    const { paidAmount, total } = billOf(tx, orderId, clock.now())
-    return roundToCashStep(Math.max(0, r2(paidAmount - total)), cashStep(tx))
+    const bill = billOf(tx, orderId, clock.now())
+    const { total, paid } = computeBill(
+      withoutOpenCredits(bill),
+      orderById(tx, orderId),
+      bill.promotions.total,
+    )
+    return roundToCashStep(Math.max(0, r2(paid - total - oddCents(bill.settled))), cashStep(tx))
   }
   const before = overpaid()
   const changed = tx.attempt(() => {

@@ -6,7 +6,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
-import { billShown, type SaleShown } from './due'
+import { billShown, dueOn, type SaleShown } from './due'
 import { lastValidReceipt } from './paid'
 import { addDebits, lowerCreditNote, notesPaid } from './taken-by-receipts'
 
@@ -23,10 +23,10 @@ export const creditNotesOn = (db: Db, orderId: string): OrderLine[] =>
  */
 export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: SaleShown = {}) {
   const notes = creditNotesOn(tx, orderId)
-  const { lines, promotions, paidAmount } = billShown(tx, orderId, now, sale)
-  const others = lines.filter((line) => !isCreditNote(line))
-  const { total } = computeBill(others, orderById(tx, orderId), promotions.total)
-  const needed = Math.max(0, total - paidAmount)
+  const bill = billShown(tx, orderId, now, sale)
+  const lines = bill.lines.filter((line) => !isCreditNote(line))
+  const { total } = computeBill(lines, orderById(tx, orderId), bill.promotions.total)
+  const needed = dueOn(tx, orderId, { ...bill, lines, total }, sale)
   let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - needed)
   if (!(spare > 0)) return
   for (const note of notes) {

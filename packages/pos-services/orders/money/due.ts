@@ -5,7 +5,7 @@ import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { openPartOf } from '@zoltpos/pos-core/settled'
+import { mayLack, openPartOf } from '@zoltpos/pos-core/settled'
 import { hasValidReceipt } from './paid'
 
 /** The sale in hand, as the cashier was shown it. */
@@ -19,11 +19,16 @@ export const billShown = (db: Db, orderId: string, now: number, { priced_at, pro
 export const stillDue = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>
   dueOn(db, orderId, billShown(db, orderId, now, sale), sale)
 
-export function dueOn(db: Db, orderId: string, { total, paidAmount }: OrderBill, sale: SaleShown): number {
+export function dueOn(
+  db: Db,
+  orderId: string,
+  { total, paidAmount, lines, settled }: OrderBill,
+  sale: SaleShown,
+): number {
   const due = Math.max(0, r2(total - paidAmount))
   // A receipt of nothing, for a bill below the smallest coin, pays it too.
   const paid = paidAmount || Number(hasValidReceipt(db, orderId))
-  return leftToPay({ paid, due }, cashStep(db, sale.cash_rounding))
+  return leftToPay({ paid, due, mayLack: mayLack(lines, settled) }, cashStep(db, sale.cash_rounding))
 }
 
 /** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
