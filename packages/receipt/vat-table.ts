@@ -1,4 +1,4 @@
-import { type TaxedLine, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { type TaxedLine, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { ticketLabels } from './labels'
 import { decimals } from './text'
@@ -13,7 +13,7 @@ export interface VatRow {
 export function vatDetailsOf(lines: readonly TaxedLine[], charged: number): VatRow[] | undefined {
   const known = lines.every(({ vat_rate }) => typeof vat_rate === 'number' && Number.isFinite(vat_rate))
   if (lines.length === 0 || !known) return undefined
-  const rows = Object.entries(vatBreakdown(lines, charged))
+  const rows = Object.entries(vatOnReceipt(lines, charged))
     .map(([rate, { base, vat }]) => ({ rate: Number(rate), base, vat }))
     .sort((a, b) => a.rate - b.rate)
   return rows.length > 0 ? rows : undefined

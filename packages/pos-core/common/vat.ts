@@ -16,10 +16,18 @@ export type VatBreakdown = Record<string, { base: number; vat: number }>
  */
 export function vatBreakdown(lines: readonly TaxedLine[], charged?: number | null): VatBreakdown {
   const rates = sumsByRate(lines)
+  const target =
+    charged === undefined || charged === null ? Math.round(sumOf(rates)) : toCents(numberOf(charged))
+  return target === 0 ? {} : shareOut(rates, target)
+}
+
+/** Of a receipt: what a credit pays for is taxed, also where it pays for everything. */
+export const vatOnReceipt = (lines: readonly TaxedLine[], charged: number): VatBreakdown =>
+  shareOut(sumsByRate(lines), toCents(charged))
+
+function shareOut(rates: RateSums[], target: number): VatBreakdown {
   const weights = rates.flatMap(({ goods, credits }) => [goods, credits])
-  const lineSum = weights.reduce((sum, weight) => sum + weight, 0)
-  const target = charged === undefined || charged === null ? Math.round(lineSum) : toCents(numberOf(charged))
-  const scaled = target === 0 ? null : scale(weights, lineSum, target)
+  const scaled = scale(weights, sumOf(rates), target)
   if (!scaled) return {}
 
   const shares = rates.map((_, at) => scaled[2 * at]! + scaled[2 * at + 1]!)
@@ -43,9 +51,19 @@ export const negativeVat = (breakdown: VatBreakdown): VatBreakdown =>
 export const vatWithin = (lines: readonly TaxedLine[], charged: number): number =>
   r2(Object.values(vatBreakdown(lines, charged)).reduce((sum, { vat }) => sum + vat, 0))
 
+interface RateSums {
+  rate: number
+  goods: number
+  credits: number
+  sold: boolean
+}
+
+const sumOf = (rates: readonly RateSums[]) =>
+  rates.reduce((sum, { goods, credits }) => sum + goods + credits, 0)
+
 /** Sums in cents, not rounded. Rates without goods come last: the order decides who gets an odd cent. */
-function sumsByRate(lines: readonly TaxedLine[]) {
-  const rates = new Map<number, { rate: number; goods: number; credits: number; sold: boolean }>()
+function sumsByRate(lines: readonly TaxedLine[]): RateSums[] {
+  const rates = new Map<number, RateSums>()
   for (const line of lines) {
     const rate = Math.max(0, numberOf(line.vat_rate))
     const sums = rates.get(rate) ?? { rate, goods: 0, credits: 0, sold: false }
