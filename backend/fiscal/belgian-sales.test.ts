@@ -177,6 +177,21 @@ test('the parts of a split bill are signed as what they are', async () => {
   expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
 })
 
+test('the module hears of a dish that a credit note paid for after the others had paid theirs', async () => {
+  const { order, pay, add, signed, fdm, row } = await openBelgianShop()
+  order('o1', [{ unit_price: 20 }, { product_name: 'Soup', unit_price: 15 }])
+  const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 20, vat_rate: 12 }]
+  written(await pay('o1', 20, { ...by, split_mode: 'items', split_lines }))
+  await add({ order_id: 'o1', product_name: 'BON À AVOIR 123456', unit_price: -15, vat_rate: 0 })
+  written(await pay('o1', 0, { ...by, payments: [] }))
+  expect(signed()).toEqual(['1 SALE 20', '2 SALE 0'])
+  expect(fdm.log.at(-1)!.input.transaction?.transactionLines).toMatchObject([
+    { mainProduct: { productName: 'Soup' }, lineTotal: 15 },
+    { lineTotal: -15 },
+  ])
+  expect(row('SELECT vat_breakdown FROM receipts WHERE total = 0')?.vat_breakdown).toContain('"vat":1.61')
+})
+
 test('guests who share a menu pay its VAT rates together', async () => {
   const { order, pay, run, fdm } = await openBelgianShop()
   run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")

@@ -52,6 +52,26 @@ test('what was charged must be what the lines say, or nothing is printed', async
   expect(papers).toEqual([])
 })
 
+test.each([
+  ['custom_k3f', { prepaid_total: 15 }, []],
+  ['epson_fp', {}, [{ product_id: null, product_name: 'Vuoto', unit_price: -15, vat_rate: 0 }]],
+] as const)(
+  'what is left of a bill and costs nothing is printed without what others have paid: %s',
+  async (protocol, fields, credits) => {
+    const { counter, pay, papers } = await openBar(protocol)
+    const dish = { unit_price: 20, vat_rate: 10 }
+    const soup = { product_name: 'Soup', unit_price: 15, vat_rate: 22 }
+    counter.order('o1', [dish, soup, ...credits], fields)
+    const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, ...dish }]
+    written(await pay('o1', 20, { split_mode: 'items', split_lines }))
+    written(await pay('o1', 0, { payments: [] }))
+    expect(papers[1]).toMatchObject({
+      totalCents: 0,
+      lines: [{ text: 'Soup', cents: 1500 }, { cents: -1500 }],
+    })
+  },
+)
+
 test('a refund asks for the closure that the receipt does not know, and takes only a real number', async () => {
   const { order, pay, papers, receipts, rows } = await openBar()
   const payments = [{ media: 'card_debit', amount: 20, label: 'Bancontact' }]

@@ -287,7 +287,8 @@ test('bottles worth more than what is left of a part-paid bill are paid out, too
   written(await pay('o1', 20, { split_mode: 'items', split_lines }))
   await orders['db:order-items:add']({ order_id: 'o1', product_name: 'VIDANGE Cola', unit_price: -8 })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 3 })
-  await orders['db:orders:update']('o1', { status: 'closed' })
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toMatchObject({ due: 0 })
+  written(await pay('o1', 0, { payments: [] }))
   expect([out(), row('SELECT status, total FROM orders')]).toMatchObject([
     [{ amount: 3 }],
     { status: 'closed', total: 20 },

@@ -3,6 +3,7 @@ import { NOTHING_SETTLED, openLines, settledFrom } from '@zoltpos/pos-core/settl
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
 
@@ -353,4 +354,38 @@ test('a receipt of nothing settles a bill below the smallest coin, with its prom
   written(await pay('o1', 0, { payments: [] }))
   await clock.advance(2 * HOUR)
   expect(due()).toBe(0)
+})
+
+const note = { product_id: null, product_name: 'CREDIT VOUCHER 000001', unit_price: -15, vat_rate: 0 }
+
+test.each<[string, object[], Record<string, string | number>, object]>([
+  ['a credit note', [note], {}, { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } }],
+  [
+    'bottles',
+    [{ ...note, product_name: 'VIDANGE Cola' }],
+    {},
+    { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } },
+  ],
+  ['a coupon', [], { prepaid_total: 15 }, {}],
+  ['a discount', [], { discount_type: 'fixed', discount_value: 15 }, {}],
+])('what %s pays for is on a receipt of nothing before the bill ends', async (_, credits, fields, vat) => {
+  const { till, order, pay, part, orders, row, rows } = open()
+  const dishes = [{ unit_price: 20 }, { product_id: 'beer', unit_price: 15, vat_rate: 21 }]
+  order('o1', [...dishes, ...credits], fields)
+  written(await pay('o1', 20, part('o1-1', 1, 20)))
+  expect(await orders['db:orders:update']('o1', { status: 'closed' })).toMatchObject({
+    reason: 'still_due',
+    due: 0,
+  })
+  const asked = ['a', 'b'].map((payment_id) => pay('o1', 0, { payments: [], payment_id }))
+  const [receipt, again] = await Promise.all(asked)
+  expect(again).toMatchObject({ reason: 'already_paid' })
+  const { id } = written(receipt!)
+  expect(linesSold(till.db, id, 'o1').map((line) => (line as { id: string }).id)).toEqual(
+    credits.length ? ['o1-2', 'o1-3'] : ['o1-2'],
+  )
+  expect(
+    JSON.parse(String(row('SELECT vat_breakdown FROM receipts WHERE id = ?', id)?.vat_breakdown)),
+  ).toEqual(vat)
+  expect(rows('SELECT status FROM orders')).toEqual([{ status: 'closed' }])
 })

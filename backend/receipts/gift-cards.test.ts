@@ -325,16 +325,17 @@ test('a bill that is given up after its first share was refunded gives its credi
 })
 
 test('a credit note pays the last part of a bill, and no more than that', async () => {
-  const { call, id, add, balances, reserve } = await open()
+  const { call, id, add, balances, reserve, pay } = await open()
   const [soup] = call['db:orders:get'](id).items
   const split_lines = [{ order_item_id: soup!.id, qty: 1, unit_price: 25 }]
   const part = { order_id: id, total: 25, split_mode: 'equal', split_lines }
   written(await call['db:receipts:create']({ ...part, payments: [{ media: 'cash', amount: 25 }] }))
   await add(-8, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 8))
-  expect(await call['db:orders:update'](id, { status: 'closed' })).toEqual({ ok: true })
+  expect(await call['db:orders:update'](id, { status: 'closed' })).toMatchObject({ reason: 'still_due' })
+  await pay(0, [])
   expect(await balances()).toEqual([50, 15])
-  expect(call['db:orders:get'](id).total).toBe(25)
+  expect(call['db:orders:get'](id)).toMatchObject({ status: 'closed', total: 25 })
   await call['db:orders:reopen'](id)
   await call['db:orders:delete'](id)
   expect(await balances()).toEqual([50, 20])

@@ -59,7 +59,7 @@ export function settledBy(bill: BillToPay, { total, chosen, coin }: Part): Settl
   const due = r2(bill.total - bill.paidAmount)
   const left = Math.max(0, r2(due - total))
   // A receipt of nothing pays a bill below the smallest coin.
-  const isAll = roundToCashStep(left, coin) === 0
+  const isAll = roundToCashStep(left, coin) === 0 && !(chosen && leavesGoods(open, chosen))
   const { promos: before = {} } = bill.settled
   const { [KEPT]: _, ...on } = bill.promotions.promos
   const promos = Object.fromEntries(
@@ -70,6 +70,10 @@ export function settledBy(bill: BillToPay, { total, chosen, coin }: Part): Settl
   if (isAll) return rest
   return chosen ? { ...shareOf(rest, worthOf(open, chosen)), qty: chosen } : shareOf(rest, total / due)
 }
+
+/** A credit may pay for what others had: they are on no receipt yet. */
+const leavesGoods = (open: readonly Line[], chosen: Readonly<Record<string, number>>) =>
+  open.some((line) => lineNet(line) > 0 && numberOf(line.qty) - numberOf(chosen[line.id]) > 0.001)
 
 /** The chosen goods' part in all that are open. */
 function worthOf(open: readonly Line[], chosen: Readonly<Record<string, number>>): number {

@@ -1,10 +1,14 @@
 import { cashStep } from '@zoltpos/bill/rounding'
+import { settledOf } from '@zoltpos/bill/settled'
 import { rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import type { Errand } from '@zoltpos/local-db/errands'
+import type { Db } from '@zoltpos/local-db/store'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { openLines } from '@zoltpos/pos-core/settled'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { billShown } from '@zoltpos/pos-services/orders/money/due'
 import { orderLines as linesOfOrder } from '@zoltpos/receipt/sale-pricing'
 import { deviceLog } from '@zoltpos/runtime/device-log'
@@ -26,7 +30,7 @@ export async function rtSignSaleIfEnabled(
   const seen = documentSeen(till, sale, errand)
   if (seen) return seen
   const split = Array.isArray(sale.split_lines) ? sale.split_lines : []
-  const lines = soldLines(till.db, split, linesOfOrder(till.db, sale.order_id))
+  const lines = soldLines(till.db, split, openOf(till.db, sale.order_id))
   const total = numberOf(sale.total)
   const chargedCents = toCents(total)
   const lineSumCents = lines.reduce((sum, line) => sum + toCents(lineGross(line)), 0)
@@ -49,6 +53,12 @@ export async function rtSignSaleIfEnabled(
   const document = { items, payments: paymentsOf(sale, total), ...(lotteryCode && { lotteryCode }) }
   const { result, simulated } = await itService(till).signSale(document, errand)
   return outcomeOf(result, simulated)
+}
+
+/** What receipts have sold already isn't printed again. */
+function openOf(db: Db, orderId: string) {
+  const lines = linesOfOrder(db, orderId)
+  return openLines(lines, settledOf(orderById(db, orderId), lines))
 }
 
 /** What the bill itself takes off its lines. */

@@ -11,7 +11,7 @@ import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { expect, test, vi } from 'vitest'
 import { startLanPeer } from './peers/poll'
-import { meet, type ShopTill, shopTill } from './testing'
+import { meet, type ShopTill, seat, shopTill } from './testing'
 
 const TABLES = ['table-5', 'table-6']
 
@@ -107,4 +107,24 @@ test('whatever two tills do with the same tables, what was ordered is paid once'
   const faults: string[] = []
   for (let seed = 1; seed <= 25; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
+})
+
+test('what a credit pays for is sold at one till after the other took the money for the rest', async () => {
+  const tills = [await shopTill({ name: 'Bar' }), await shopTill({ name: 'Terrace' })] as const
+  const [bar, terrace] = tills
+  meet([...tills])
+  for (const each of tills) {
+    seat(each, 'order-1', 20)
+    const line = { order_id: 'order-1', vat_rate: 0 }
+    await addOrderItem(each.till, { ...line, id: 'soup', product_name: 'Soup', unit_price: 15 })
+    await addOrderItem(each.till, { ...line, id: 'bottles', product_name: 'VIDANGE', unit_price: -15 })
+  }
+  const split_lines = [{ order_item_id: 'order-1-1', qty: 1, unit_price: 20 }]
+  const sale = { order_id: 'order-1', split_mode: 'items', split_lines, total: 20 }
+  const payments = [{ media: 'cash', amount: 20 }]
+  expect(await createReceipt(bar.till, { ...sale, payments })).toMatchObject({ receipt_number: 1 })
+  const rest = { order_id: 'order-1', total: 0, payments: [] }
+  expect(await createReceipt(terrace.till, rest)).toMatchObject({ receipt_number: 1 })
+  expect(orderById(terrace.till.db, 'order-1')?.status).toBe('closed')
+  await Promise.all(tills.map(({ lan }) => lan.stopServer()))
 })

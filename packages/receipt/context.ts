@@ -3,6 +3,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { readStamp } from '@zoltpos/pos-core/time'
 import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import type { Till } from '@zoltpos/till/till'
@@ -81,7 +82,8 @@ export function buildReceiptTicketContext(
       unit_price,
       line_total: qty * unit_price,
       promo: part ? null : (pricing.labels[id ?? ''] ?? null),
-      is_share,
+      // What a credit paid of a dish was a share, too.
+      is_share: is_share || toThousandths(qty) !== qty,
     })),
     basket_total: total,
     vat_details: vatDetailsOf(lines, total),

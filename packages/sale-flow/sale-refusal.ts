@@ -7,7 +7,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { openPartOf } from '@zoltpos/pos-core/settled'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { billShown, dueOn, owedOn } from '@zoltpos/pos-services/orders/money/due'
+import { billShown, dueOn, isCoveredOn, owedOn } from '@zoltpos/pos-services/orders/money/due'
 import { paidTwice } from '@zoltpos/pos-services/orders/money/money-taken'
 import { lastValidReceipt } from '@zoltpos/pos-services/orders/money/paid'
 import { countsOnGone } from '@zoltpos/pos-services/orders/money/waiting-payments'
@@ -32,7 +32,7 @@ export function refusalOf(
   if (!order) return { ok: false, reason: 'order_not_found' }
   const bill = billShown(db, order_id, clock.now(), request)
   const due = dueOn(db, order_id, bill, request)
-  const last = total > 0 && due === 0 ? lastValidReceipt(db, order_id) : undefined
+  const last = isCoveredOn(db, order_id, bill, request) ? lastValidReceipt(db, order_id) : undefined
   if (last) return refusedAsPaid(db, paperNumberOf(db, last))
   if (isClosedByPeer(db, order_id)) return { ok: false, reason: 'paid_elsewhere' }
   // Nobody would ever see the goods of an order that was cancelled, nor look for its receipt.

@@ -3,7 +3,7 @@ import type { OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { inQty, openLines, openPartOf } from '@zoltpos/pos-core/settled'
+import { inQty, isBegun, openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { unitsPaid } from '@zoltpos/pos-services/orders/money/paid'
 import { inChosen, orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { AskedSale } from './write-sale'
@@ -23,13 +23,17 @@ export const linesToPrint = (db: Db, orderId: string) =>
 type Chosen = Record<string, number> | null
 
 /** Of a guest who pays for chosen dishes, or whose paper doesn't know what was changed on the bill since. */
-export function chosenIn(db: Db, { sale, printed }: AskedSale, { settled }: OrderBill): Chosen {
+export function chosenIn(db: Db, { sale, printed }: AskedSale, { lines, settled }: OrderBill): Chosen {
   const { order_id, split_lines, request } = sale
   if (split_lines && request.split_mode === 'items') return chosenQty(split_lines)
   const isChanged = printed && JSON.stringify(printed) !== JSON.stringify(linesToPrint(db, order_id))
-  if (!isChanged || request.split_mode) return null
-  return Object.fromEntries(openPartOf(printed, settled).map(({ id, qty }) => [id, qty]))
+  if (isChanged && !request.split_mode) return qtyOf(openPartOf(printed, settled))
+  // Of shares that a credit pays for, nobody brings back a whole dish.
+  return !sale.total && isBegun(settled) ? qtyOf(openPartOf(lines, settled)) : null
 }
+
+const qtyOf = (lines: readonly Pick<PrintedLine, 'id' | 'qty'>[]) =>
+  Object.fromEntries(lines.map(({ id, qty }) => [id, qty]))
 
 /** Whoever pays a share has a part in whole dishes: in all that wasn't paid dish by dish. */
 export function linesToSell(

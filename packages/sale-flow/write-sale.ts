@@ -21,11 +21,13 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
+import { addSettled, openPartOf } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/bill/stock'
-import { billShown, dueOn } from '@zoltpos/pos-services/orders/money/due'
+import { billShown, isCoveredOn } from '@zoltpos/pos-services/orders/money/due'
 import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
 import {
@@ -156,6 +158,9 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   // Before the receipt: what it settles is what the earlier ones have left.
   const bill = billShown(tx, order_id, now, sale.request)
   const chosen = chosenIn(tx, asked, bill)
+  // Credit notes may have been trimmed since the register worked it out.
+  if (!total && bill.total <= bill.paidAmount && !signed.fdm?.vat)
+    receipt.vat_breakdown = vatOnReceipt(openPartOf(bill.lines, bill.settled), 0)
   const isPart = chosen !== null || Object.keys(bill.settled.qty).length > 0
   const partSold = isPart ? linesToSell(tx, order_id, bill, chosen) : null
   const settled = settledBy(bill, { total, chosen, coin: cashStep(tx, sale.request.cash_rounding) })
@@ -182,8 +187,12 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
   settleCharges(tx, order_id, sale.payments)
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
-  const left = { ...bill, paidAmount: r2(bill.paidAmount + total) }
-  const paid = closeWhenPaid(tx, order, now, () => dueOn(tx, order_id, left, sale.request))
+  const left = {
+    ...bill,
+    paidAmount: r2(bill.paidAmount + total),
+    settled: addSettled(bill.settled, settled),
+  }
+  const paid = closeWhenPaid(tx, order, now, () => isCoveredOn(tx, order_id, left, sale.request))
   if (paid) forgetSigned(tx, order_id)
   // An order that ends with its only receipt goes on saying what that sold.
   const lines = partSold ?? (paid ? null : orderLines(tx, order_id))

@@ -1,10 +1,10 @@
 import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
-import { spreadCents } from '@zoltpos/pos-core/apportion'
-import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
+import { allocateCents, spreadCents } from '@zoltpos/pos-core/apportion'
+import { effectiveWeights, lineGross, lineNet } from '@zoltpos/pos-core/bill'
 import { splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
-import { openLines } from '@zoltpos/pos-core/settled'
+import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/totals'
 import { dueOn } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
@@ -158,8 +158,16 @@ export function restOfOrder({ db, orderId, language, now }: SaleContext) {
     items: bill.lines,
     open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
     due: dueOn(db, orderId, bill, {}),
-    splitLines: (due: number) => splitByAmount(open, due, due),
+    splitLines: (due: number) => (due > 0 ? splitByAmount(open, due, due) : splitOfNothing(bill)),
   }
+}
+
+/** The goods at what a credit pays for them, and the credit. */
+function splitOfNothing({ lines, settled }: OrderBill) {
+  const open = openPartOf(lines, settled).filter(({ qty }) => qty > 0)
+  const cents = open.map((line) => toCents(lineNet(line)))
+  const paid = allocateCents(effectiveWeights(cents, 0) ?? cents, 0)
+  return open.map((line, at) => ({ ...line, order_item_id: line.id, qty: 1, unit_price: paid[at]! / 100 }))
 }
 
 const pricedLines = (db: Db, items: readonly OrderItem[], context: LineContext): ReducedLine[] =>

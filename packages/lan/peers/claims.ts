@@ -5,7 +5,7 @@ import { numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { isCovered } from '@zoltpos/pos-services/orders/money/due'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
   hasValidReceipt,
@@ -132,7 +132,7 @@ function isPaid(db: Db, orderId: string, now: number, told: readonly PaidPart[])
   if (isClosedByPeer(db, orderId))
     return !told.some(({ voided }) => !voided) && !parts.some(({ voided }) => voided)
   const isNews = parts.some(({ id, voided }) => !voided && !told.some((part) => part.id === id))
-  return (isNews || hasValidReceipt(db, orderId)) && stillDue(db, orderId, now) <= 0
+  return (isNews || hasValidReceipt(db, orderId)) && isCovered(db, orderId, now)
 }
 
 /** Its table joined another one, which the asker hasn't heard of yet. */

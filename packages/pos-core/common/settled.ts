@@ -1,6 +1,6 @@
-import { lineNet, type PricedLine } from './bill'
+import { type Bill, lineNet, type PricedLine } from './bill'
 import { fieldsOf, isRecord } from './fields'
-import { numberOf, r2 } from './money'
+import { numberOf, r2, roundToCashStep } from './money'
 
 type Amounts = Readonly<Record<string, number>>
 
@@ -54,6 +54,24 @@ export const oddCents = ({ receipts = 1 }: Settled): number => receipts / 100
 /** What may be missing on a bill: as long as goods are open, their guest pays the odd cents. */
 export const mayLack = (lines: readonly (PricedLine & { id: string })[], settled: Settled): number =>
   openPartOf(lines, settled).every((line) => r2(lineNet(line)) === 0) ? oddCents(settled) : 0
+
+/**
+ * Whether goods that nobody has paid are on no receipt because a credit, points or a discount covers them. What receipts
+ * took for a dish that was taken off since pays for others.
+ */
+export function hasUnsold(
+  lines: readonly (PricedLine & { id: string })[],
+  settled: Settled,
+  { orderDiscount, promo, prepaid }: Pick<Bill, 'orderDiscount' | 'promo' | 'prepaid'>,
+  smallestCoin: number,
+): boolean {
+  const open = openPartOf(lines, settled).map(lineNet)
+  const goods = open.reduce((sum, net) => sum + Math.max(0, net), 0)
+  const off = orderDiscount + prepaid + promo - sumOfAmounts(settled.promos ?? {})
+  return roundToCashStep(goods, smallestCoin) > 0 && (off > HALF_A_CENT || open.some((net) => net < 0))
+}
+
+const HALF_A_CENT = 0.005
 
 /** Shares of a bill are fractions of its lines, which don't add up exactly. */
 export const DUST = 0.0005

@@ -16,7 +16,7 @@ import { inTurnOfOrders } from './bill/turn'
 import { cancelRefusal } from './cancel'
 import { customerRefusal, returnPoints } from './customer'
 import { takeCreditNotes } from './money/credit-notes'
-import { stillDue } from './money/due'
+import { isCovered, stillDue } from './money/due'
 import { isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
@@ -99,11 +99,12 @@ function settleBill(
   order: Order,
   givesUp: boolean,
 ): OrderUpdated | Pick<Written, 'lost'> {
-  const due = stillDue(tx, order.id, till.clock.now())
-  if (due > 0 && !givesUp) return { ok: false, reason: 'still_due', due }
+  const now = till.clock.now()
+  const due = stillDue(tx, order.id, now)
+  if (!givesUp && !isCovered(tx, order.id, now)) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
   if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
-  takeCreditNotes(tx, order, till.clock.now())
+  takeCreditNotes(tx, order, now)
   const amount = settleHeld(tx, order)
   if (amount > 0) return { ok: false, reason: 'has_payments', amount }
   returnSparePoints(till, tx, order)

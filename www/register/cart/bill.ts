@@ -4,7 +4,14 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { leftToPay, mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
-import { mayLack, NOTHING_SETTLED, openPartOf, type Settled } from '@zoltpos/pos-core/settled'
+import {
+  hasUnsold,
+  isBegun,
+  mayLack,
+  NOTHING_SETTLED,
+  openPartOf,
+  type Settled,
+} from '@zoltpos/pos-core/settled'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -27,6 +34,17 @@ export const billWith = (
   meta: Pick<OrderMeta, 'settled'> & OrderAmounts,
   promotion: number,
 ) => ({ ...computeBill(lines, meta, promotion), mayLack: mayLack(lines, meta.settled) })
+
+/** Its receipts cover an order, and have sold all of it. */
+export const isCovered = (
+  lines: readonly Pick<CartLine, 'id' | 'qty' | 'unit_price'>[],
+  settled: Settled,
+  bill: ReturnType<typeof billWith>,
+  smallestCoin: number,
+) =>
+  (bill.paid > 0 || isBegun(settled)) &&
+  leftToPay(bill, smallestCoin) === 0 &&
+  !hasUnsold(lines, settled, bill, smallestCoin)
 
 type LinePromotions = { name: string; amount: number }[]
 
@@ -130,6 +148,12 @@ export function currentBill(): RegisterBill {
     askedSince(),
     cashRounding,
   )
+}
+
+export function isCoveredNow(): boolean {
+  const { orderMeta, cashRounding } = usePosScreenStore.getState()
+  const lines = useCartStore.getState().items.map((line) => ({ ...line, id: rowId(line) }))
+  return isCovered(lines, orderMeta.settled, currentBill().bill, cashRounding)
 }
 
 /** The bill, for a component that shows it. */

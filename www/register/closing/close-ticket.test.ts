@@ -241,6 +241,19 @@ test('bottles worth more than the goods: the rest is handed out, and recorded', 
   expect(shell.called('printer:open-drawer')).toHaveLength(1)
 })
 
+test('points pay for what somebody fetches later: closing it once more sells nothing twice', async () => {
+  const fetched = "type = 'takeaway', customer_name = 'Eva', prepaid_total = 12.32"
+  shop.run(`UPDATE orders SET ${fetched} WHERE id = ?`, order)
+  shop.run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.takeaway', 1)")
+  for (const _ of [1, 2]) {
+    useCartStore.getState().setOrder(order)
+    await reloadCart('')
+    expect(await closeTicket(paid({}))).toBe(true)
+  }
+  expect([written(), status()]).toMatchObject([[{ total: 0 }], 'open'])
+  expect(message()).toMatch('Delivered')
+})
+
 test('a bill that is no longer what was shown is not paid', async () => {
   shop.run('UPDATE order_items SET qty = 2 WHERE order_id = ?', order)
   expect(await closeTicket(paid({ cash: 12.3 }))).toBe(false)

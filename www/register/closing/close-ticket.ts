@@ -13,7 +13,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, billWith, currentBill, owedOn, promoFor } from '../cart/bill'
+import { askedSince, billWith, currentBill, isCovered, owedOn, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -65,8 +65,8 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
 
   let { order, meta, bill } = await billOf(orderId)
   const owed = owedOn(order.items, meta.settled, bill) > 0
-  if (bill.paid > 0 && leftToPay(bill, cashRounding) === 0) {
-    // Its receipts cover the bill; only the order was left open.
+  if (isCovered(order.items, meta.settled, bill, cashRounding)) {
+    // Only the order was left open.
     if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     bill = billWith(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)

@@ -342,6 +342,29 @@ test('nobody hears whether the part was written: the next try finds out', async 
   ])
 })
 
+test.each(['before', 'after'])(
+  'one guest pays his dish, %s a credit note was scanned for the other’s: both are sold',
+  async (when) => {
+    await table(['pizza', 20], ['beer', 15])
+    const scan = async () => {
+      cart().appendItem({ product_name: 'CREDIT VOUCHER 000001', qty: 1, unit_price: -15, vat_rate: 0 })
+      await persistAllNewItems()
+    }
+    if (when === 'after') await scan()
+    const { now, pay } = await split()
+    now().choose('items')
+    now().take(idOf('pizza'), 1)
+    expect(await pay()).toBe(true)
+    if (when === 'before') {
+      expect(status()).toBe('open')
+      await scan()
+      await now().closeBill()
+    }
+    expect([receipts().length, status(), openDialogs()]).toEqual([2, 'closed', ['receipt']])
+    expect(dialogData('receipt')?.receipt).toMatchObject({ receiptNumber: 2, total: 0 })
+  },
+)
+
 test('a bill is closed with something left only when somebody gives it up', async () => {
   await table(['pizza', 20])
   const { now, pay } = await split()

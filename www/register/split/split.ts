@@ -18,14 +18,15 @@ import { holdIdle } from '../../state/idle-holds'
 import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
 import { requireSupervisor } from '../../state/supervisor'
 import { newUuid } from '../../state/uuid'
-import { currentBill } from '../cart/bill'
+import { currentBill, isCoveredNow } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
+import { closeTicket } from '../closing/close-ticket'
 import { openDrawer } from '../closing/drawer'
 import { watchReceipts } from '../closing/lost-answer'
 import { keepCharge } from '../closing/money-taken'
 import { refusalText } from '../closing/sale-refusal'
-import { closeDialog } from '../dialogs/open'
+import { closeDialog, dialogData } from '../dialogs/open'
 import { registerFlags } from '../flags'
 import { finishSale } from '../leaving'
 import { tell } from '../message'
@@ -109,13 +110,11 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         void print(answer)
         const change = sumChange(charged.payments)
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
-        if (leftToPay(currentBill().bill, screen.getState().cashRounding) === 0) {
-          // The till has closed a paid order itself. One to which somebody else has added stays on its table.
-          await api
-            .updateOrder(orderId!, { status: 'closed' })
-            .catch((error) => console.error('[pos]', error))
-          finish()
-        }
+        if (leftToPay(currentBill().bill, screen.getState().cashRounding) > 0) return true
+        if (!isCoveredNow()) return await sellRest()
+        // The till has closed a paid order itself. One to which somebody else has added stays on its table.
+        await api.updateOrder(orderId!, { status: 'closed' }).catch((error) => console.error('[pos]', error))
+        finish()
         return true
       } finally {
         screen.setState({ closingTicket: false })
@@ -216,7 +215,8 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         await once(async () => {
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
-          if (useCartStore.getState().orderId !== orderId) return true
+          if (!dialogData('split')) return true
+          if (lost <= NOTHING && !isCoveredNow()) return await sellRest()
           const gives = lost > NOTHING && { give_up_rest: true }
           const answer = await api.updateOrder(orderId!, { status: 'closed', ...gives })
           if (!answer.ok) throw new Error(answer.reason)
@@ -285,6 +285,21 @@ async function print({ id, rt }: { id: string; rt?: object | null }) {
     .invoke('print:receipt', id)
     .catch((error) => ({ ok: false, reason: 'unknown', message: messageOf(error) }) as const)
   if (!answer.ok) void uiError(printerFaultText(t, answer.reason ?? 'unknown', answer.message))
+}
+
+/** A credit pays for what the others had: the bill ends with a receipt of nothing. */
+async function sellRest() {
+  closeDialog('split')
+  await closeTicket({
+    paymentId: newUuid(),
+    method: 'cash',
+    cash: 0,
+    card: 0,
+    cardMedia: 'card',
+    cardAutomatic: false,
+    extra: [],
+  })
+  return true
 }
 
 function finish() {

@@ -5,7 +5,7 @@ import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { mayLack, openPartOf } from '@zoltpos/pos-core/settled'
+import { hasUnsold, mayLack, openPartOf } from '@zoltpos/pos-core/settled'
 import { hasValidReceipt } from './paid'
 
 /** The sale in hand, as the cashier was shown it. */
@@ -30,6 +30,14 @@ export function dueOn(
   const paid = paidAmount || Number(hasValidReceipt(db, orderId))
   return leftToPay({ paid, due, mayLack: mayLack(lines, settled) }, cashStep(db, sale.cash_rounding))
 }
+
+/** Nothing is left to pay, and all goods are on receipts: what else covers them waits for a receipt of nothing. */
+export const isCovered = (db: Db, orderId: string, now: number): boolean =>
+  isCoveredOn(db, orderId, billShown(db, orderId, now), {})
+
+export const isCoveredOn = (db: Db, orderId: string, bill: OrderBill, sale: SaleShown): boolean =>
+  dueOn(db, orderId, bill, sale) === 0 &&
+  !hasUnsold(bill.lines, bill.settled, { ...bill, promo: bill.promoTotal }, cashStep(db, sale.cash_rounding))
 
 /** What the customer gets out of the drawer for the bottles of an order, in coins that there are. */
 export const owedInCash = (db: Db, orderId: string, now: number, sale: SaleShown = {}): number =>

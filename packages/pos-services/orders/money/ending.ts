@@ -8,7 +8,7 @@ import type { Order } from '../bill/order'
 import { settleOrderInventory } from '../bill/stock'
 import { takeCreditNotes } from './credit-notes'
 import { givePointsBack, takeSparePoints } from './credits'
-import { billShown, type SaleShown, stillDue } from './due'
+import { billShown, isCovered, type SaleShown } from './due'
 import { reportGivenBack, settleHeld } from './money-taken'
 import { hasValidReceipt } from './paid'
 
@@ -26,7 +26,7 @@ export function closeWhenPaid(
   tx: Tx,
   order: Order,
   now: number,
-  due = () => stillDue(tx, order.id, now),
+  isPaid = () => isCovered(tx, order.id, now),
 ): boolean {
   if (
     hasEnded(order.status) ||
@@ -34,7 +34,7 @@ export function closeWhenPaid(
     !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
   )
     return false
-  if (due() > 0) return false
+  if (!isPaid()) return false
   takeCreditNotes(tx, order, now)
   if (settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)
