@@ -8,7 +8,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import type { CloseRecord } from '../../payment/payable'
-import { billWith, owedOn, parsePrepaidLines } from '../cart/bill'
+import { billWith, isCovered, owedOn, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
@@ -83,7 +83,8 @@ export async function pay(evening: Evening, id: string) {
     if (owed > 0) ({ order, bill, meta } = look(evening, id))
     waiting = back.payments
   }
-  if (bill.paid > 0 && shown === 0) return call['db:orders:update'](id, { status: 'closed' })
+  if (shown === 0 && isCovered(order.items, meta.settled, bill, rounding))
+    return call['db:orders:update'](id, { status: 'closed' })
   if (order.items.every(isCreditNote)) return call['db:orders:delete'](id)
   const priced = saleRequest({
     orderId: id,

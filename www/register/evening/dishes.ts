@@ -34,7 +34,6 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
 
 /** A credit note that may be worth more than the bill needs in the end. */
 export async function redeemNote({ call, below, office, edited, notes }: Evening, id: string) {
-  if (call['db:orders:get'](id).paid_amount) return
   edited.add(id)
   const amount = r2(1 + below(2000) / 100)
   const code = `29${String(1e8 + office.giftCards.length)}`

@@ -1,5 +1,6 @@
 import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { linesTotal } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
@@ -7,6 +8,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/bill/order'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { look } from './bills'
 import { type Evening, NOTE, openEvening, PLENTY, spend } from './testing'
@@ -75,6 +77,22 @@ function auditPaper(evening: Evening, { valid, flaws }: Books) {
     const before = evening.receipts.get(id)
     if (before !== undefined && before !== evening.saidBy(id))
       flaws.push(['changed', id, before, evening.saidBy(id)])
+  }
+}
+
+/** What a guest eats is on a receipt, whatever paid for it. */
+function auditGoods({ all, call, till }: Evening, { valid, flaws }: Books) {
+  const closed = all<{ id: string }>(
+    `SELECT id FROM orders WHERE status = 'closed'
+       AND id NOT IN (SELECT entity_id FROM activity_log WHERE action = 'order.rest_given_up')`,
+  )
+  for (const { id } of closed) {
+    const sold = valid
+      .filter(({ order_id, refund_of }) => order_id === id && !refund_of)
+      .flatMap((receipt) => linesSold<{ id: string }>(till.db, receipt.id, id))
+    const isSold = (line: { id: string }) => sold.some((one) => one.id === line.id)
+    for (const line of call['db:orders:get'](id).items)
+      if (lineNet(line) > 0 && !isSold(line)) flaws.push(['on no receipt', id, line.product_name])
   }
 }
 
@@ -256,6 +274,7 @@ function audit(evening: Evening) {
   const books = openBooks(evening)
   auditReceipts(evening, books)
   auditPaper(evening, books)
+  auditGoods(evening, books)
   auditBills(evening, books)
   auditMoney(evening, books)
   auditPoints(evening, books)
