@@ -1,4 +1,6 @@
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
+import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
+import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { addCashMovement } from '@zoltpos/sale-flow/cash'
 import { expect, test } from 'vitest'
@@ -6,6 +8,7 @@ import { closureChannels } from '../closures/channels'
 import { autoZ } from '../closures/close'
 import { customerChannels } from '../customers/channels'
 import { written } from '../receipts/testing'
+import { tableChannels } from '../tables/channels'
 import { CASHIER, openBelgianShop } from './testing'
 
 const by = { staff_id: CASHIER.id }
@@ -144,4 +147,153 @@ test('in training no line of a real order changes', async () => {
   expect(orders['db:orders:get'](real).items).toHaveLength(2)
   till.settings.set('fdm.training', '0')
   expect(await orders['db:order-items:update'](line!.id, { unit_price: 12 })).toEqual({ ok: true })
+})
+
+/** Rung up, and nothing of it signed yet. */
+async function openUnsigned(trainingBefore: '0' | '1') {
+  const shop = await openBelgianShop()
+  const { till, orders, run } = shop
+  till.settings.set('fdm.training', trainingBefore)
+  const { id } = orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+  const pizza = { product_id: 'pizza', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }
+  await orders['db:order-items:add']({ order_id: id, ...pizza })
+  run("UPDATE orders SET customer_id = 'cem' WHERE id = ?", id)
+  till.settings.set('fdm.training', trainingBefore === '1' ? '0' : '1')
+  return { ...shop, id, pizza, tables: tableChannels(till), customers: customerChannels(till) }
+}
+
+test.each([
+  ["a guest's bill in training", '0', 'order_is_real', 'FDM_ORDER_IS_REAL'],
+  ['a practice ticket for real', '1', 'order_is_training', 'FDM_ORDER_IS_TRAINING'],
+] as const)('nobody changes, pays or moves %s', async (_case, before, reason, code) => {
+  const { till, orders, tables, id, pizza, fdm } = await openUnsigned(before)
+  const [line] = orders['db:orders:get'](id).items
+  const refused = { ok: false, reason }
+  expect(await orders['db:order-items:add']({ order_id: id, ...pizza })).toEqual(refused)
+  expect(await orders['db:order-items:update'](line!.id, { notes: 'No salt' })).toEqual(refused)
+  expect(await orders['db:order-items:remove'](line!.id)).toEqual(refused)
+  for (const patch of [
+    { discount_type: 'percent', discount_value: 50 },
+    { customer_id: null },
+    { notes: 'Birthday' },
+    { table_id: 't5' },
+    { status: 'closed', give_up_rest: true },
+  ] as const)
+    expect(await orders['db:orders:update'](id, patch)).toEqual(refused)
+  expect(await orders['db:orders:set-coupon'](id, { code: 'C', euros: 5 })).toMatchObject(refused)
+  const charged: number[] = []
+  expect(await chargeOnce(till, id, 1000, async () => charged.push(1000))).toMatchObject({ ok: false, code })
+  expect(charged).toEqual([])
+  expect(await orders['db:orders:fire-all'](id, CASHIER.id)).toMatchObject({ ok: false, code })
+  expect(await tables['tables:transfer']('t4', 't5', CASHIER.id)).toMatchObject({ ok: false, code })
+  expect(await orders['db:orders:delete'](id, CASHIER.id, 'HOLD')).toMatchObject({ ok: false, code })
+  // Cooks go on with what they have.
+  expect(await orders['db:orders:update'](id, { status: 'ready' })).toEqual({ ok: true })
+  expect(orders['db:orders:get'](id)).toMatchObject({ total: 10, notes: null, other_mode: reason })
+  expect(fdm.log).toEqual([])
+})
+
+test("in training a guest's bill isn't cancelled, unless the guest does so from outside; a free table can be left", async () => {
+  const { orders, id } = await openUnsigned('0')
+  const cancelled = { status: 'cancelled' } as const
+  expect(await orders['db:orders:delete'](id, CASHIER.id)).toMatchObject({ code: 'FDM_ORDER_IS_REAL' })
+  expect(await orders['db:orders:update'](id, cancelled)).toEqual({ ok: false, reason: 'order_is_real' })
+  const origin = { source: 'delivery' } as const
+  expect(await orders['db:orders:update'](id, { ...cancelled, origin })).toEqual({ ok: true })
+  const empty = orders['db:orders:create']({ type: 'dine-in', table_id: 't5', origin: null })
+  expect(await orders['db:orders:delete'](empty.id, CASHIER.id)).toEqual({ ok: true })
+})
+
+test('what was practised is cleared away after training, and no real event tells of it', async () => {
+  const { till, practice, orders, fdm } = await openSchool()
+  await orders['db:orders:fire-all'](practice, CASHIER.id)
+  const counter = orders['db:orders:create']({ type: 'counter' }).id
+  await orders['db:order-items:add']({ order_id: counter, product_name: 'Soup', unit_price: 5, vat_rate: 12 })
+  expect(orders['db:orders:at-register']().counter).toBe(counter)
+  till.settings.set('fdm.training', '0')
+  // It stands in the list, and the next guest gets a ticket of his own.
+  expect(orders['db:orders:at-register']()).toMatchObject({
+    counter: null,
+    orders: expect.arrayContaining([expect.objectContaining({ id: counter, training: 1 })]),
+  })
+  for (const id of [practice, counter])
+    expect(await orders['db:orders:delete'](id, CASHIER.id)).toEqual({ ok: true })
+  expect(fdm.log.slice(2).map(({ operation, isTraining }) => [operation, isTraining])).toEqual([
+    ['ORDER', true],
+    ['ORDER', true],
+  ])
+  expect(orders['db:orders:at-register']().orders.map(({ id }) => id)).not.toContain(counter)
+})
+
+test('guests who order from their table are served for real, whoever practises there', async () => {
+  const { till, real, practice, orders, pay, fdm } = await openSchool()
+  const { 'db:tables:take-over': seated } = tableChannels(till)
+  const origin = { source: 'self' } as const
+  const soup = { product_name: 'Soup', unit_price: 5, vat_rate: 12, origin }
+  const signed = () => fdm.log.slice(2).map(({ operation, isTraining }) => [operation, isTraining])
+
+  expect(await seated('t4')).toBe(real)
+  const added = await orders['db:order-items:add']({ order_id: real, ...soup })
+  expect(await orders['db:orders:fire-all'](real, CASHIER.id, [added.id!])).toEqual({ ok: true, fired: 1 })
+
+  expect(await seated('t5')).toBeNull()
+  expect(await orders['db:order-items:add']({ order_id: practice, ...soup })).toMatchObject({ ok: false })
+  const own = orders['db:orders:create']({ type: 'dine-in', table_id: 't5', origin }).id
+  const line = await orders['db:order-items:add']({ order_id: own, ...soup })
+  expect(await orders['db:orders:fire-all'](own, CASHIER.id, [line.id!])).toEqual({ ok: true, fired: 1 })
+  expect(signed()).toEqual([
+    ['ORDER', false],
+    ['ORDER', false],
+  ])
+  // The practice ticket is still to be found.
+  expect(orders['db:orders:at-register']().orders.map(({ id }) => id)).toEqual([practice])
+  till.settings.set('fdm.training', '0')
+  written(await pay(own, 5, by))
+  written(await pay(real, 15, by))
+})
+
+test("a phone's dishes after training don't join what was practised on their table", async () => {
+  const { till, practice, orders } = await openSchool()
+  const phone = {
+    table_id: 't5',
+    customer_name: null,
+    origin_device: 'PHONE-1',
+    adds_to_ready: true,
+    lines: [
+      { product_id: 'pizza', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12, notes: null },
+    ],
+  }
+  expect(await writePhoneOrder(till, phone)).toBe(practice)
+  till.settings.set('fdm.training', '0')
+  const id = await writePhoneOrder(till, phone)
+  expect(orders['db:orders:get'](id!)).toMatchObject({ training: 0, items: [{ product_name: 'Pizza' }] })
+  expect(orders['db:orders:get'](practice).items).toHaveLength(2)
+  expect(await writePhoneOrder(till, phone)).toBe(id)
+})
+
+test('a parked sale is taken up in the mode in which it was rung up', async () => {
+  const { till, orders } = await openBelgianShop()
+  const items = [{ product_name: 'Soup', qty: 1, unit_price: 5 }]
+  const park = async () => {
+    const hold = await orders['hold:create']({ items })
+    return hold.ok ? hold.code : ''
+  }
+  const real = await park()
+  till.settings.set('fdm.training', '1')
+  const practice = await park()
+  expect(await orders['hold:lookup'](real)).toEqual({ ok: false, reason: 'order_is_real' })
+  expect(await orders['hold:lookup'](practice)).toMatchObject({ ok: true })
+  till.settings.set('fdm.training', '0')
+  expect(await orders['hold:lookup'](practice)).toEqual({ ok: false, reason: 'order_is_training' })
+  expect(await orders['hold:lookup'](real)).toMatchObject({ ok: true })
+})
+
+test("what somebody gave off an empty ticket in training isn't off the next guest's bill", async () => {
+  const { till, orders, row } = await openBelgianShop()
+  const { id } = orders['db:orders:create']({ type: 'counter' })
+  till.settings.set('fdm.training', '1')
+  await orders['db:orders:update'](id, { discount_type: 'percent', discount_value: 50 })
+  till.settings.set('fdm.training', '0')
+  await orders['db:order-items:add']({ order_id: id, product_name: 'Soup', unit_price: 5, vat_rate: 12 })
+  expect(row('SELECT total, training FROM orders WHERE id = ?', id)).toEqual({ total: 5, training: 0 })
 })

@@ -301,6 +301,21 @@ test('an order opened here and filled on another till can be cashed here, howeve
   })
 })
 
+test('a table that another till begins in training is a practice ticket here too', async () => {
+  const [here, there] = [openShop(), openShop()]
+  for (const key of ['fdm.sce_enabled', 'fdm.training']) there.till.settings.set(key, '1')
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await there.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await adopt(here, { ...announced(there), table_id: 't4' })
+  expect(
+    await here.orders['db:order-items:add']({ order_id: id, product_name: 'Soup', unit_price: 5 }),
+  ).toEqual({
+    ok: false,
+    reason: 'order_is_training',
+  })
+})
+
 test('a bad line undoes the whole adoption', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [pizza] })

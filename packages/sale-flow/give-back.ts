@@ -4,6 +4,7 @@ import { languageOf } from '@zoltpos/pos-core/languages'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/money/due'
@@ -41,6 +42,8 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const { db, clock, settings } = till
     const found = orderById(db, orderId)
     if (!found || hasEnded(found.status)) return { ok: true, cash: 0, cards: 0, payments: [] }
+    const refusal = ask.all && found.training ? null : modeRefusal(db, found)
+    if (refusal) return refusal
     const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
     const order = db.write((tx) => takeInCharges(tx, found))
     const owner = { orderId, held: order.prepaid_lines }

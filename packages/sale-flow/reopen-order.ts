@@ -7,6 +7,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/bill/answers'
+import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/bill/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
@@ -97,6 +98,8 @@ function refusalOf(db: Db, orderId: string): Reopened | null {
   if (!order) return { ok: false, reason: 'order not found' }
   if (order.status !== 'closed') return { ok: false, reason: 'order is not closed' }
   if (isClosedByPeer(db, orderId)) return { ok: false, reason: 'paid_elsewhere' }
+  const refusal = modeRefusal(db, order)
+  if (refusal) return { ...refusal, reason: 'training' }
   const receipts = db
     .prepare<{ id: string; refund_of: string | null }>(
       'SELECT id, refund_of FROM receipts WHERE order_id = ? AND COALESCE(voided, 0) = 0',

@@ -143,7 +143,10 @@ async function reconcile(order: DeliveryOrder, orderId: string | null): Promise<
     return 'paid'
   }
   if (!isDropped(order)) return null
-  const { ok } = await api.updateOrder(orderId, { status: 'cancelled' })
+  const { ok } = await api.updateOrder(orderId, {
+    status: 'cancelled',
+    origin: { source: 'delivery', platform: order.platform },
+  })
   if (!ok) throw new Error(`order ${orderId} not cancelled`)
   return 'cancelled'
 }

@@ -87,7 +87,15 @@ export function cardAuthDetails(result: { cardLabel?: string | null; cardType?: 
   return { ...(result.cardLabel && { label: result.cardLabel }), ...(media && { media }) }
 }
 
-const UNCHARGED = new Set<unknown>(['DECLINED', 'BUSY', 'LESS_DUE', 'PAID_ELSEWHERE', 'TERMINAL_ERROR'])
+const UNCHARGED = new Set<unknown>([
+  'DECLINED',
+  'BUSY',
+  'LESS_DUE',
+  'PAID_ELSEWHERE',
+  'TERMINAL_ERROR',
+  'FDM_ORDER_IS_REAL',
+  'FDM_ORDER_IS_TRAINING',
+])
 
 /** Nothing was charged: the terminal may be asked again. */
 export const isRetryableTerminalCode = (code: unknown): boolean => UNCHARGED.has(code)

@@ -26,6 +26,8 @@ const FAULTS = {
   LESS_DUE: 'tables.less_due',
   PAID_ELSEWHERE: 'tables.charged_elsewhere',
   INTERRUPTED: 'pos.card_interrupted',
+  FDM_ORDER_IS_REAL: 'fiscal_errors.FDM_ORDER_IS_REAL',
+  FDM_ORDER_IS_TRAINING: 'fiscal_errors.FDM_ORDER_IS_TRAINING',
 } as const
 
 const isOn = (module: string) => useConfigStore.getState().flags.has(`module.${module}`)

@@ -66,7 +66,7 @@ export async function takeUp(orderId: string) {
   const { setOrder, setOrderType } = cart()
   setOrder(orderId, order.table_id, order.table_name)
   setOrderType(order.type || 'counter')
-  await openOrder(goHome)
+  await openOrder(goHome, { isChosen: true })
 }
 
 /** The customer has the receipt. */

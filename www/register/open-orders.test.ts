@@ -5,12 +5,14 @@ import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
+import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
 import { useCartStore } from './cart/cart'
 import { persistAllNewItems } from './cart/saving'
 import { closeTicket } from './closing/close-ticket'
 import { takeUp } from './leaving'
-import { openRegister } from './testing'
+import { openPayment } from './order'
+import { openDialogs, openRegister } from './testing'
 
 let shop: Awaited<ReturnType<typeof openRegister>>
 let receipts: ReturnType<typeof receiptChannels>
@@ -83,5 +85,36 @@ test('a paid order that somebody still has to fetch says so when its bill is clo
   expect(await closeTicket({ ...close, extra: [] })).toBe(true)
   expect(useDialogStore.getState().dialog?.message).toContain('Delivered')
   expect(shop.orders['db:orders:get'](id)).toMatchObject({ status: 'open' })
+  leave()
+})
+
+test('neither does a practice ticket come back after training, nor a sale of before into it', async () => {
+  const practise = (on: boolean) => {
+    for (const key of ['fdm.sce_enabled', 'fdm.training']) shop.till.settings.set(key, on ? '1' : '0')
+  }
+  const visit = async (before: string | null) => {
+    const leave = shop.enter()
+    await vi.waitFor(() => expect([null, before]).not.toContain(cart().orderId))
+    const id = cart().orderId!
+    expect(shop.cart()).toEqual([])
+    await addProduct(shop.product('beer'))
+    await persistAllNewItems()
+    leave()
+    return id
+  }
+  const real = await visit(null)
+  practise(true)
+  const practice = await visit(real)
+  practise(false)
+  const leave = shop.enter()
+  await vi.waitFor(() => expect(cart().orderId).toBe(real))
+
+  await takeUp(practice)
+  await addProduct(shop.product('pizza'))
+  await persistAllNewItems()
+  expect([shop.cart(), shop.stored(practice)]).toEqual([['1 Beer 4'], ['1 Beer 4']])
+  expect(useToast.getState().toast?.text).toMatch('begun in training mode')
+  await openPayment()
+  expect(openDialogs()).toEqual([])
   leave()
 })

@@ -1,5 +1,5 @@
 import type { OrderAtRegister } from '@zoltpos/pos-services/orders/at-register'
-import { QrCode, ShoppingBasket, Smartphone, UserRound, UtensilsCrossed } from 'lucide-react'
+import { GraduationCap, QrCode, ShoppingBasket, Smartphone, UserRound, UtensilsCrossed } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
@@ -62,7 +62,8 @@ function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
   )
 }
 
-function labelOf(t: Translate, { customer_name, table_name, source }: OrderAtRegister) {
+function labelOf(t: Translate, { customer_name, table_name, source, training }: OrderAtRegister) {
+  if (training) return { icon: GraduationCap, name: t('pos.special.old_ticket_training') }
   if (customer_name) return { icon: UserRound, name: customer_name }
   if (table_name) return { icon: UtensilsCrossed, name: table_name }
   if (source === 'self') return { icon: QrCode, name: t('pos.order_by_qr') }

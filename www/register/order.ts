@@ -15,6 +15,7 @@ import { openCounterOrder } from './counter-order'
 import { dialogData, openDialog } from './dialogs/open'
 import { registerFlags } from './flags'
 import { tell } from './message'
+import { tellOtherMode } from './other-mode'
 import { isAvoirLine } from './sale'
 import { emptyOrderMeta, orderMetaFromOrder, usePosScreenStore } from './screen'
 import { findCoupon } from './tenders/coupons'
@@ -33,7 +34,7 @@ const isOrder = (order: OrderAnswer | null | undefined): order is Order =>
  * The order that this visit edits: the one another page opened, or the counter's. `leave` is where a table leads whose
  * order has ended.
  */
-export async function openOrder(leave: () => void, again = true): Promise<void> {
+export async function openOrder(leave: () => void, { again = true, isChosen = false } = {}): Promise<void> {
   if (!cart().orderId) {
     const id = await openCounterOrder()
     if (id && !cart().orderId) cart().startOrder(id)
@@ -50,7 +51,12 @@ export async function openOrder(leave: () => void, again = true): Promise<void> 
     const { tableId } = cart()
     cart().clearOrder()
     // Whoever wanted a table mustn't find another guest's order at the counter.
-    return tableId ? leave() : openOrder(leave, false)
+    return tableId ? leave() : openOrder(leave, { again: false })
+  }
+  // On the screen from before somebody began to practise, or ended it: the next customer gets another one.
+  if (order.other_mode && isCounterSale(order) && !isChosen) {
+    cart().leaveOrder()
+    return openOrder(leave)
   }
   const { setPriceList, setGuests, priceList } = cart()
   const list = priceListOf(order)
@@ -148,6 +154,7 @@ function show(order: Order) {
     prepaidLines: parsePrepaidLines(order.prepaid_lines),
     guestName: order.customer_name || order.table_name || null,
     isCounterSale: isCounterSale(order),
+    otherMode: order.other_mode,
   }))
   return order
 }
@@ -173,6 +180,8 @@ export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise
   if (cart().orderId) {
     const shown = currentBill().amountDue
     if (!(await reloadCart('apertura incasso'))) return
+    // Before a guest gives money for it, or a card.
+    if (tellOtherMode({ reason: screen.getState().otherMode })) return
     const { amountDue: due } = currentBill()
     if (Math.abs(due - shown) > 0.005)
       tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
@@ -194,10 +203,16 @@ export async function openSplit(): Promise<void> {
   await persistAllNewItems()
   const { orderId } = cart()
   if (!orderId) return
-  if (!(await reloadCart('divisione'))) return
+  if (!(await reloadCart('divisione')) || tellOtherMode({ reason: screen.getState().otherMode })) return
   const { split_people, split_paid_slices } = screen.getState().orderMeta
   openDialog('split', { split_people, split_paid_slices })
 }
 
 export const forgetOrderMeta = () =>
-  screen.setState({ orderMeta: emptyOrderMeta, prepaidLines: [], guestName: null, isCounterSale: true })
+  screen.setState({
+    orderMeta: emptyOrderMeta,
+    prepaidLines: [],
+    guestName: null,
+    isCounterSale: true,
+    otherMode: null,
+  })

@@ -2,6 +2,7 @@ import type { SortMode } from '@zoltpos/pos-core/catalog'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Promotion } from '@zoltpos/pos-core/promotions'
 import { NOTHING_SETTLED, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
+import type { OtherMode } from '@zoltpos/pos-services/orders/bill/mode'
 import { create } from 'zustand'
 import type { Answer } from '../shell/api'
 import { type CourseDef, getCourseDefs } from './courses'
@@ -133,6 +134,8 @@ const newVisit = () => ({
   guestName: null as string | null,
   /** Rung up for whoever stands at the counter, not for a table or somebody who waits. */
   isCounterSale: true,
+  /** The one in which the order was begun, when it isn't the present one. */
+  otherMode: null as OtherMode | null,
   /** Payments taken before the last one, such as a gift card. */
   prepaidLines: [] as PaymentLine[],
   precontoBusy: false,

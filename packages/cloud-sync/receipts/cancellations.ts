@@ -23,10 +23,12 @@ const LINE_PATH = '/api/pos/item-cancellation'
 export const recordCancellation = (till: Till, event: CancelledEvent | null | undefined) =>
   queueAndSend(till, event ?? {})
 
-/** A whole ticket; one without items is none. */
+/** A whole ticket; one without items is none, nor is one that somebody practised. */
 export function recordCancelledTicket(till: Till, event: CancelledEvent | null | undefined) {
   const items = event?.items
   if (!Array.isArray(items) || !items.length) return
+  if (till.db.prepare('SELECT 1 FROM orders WHERE id = ? AND training = 1').get(String(event?.order_id)))
+    return
   queueAndSend(till, { ...event, items, kind: 'ticket', created_at: localStamp(till.clock.now()) })
 }
 

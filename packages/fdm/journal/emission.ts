@@ -1,5 +1,5 @@
 import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
-import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { modeError } from '@zoltpos/pos-services/orders/bill/mode'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { writeOwnSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { deviceLog } from '@zoltpos/runtime/device-log'
@@ -65,10 +65,8 @@ function assertSameMode({ till: { db }, config }: Turn, { orderId, snapshots = {
   if (reverses) return
   for (const id of new Set([orderId, ...Object.keys(snapshots)])) {
     const order = id ? orderById(db, id) : null
-    if (!order || (order.training === 1) === config.training) continue
-    throw config.training
-      ? new FdmError('Commande réelle : quittez le mode formation.', { code: 'FDM_ORDER_IS_REAL' })
-      : new FdmError('Commande de formation : passez en mode formation.', { code: 'FDM_ORDER_IS_TRAINING' })
+    if (order && (order.training === 1) !== config.training)
+      throw modeError(config.training ? 'order_is_real' : 'order_is_training')
   }
 }
 

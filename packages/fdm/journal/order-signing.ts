@@ -27,12 +27,13 @@ interface OrderRow {
   table_name: string | null
   staff_id: string | null
   origin_device: string | null
+  training: 0 | 1
 }
 
 export const orderRow = (db: Db, orderId: string): OrderRow | undefined =>
   db
     .prepare<OrderRow>(
-      `SELECT o.table_id, t.name AS table_name, o.staff_id, o.origin_device
+      `SELECT o.table_id, t.name AS table_name, o.staff_id, o.origin_device, o.training
        FROM orders o LEFT JOIN tables t ON t.id = o.table_id WHERE o.id = ?`,
     )
     .get(orderId)
@@ -50,12 +51,21 @@ export const saleContext = ({ till, config }: Turn, orderId: string) => ({
   now: till.clock.now(),
 })
 
+/**
+ * Guests order from outside while somebody practises, and what was practised is cleared away afterwards: the module hears
+ * of it in the mode in which the order was begun.
+ */
+const inModeOf = (turn: Turn, orderId: string): Turn => ({
+  ...turn,
+  config: { ...turn.config, training: orderRow(turn.till.db, orderId)?.training === 1 },
+})
+
 /** Signs what changed on a table's order. Compared when the module is free: an event before this one may have told it. */
 export async function fdmSyncOrder(till: FdmTill, orderId: string, staffId: string | null) {
   if (!orderCostCenter(till.db, orderId)) return null
   return inModuleTurn(till, async (turn) => {
     await settle(turn)
-    return signChanges(turn, orderId, staffId)
+    return signChanges(inModeOf(turn, orderId), orderId, staffId)
   })
 }
 
@@ -100,7 +110,7 @@ export async function fdmCancelOrder(till: FdmTill, orderId: string, staffId: st
   return inModuleTurn(till, async (turn) => {
     // What is still open may be this very cancelling: then nothing is left of the order.
     await settle(turn)
-    return sign(turn, () => {
+    return sign(inModeOf(turn, orderId), () => {
       const costCenter = orderCostCenter(db, orderId)
       const signed = allSigned(db, orderId)
       if (!costCenter || signed.length === 0) return null

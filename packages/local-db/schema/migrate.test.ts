@@ -172,6 +172,19 @@ test('each start adds what an older till lacks and keeps what it has', () => {
   ])
 })
 
+test('what an earlier release left open of a practice stays practice', () => {
+  const database = new Database(':memory:')
+  runMigrations(database)
+  const event = (id: string, order: string, training: 0 | 1) =>
+    `INSERT INTO fdm_events (id, operation, event_label, pos_ticket_no, pos_id, terminal_id, pos_date_time, booking_date,
+       booking_period_id, employee_id, fdm_id, fdm_date_time, event_counter, total_counter, input, result, order_id, training)
+     VALUES ('${id}', 'ORDER', 'N', 1, 'p', 't', '', '', '', '', 'f', '', 1, 1, '{}', '{}', '${order}', ${training});`
+  database.exec(`INSERT INTO orders (id, status) VALUES ('practice', 'open'), ('guests', 'in-progress'), ('unsigned', 'open');
+    ${event('a', 'practice', 1)} ${event('b', 'guests', 0)} ${event('c', 'guests', 1)}`)
+  completeSchema(database)
+  expect(database.prepare('SELECT id FROM orders WHERE training = 1').pluck().all()).toEqual(['practice'])
+})
+
 test('factory settings are older than any that a shop made, and never replace one', () => {
   const db = openTestStore()
   const setting = (key: string) => db.prepare('SELECT value, updated_at FROM settings WHERE key = ?').get(key)

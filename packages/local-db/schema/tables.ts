@@ -16,7 +16,8 @@ export function ensureTables(tx: Tx) {
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables of older tills lack them.
-  addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0', 'settled TEXT'])
+  if (addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])) markPractised(tx)
+  addMissingColumns(tx, 'orders', ['settled TEXT'])
   addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT'])
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
@@ -32,6 +33,15 @@ export function ensureTables(tx: Tx) {
   ).run()
   carryOverSigned(tx)
 }
+
+/** Which open orders somebody has begun in training, only the journal of the Belgian module can still tell. */
+const markPractised = (tx: Tx) =>
+  tx
+    .prepare(
+      `UPDATE orders SET training = 1 WHERE status IN ('open', 'in-progress', 'ready')
+         AND (SELECT training FROM fdm_events WHERE order_id = orders.id ORDER BY rowid LIMIT 1) = 1`,
+    )
+    .run()
 
 const TABLES = [
   // Sales and orders

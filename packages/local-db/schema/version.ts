@@ -15,17 +15,19 @@ export type Step = string | ((tx: Tx, locale: string) => void)
 export const columns =
   (table: string, ...definitions: string[]): Step =>
   (tx) =>
-    addMissingColumns(tx, table, definitions)
+    void addMissingColumns(tx, table, definitions)
 
-export function addMissingColumns(tx: Tx, table: string, definitions: string[]) {
+/** Answers how many were missing. */
+export function addMissingColumns(tx: Tx, table: string, definitions: string[]): number {
   const present = new Set(
     tx
       .prepare<{ name: string }>('SELECT name FROM pragma_table_info(?)')
       .all(table)
       .map((column) => column.name),
   )
-  for (const definition of definitions) {
-    const name = definition.slice(0, definition.indexOf(' '))
-    if (!present.has(name)) tx.prepare(`ALTER TABLE ${table} ADD COLUMN ${definition}`).run()
-  }
+  const missing = definitions.filter(
+    (definition) => !present.has(definition.slice(0, definition.indexOf(' '))),
+  )
+  for (const definition of missing) tx.prepare(`ALTER TABLE ${table} ADD COLUMN ${definition}`).run()
+  return missing.length
 }

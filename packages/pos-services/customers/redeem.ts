@@ -6,6 +6,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
+import { type OtherMode, otherMode } from '../orders/bill/mode'
 import { orderById } from '../orders/bill/order'
 import { recalcOrderTotal } from '../orders/bill/totals'
 import { inTurnOfOrders } from '../orders/bill/turn'
@@ -21,7 +22,7 @@ export interface Redemption {
 
 type RedemptionAnswer =
   | { ok: true; debited: number; euros: number; capped: boolean }
-  | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' | 'training' }
+  | { ok: false; reason: 'no_customer' | 'insufficient' | 'nothing_due' | 'training' | OtherMode }
 
 /** Pays a part of the order with its customer's points, never more than is due. */
 export const redeemPoints = (till: Till, redemption: Redemption): Promise<RedemptionAnswer> =>
@@ -34,6 +35,8 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
   const redeemed = till.db.write((tx) => {
     const order = orderById(tx, order_id)
     if (order && hasEnded(order.status)) return { ok: false, reason: 'nothing_due' } as const
+    const mode = order && otherMode(tx, order)
+    if (mode) return { ok: false, reason: mode } as const
     const customerId = order?.customer_id
     if (!customerId) return { ok: false, reason: 'no_customer' } as const
     const held = pointsOf(tx, customerId)

@@ -4,6 +4,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { Fired, FireOptions, Resent } from '../orders/bill/answers'
+import { modeRefusal } from '../orders/bill/mode'
 import { orderById } from '../orders/bill/order'
 import { inTurnOfOrders } from '../orders/bill/turn'
 import { bcastTableForOrder } from '../orders/peers/announce'
@@ -87,6 +88,10 @@ async function signAndFire(
   wanted: Wanted,
 ): Promise<Fired> {
   if (!isActive(till.db, orderId)) return { ok: true, fired: 0 }
+  const refusal = isFromOutside(till.db, orderId, wanted)
+    ? null
+    : modeRefusal(till.db, orderById(till.db, orderId))
+  if (refusal) return refusal
   // Another till may have sent the same dishes a moment ago.
   const claim = await claimOrder(till, orderId)
   // It was cooked there. What was ordered here since gets a bill of its own as soon as the tills have spoken.
@@ -171,6 +176,20 @@ async function signAndResend(
 function isActive(db: Db, orderId: string): boolean {
   const order = orderById(db, orderId)
   return order !== undefined && !hasEnded(order.status)
+}
+
+/** Guests who order by themselves get their dishes, also while somebody practises. */
+const isFromOutside = (db: Db, orderId: string, { lineIds }: Wanted): boolean => {
+  const only = lineIds ? JSON.stringify(lineIds) : null
+  return (
+    orderById(db, orderId)?.training === 0 &&
+    !db
+      .prepare(
+        `SELECT 1 FROM order_items WHERE order_id = ? AND status = 'pending' AND origin_device IS NULL
+           AND (? IS NULL OR id IN (SELECT value FROM json_each(?)))`,
+      )
+      .get(orderId, only, only)
+  )
 }
 
 /** Lines that still wait, or those that the kitchen had before. */

@@ -7,6 +7,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { isCounterSale } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
+import { otherMode } from './bill/mode'
 import { activeOrderOf, type Order } from './bill/order'
 import { stillDue } from './money/due'
 import { paymentsOn } from './money/waiting-payments'
@@ -50,7 +51,8 @@ const isOnFloorPlan = (db: Db, tableId: string): boolean =>
     )
     .get(tableId) !== undefined
 
-export interface OrderAtRegister extends Pick<Order, 'id' | 'customer_name' | 'pickup_time' | 'created_at'> {
+export interface OrderAtRegister
+  extends Pick<Order, 'id' | 'customer_name' | 'pickup_time' | 'created_at' | 'training'> {
   table_name: string | null
   /** Where it comes from, if nobody rang it up here. */
   source: ReturnType<typeof originSource>
@@ -67,14 +69,15 @@ const OPEN = `
 export function ordersAtRegister(till: Listing) {
   const { db, clock } = till
   const open = db.prepare<Order & { table_name: string | null; is_used: 0 | 1 }>(OPEN).all()
-  const counter = open.findLast(isCounterSale)?.id ?? null
+  // Nobody pays for what was practised, nor practises on what somebody pays for.
+  const counter = open.findLast((order) => isCounterSale(order) && !otherMode(db, order))?.id ?? null
   const isOnPage = Object.entries(PAGES).filter(([module]) => hasPage(db, module))
   const orders = open
     .filter((order) => order.is_used && !isOnPage.some(([, shows]) => shows(till, order)))
     .map((order): OrderAtRegister => {
-      const { id, customer_name, table_name, pickup_time, created_at, origin_device } = order
+      const { id, customer_name, table_name, pickup_time, created_at, training, origin_device } = order
       return {
-        ...{ id, customer_name, table_name, pickup_time, created_at },
+        ...{ id, customer_name, table_name, pickup_time, created_at, training },
         source: originSource(origin_device),
         due: Math.max(0, r2(stillDue(db, id, clock.now()) - sumPayments(paymentsOn(order)))),
       }

@@ -7,6 +7,7 @@ import type { Till } from '@zoltpos/till/till'
 import { closeTickets } from '../kitchen/push'
 import { orderElsewhere } from '../tables/elsewhere'
 import type { CancelRefusal } from './bill/answers'
+import { modeRefusal } from './bill/mode'
 import { type Order, orderById } from './bill/order'
 import { inTurnOfOrders } from './bill/turn'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
@@ -25,7 +26,10 @@ export const cancelOrder = (
   inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null, hold))
 
 async function signAndCancel(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
-  const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId))
+  const order = orderById(till.db, orderId)
+  // What was practised can be cleared away at any time, but not parked: whoever takes it up would pay for it.
+  const refusal =
+    cancelRefusal(till, till.db, order) ?? (hold || !order?.training ? modeRefusal(till.db, order) : null)
   if (refusal) return refusal
   // Guests may have paid at another till, or be doing so.
   const claim = await claimOrder(till, orderId)

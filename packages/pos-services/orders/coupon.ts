@@ -1,6 +1,7 @@
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
+import { type OtherMode, otherMode } from './bill/mode'
 import { orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/totals'
 import { inTurnOfOrders } from './bill/turn'
@@ -12,12 +13,14 @@ export const setCoupon = (
   till: Till,
   orderId: string,
   coupon: { code: string; euros: number } | null,
-): Promise<{ ok: boolean; prepaid_total: number }> =>
+): Promise<{ ok: boolean; prepaid_total: number; reason?: OtherMode }> =>
   inTurnOfOrders(till, [orderId], async () => {
     const answer = till.db.write((tx) => {
       const order = orderById(tx, orderId)
       if (!order || hasEnded(order.status))
         return { ok: false, prepaid_total: numberOf(order?.prepaid_total) }
+      const mode = otherMode(tx, order)
+      if (mode) return { ok: false, prepaid_total: order.prepaid_total, reason: mode }
       takeCouponOff(tx, orderId)
       if (coupon)
         addCredit(tx, orderId, { kind: 'coupon', owner: coupon.code, points: 0, euros: r2(coupon.euros) })

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote, isPossibleLine, isWeighed } from '@zoltpos/pos-core/cart-lines'
@@ -25,7 +25,8 @@ import {
 } from './bill/answers'
 import { tombstoneItem } from './bill/deletions'
 import { insertOrderLine } from './bill/insert-line'
-import { isOutOfPractice, type Order, type OrderLine, orderById } from './bill/order'
+import { beginInMode, otherMode } from './bill/mode'
+import { type Order, type OrderLine, orderById } from './bill/order'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './bill/stock'
 import { orderIsTakeaway, productVatRate, recalcOrderTotal } from './bill/totals'
 import { inTurnOfLine, inTurnOfOrders } from './bill/turn'
@@ -58,9 +59,11 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
-    // Guests who order from outside don't practise.
     const origin_device = originFromRenderer(line.origin)
-    if (!origin_device && isOutOfPractice(tx, followTraining(tx, order))) return { reason: 'order_is_real' }
+    const practises = !origin_device && isTraining(tx)
+    const mode = otherMode(tx, order, practises)
+    if (mode) return { reason: mode }
+    beginInMode(tx, order, practises)
     insertOrderLine(tx, {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       id,
@@ -85,18 +88,6 @@ function addLine(till: Till, line: NewLine): LineAdded {
   return { id, vat_rate: vatRate }
 }
 
-/** An empty ticket waits on the screen while somebody switches to training or back: its first line begins it. */
-function followTraining(tx: Tx, order: Order): Order {
-  const training = isTraining(tx) ? 1 : 0
-  if (order.training === training || order.origin_device) return order
-  const { changes } = tx
-    .prepare(
-      'UPDATE orders SET training = ? WHERE id = ? AND NOT EXISTS (SELECT 1 FROM order_items WHERE order_id = ?)',
-    )
-    .run(training, order.id, order.id)
-  return changes > 0 ? { ...order, training } : order
-}
-
 interface Refused {
   reason: LineRefusal
   /** The order that nobody had closed after its payment. */
@@ -115,7 +106,6 @@ const lineById = (db: Db, lineId: string) =>
   db.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(lineId)
 
 const ENDED = { ok: false, reason: 'order_ended' } as const
-const IS_REAL = { ok: false, reason: 'order_is_real' } as const
 const PAID = { ok: false, reason: 'has_payments' } as const
 const IMPOSSIBLE = { ok: false, reason: 'impossible_amount' } as const
 
@@ -165,7 +155,8 @@ function changeRefusal(db: Db, { order_id }: OrderLine) {
   const order = orderById(db, order_id)
   if (!order) return null
   if (hasEnded(order.status)) return ENDED
-  return isOutOfPractice(db, order) ? IS_REAL : null
+  const mode = otherMode(db, order)
+  return mode && ({ ok: false, reason: mode } as const)
 }
 
 const HIGH_VOID = 10

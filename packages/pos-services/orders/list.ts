@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { type ActiveStatus, hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import type { ListedOrder, OrderFilter, OrderWithLines } from './bill/answers'
+import { otherMode } from './bill/mode'
 import { activeOrderOf, type Order, type OrderLine } from './bill/order'
 
 const LISTED = `
@@ -67,7 +68,7 @@ export function getOrder(db: Db, orderId: string): OrderWithLines {
   const items = db
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(orderId)
-  return { ...order, items }
+  return { ...order, items, other_mode: otherMode(db, order) }
 }
 
 export function openForTable(db: Db, tableId: string | null | undefined) {

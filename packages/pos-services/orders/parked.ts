@@ -1,5 +1,6 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerState } from '@zoltpos/pos-core/events'
@@ -9,6 +10,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import type { HeldSale, HoldCreated, HoldFound, NewHold, WaitingHold } from './bill/answers'
+import type { OtherMode } from './bill/mode'
 
 // A cart parked under a code, to be taken up again here or on another till of the shop.
 
@@ -29,7 +31,13 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
   const code = newCode()
   const total = numberOf(cart?.total)
   const staffName = cart?.staffName ?? null
-  const sale = { items, total, customer_id: cart?.customerId ?? null, price_list: cart?.priceList ?? null }
+  const sale = {
+    items,
+    total,
+    customer_id: cart?.customerId ?? null,
+    price_list: cart?.priceList ?? null,
+    training: isTraining(till.db) ? 1 : 0,
+  }
   till.db.write((tx) =>
     insertRow(tx, 'holds', {
       id,
@@ -79,6 +87,8 @@ export async function lookupHold(till: Till, typed: unknown): Promise<HoldFound>
   if (hold.consumed_at) return { ok: false, reason: 'already_used' }
   const payload = storedRecord(hold.payload)
   if (!payload) return { ok: false, reason: 'corrupt' }
+  const mode = otherModeOf(till, payload)
+  if (mode) return { ok: false, reason: mode }
   return { ok: true, source: 'local', id: hold.id, code, ...saleOf(payload), total: hold.total }
 }
 
@@ -88,7 +98,15 @@ async function lookupElsewhere(till: Till, code: string): Promise<HoldFound> {
   if (!states) return { ok: false, reason: 'offline' }
   const payload = states.find((state) => state.entity_type === 'hold' && state.entity_id === code)?.payload
   if (!isRecord(payload)) return { ok: false, reason: 'not_found' }
+  const mode = otherModeOf(till, payload)
+  if (mode) return { ok: false, reason: mode }
   return { ok: true, source: 'peer', id: null, code, ...saleOf(payload), total: numberOf(payload.total) }
+}
+
+/** Who takes a guest's goods up in training books no sale, and what was practised is for nobody. */
+function otherModeOf({ db }: Pick<Till, 'db'>, { training }: Record<string, unknown>): OtherMode | null {
+  if ((training === 1) === isTraining(db)) return null
+  return training === 1 ? 'order_is_training' : 'order_is_real'
 }
 
 const saleOf = ({ items, customer_id, price_list }: Record<string, unknown>): HeldSale => ({

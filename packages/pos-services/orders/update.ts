@@ -1,3 +1,4 @@
+import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
@@ -9,6 +10,7 @@ import { closeTickets } from '../kitchen/push'
 import { orderNote } from '../kitchen/ticket'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
+import { beginInMode, otherMode } from './bill/mode'
 import { type Order, orderById } from './bill/order'
 import { settleOrderInventory } from './bill/stock'
 import { applyServiceVat } from './bill/totals'
@@ -38,7 +40,7 @@ interface Written {
 }
 
 function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
-  const { expected_version: expected, give_up_rest: givesUp = false, ...fields } = patch
+  const { expected_version: expected, give_up_rest: givesUp = false, origin, ...fields } = patch
   const { status, customer_id: customerId } = fields
   const cancelling = status === 'cancelled'
   const ending = cancelling || status === 'closed'
@@ -55,6 +57,11 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     // sold as stands on its receipts.
     const isOver = hasEnded(order.status)
     if (isOver && changesSale(order, fields)) return { ok: false, reason: 'order_ended' }
+    const mode = otherMode(tx, order, !origin && isTraining(tx))
+    // What was practised can be cleared away at any time.
+    const mayEnd = cancelling ? mode === 'order_is_training' : !givesUp
+    if (mode && !(mayEnd && goesOn(order, fields))) return { ok: false, reason: mode }
+    if (fields.discount_value) beginInMode(tx, order)
     const refusal = cancelling
       ? cancelRefusal(till, tx, order)
       : customerRefusal(till, tx, { ...order, status: status ?? order.status }, customerId)
@@ -111,6 +118,14 @@ function settleBill(
   settleOrderInventory(tx, order)
   return { lost: due }
 }
+
+/** Cooks cook, and guests come for what is ready, whatever somebody practises meanwhile. */
+const GOES_ON = new Set(['status', 'pickup_time', 'closed_at'])
+
+const goesOn = (order: Order, patch: OrderPatch) =>
+  Object.entries(patch).every(
+    ([field, value]) => GOES_ON.has(field) || value === undefined || value === order[field as keyof Order],
+  )
 
 const SOLD_AS = [
   'type',

@@ -7,6 +7,7 @@ import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
+import { modeRefusal } from '../orders/bill/mode'
 import { activeOrderOf, type Order, orderById } from '../orders/bill/order'
 import { parseApplied } from '../orders/bill/stock'
 import { recalcOrderTotal } from '../orders/bill/totals'
@@ -128,6 +129,10 @@ async function signAndMove(
 ): Promise<Moved> {
   const planned = planMove(till.db, sources, target)
   if (!planned.ok) return planned
+  for (const order of [...planned.orders, planned.into]) {
+    const refusal = modeRefusal(till.db, order)
+    if (refusal) return refusal
+  }
   const move = {
     srcOrderIds: planned.orders.map(({ id }) => id),
     targetTableId: target,

@@ -2,6 +2,7 @@ import type { PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { otherMode } from '../orders/bill/mode'
 import { activeOrderOf, orderById } from '../orders/bill/order'
 import { adoptPeerOrder } from '../orders/peers/adoption'
 import type { PeerOrder } from '../orders/peers/peer-order'
@@ -9,13 +10,15 @@ import { noteTablesElsewhere, orderElsewhere } from './elsewhere'
 
 /**
  * The order of a table, wherever it was opened: whoever adds to a table that another till holds takes its order over
- * first, or there would be two bills. Null for a free table.
+ * first, or there would be two bills. Null where guests who order by themselves get a bill of their own: at a free table,
+ * or one on which somebody practised.
  */
 export async function takeOverTable(till: Till, tableId: string | null | undefined): Promise<string | null> {
   if (!tableId) return null
   const peer = activeOrderOf(till.db, tableId) ? null : orderElsewhere(till, tableId)
   if (peer) await adoptPeerOrder(till, peer)
-  return activeOrderOf(till.db, tableId)?.id ?? null
+  const order = activeOrderOf(till.db, tableId)
+  return order && !otherMode(till.db, order, false) ? order.id : null
 }
 
 /** The same is told every few seconds, by each till that has a copy. */

@@ -5,6 +5,7 @@ import { translator } from '../../shell/i18n/translator'
 import { createQueue } from '../../shell/turns'
 import { openCounterOrder } from '../counter-order'
 import { tell } from '../message'
+import { isOtherMode, tellOtherMode } from '../other-mode'
 import { sale, staff } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
 import { type CartLine, type LeftLine, lineNow, unwritten, useCartStore } from './cart'
@@ -170,8 +171,8 @@ async function giveUp(orderId: string, line: CartLine, reason: string) {
   tell('err', text, 5000)
 }
 
-/** Somebody practises on a table whose guests are real, or receipts have charged what he takes off. */
-const staysAsItIs = (reason: string) => reason === 'order_is_real' || reason === 'has_payments'
+/** It was begun in the other mode, or receipts have charged what somebody takes off. */
+const staysAsItIs = (reason: string) => isOtherMode(reason) || reason === 'has_payments'
 
 /** The order stays as it is, and the cart shows that. */
 async function showOrder(orderId: string, line: CartLine, reason: string) {
@@ -181,7 +182,7 @@ async function showOrder(orderId: string, line: CartLine, reason: string) {
   if (!db_id && variant_id) void api.invoke('db:variants:release', variant_id, qty).catch(() => {})
   cart().removeItem(line.id)
   cart().forgetLeft(line.id)
-  if (reason === 'order_is_real') tell('err', translator.t('fiscal_errors.FDM_ORDER_IS_REAL'), 5000)
+  tellOtherMode({ reason })
   const order = await api.getOrderById(orderId)
   if (!order.id) return
   if (reason === 'has_payments') sayCharged(order.paid_amount)

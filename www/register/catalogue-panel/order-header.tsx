@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowLeftRight, Tags, TriangleAlert, UserRound, Users } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { Badge } from '../../ui/badge'
 import { Button, type ButtonProps } from '../../ui/button'
 import { ListRow } from '../../ui/list-row'
 import { Popover } from '../../ui/popover'
@@ -17,6 +18,7 @@ export function OrderHeader() {
   const { customersOn, pricelistsOn, tablesOn } = useRegisterFlags()
   const { orderId, tableId, tableName, guests } = useCartStore()
   const guestName = usePosScreenStore((state) => state.guestName)
+  const isPractice = usePosScreenStore((state) => state.otherMode === 'order_is_training')
   const back = t(tablesOn ? 'pos.back_to_tables' : 'pos.cancel_sale')
   return (
     <header className="flex min-h-14 shrink-0 flex-wrap items-center justify-end gap-1.5 px-3 pt-2">
@@ -37,6 +39,7 @@ export function OrderHeader() {
         {orderId && (
           <span className="text-xs font-normal tabular-nums text-muted-foreground">#{orderId.slice(-6)}</span>
         )}
+        {isPractice && <Badge variant="warning">{t('pos.special.old_ticket_training')}</Badge>}
       </h1>
       {customersOn && <CustomerButton />}
       {tablesOn && (

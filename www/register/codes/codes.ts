@@ -14,6 +14,7 @@ import { registerFlags } from '../flags'
 import { startNextSale } from '../leaving'
 import { tell } from '../message'
 import { readOrder } from '../order'
+import { tellOtherMode } from '../other-mode'
 import { usePosScreenStore } from '../screen'
 import { askCloud } from '../special/ask-cloud'
 import { resumeHold } from '../special/holds'
@@ -157,7 +158,8 @@ export async function linkCustomer(customer: Customer | null): Promise<boolean> 
     const { customer_id } = await api.getOrderById(orderId)
     const kept = customer_id ? await api.getCustomer(customer_id) : null
     if (useCartStore.getState().orderId === orderId) showCustomer(kept)
-    tell('err', translator.t('pos.customer_stays', { name: kept?.name ?? '' }), 6000)
+    if (!tellOtherMode(answer))
+      tell('err', translator.t('pos.customer_stays', { name: kept?.name ?? '' }), 6000)
     return false
   }
   if (customer) showFeedback({ kind: 'found', name: customer.name })

@@ -6,6 +6,7 @@ import { Dialog } from '../../ui/dialog'
 import { QuickPicks, Stepper } from '../../ui/stepper'
 import { useCartStore } from '../cart/cart'
 import { report } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
 
@@ -21,7 +22,7 @@ export default function GuestsDialog({ onClose }: DialogLife) {
     setSaving(true)
     await report(
       (async () => {
-        if (orderId) await api.updateOrder(orderId, { guests })
+        if (orderId && tellOtherMode(await api.updateOrder(orderId, { guests }))) return onClose()
         setGuests(guests)
         onClose()
       })(),

@@ -22,6 +22,7 @@ const REFUSALS = {
   insufficient: 'pos.loyalty_invalid_points',
   no_customer: 'pos.loyalty_no_customer',
   training: 'fiscal_errors.FDM_TRAINING',
+  order_is_training: 'fiscal_errors.FDM_ORDER_IS_TRAINING',
 } as const
 
 /** Points of the customer pay a part of the bill. */

@@ -10,6 +10,7 @@ import { Segmented } from '../../ui/segmented'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { type OrderMeta, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -33,7 +34,7 @@ export default function OrderDiscount({ onClose }: DialogLife) {
     await persistAllNewItems()
     const { orderId } = useCartStore.getState()
     const discount = { discount_type: discount_value > 0 ? type : null, discount_value }
-    if (orderId) await api.updateOrder(orderId, discount)
+    if (orderId && tellOtherMode(await api.updateOrder(orderId, discount))) return onClose()
     setMeta((present) => ({ ...present, ...discount }))
     onClose()
   }

@@ -7,6 +7,7 @@ import { TextArea } from '../../ui/field'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -20,7 +21,7 @@ export default function OrderNotes({ onClose }: DialogLife) {
   async function save() {
     await persistAllNewItems()
     const { orderId } = useCartStore.getState()
-    if (orderId) await api.updateOrder(orderId, { notes })
+    if (orderId && tellOtherMode(await api.updateOrder(orderId, { notes }))) return onClose()
     setMeta((present) => ({ ...present, notes }))
     onClose()
   }

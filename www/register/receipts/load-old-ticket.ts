@@ -1,6 +1,6 @@
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
-import { formatFiscalError } from '../../state/fiscal-texts'
+import { formatFiscalError, isFiscalErrorCode } from '../../state/fiscal-texts'
 import { promptRtReference } from '../../state/rt-reference'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { useCartStore } from '../cart/cart'
@@ -60,7 +60,7 @@ async function reopen({ order_id }: OldTicket): Promise<Loaded> {
   }
   if (answer.ok) return answer
   const { reason, code, message } = answer
-  if (reason === 'fdm_use_refund') return { ...refused(reason), text: formatFiscalError('FDM_USE_REFUND') }
+  if (isFiscalErrorCode(code)) return { ...refused(reason), text: formatFiscalError(code) }
   if (reason !== 'rt_refused') return refused(reason || 'failed')
   const why = formatFiscalError(code, message).replace(/\.$/, '')
   return { ...refused(reason), text: translator.t('pos.rt_ref.refused', { reason: why }) }

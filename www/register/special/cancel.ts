@@ -13,6 +13,7 @@ import { openDrawer } from '../closing/drawer'
 import { giveVouchersBack, handBackAll } from '../closing/money-taken'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 
@@ -43,6 +44,9 @@ async function cancel() {
   await persistAllNewItems()
   const { orderId, items, tableName } = useCartStore.getState()
   if (!orderId) return
+  // Before anything that its guests have paid goes back; what was practised can be cleared away.
+  const { otherMode } = screen.getState()
+  if (otherMode === 'order_is_real') return void tellOtherMode({ reason: otherMode })
   const taken = await api.invoke('db:orders:money-taken', orderId)
   if (taken && taken.receipts > 0)
     return uiError(t('pos.special.cancel_current_receipts', { amount: formatMoney(taken.receipts) }))

@@ -22,6 +22,7 @@ import { isUnsent } from '../courses'
 import { registerFlags } from '../flags'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { isDepositVoucher, sale, staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { notCancelledText } from './cancel'
@@ -131,7 +132,8 @@ const resume = oneAtATime(
     const found = await api.invoke('hold:lookup', code).catch(() => null)
     if (!found?.ok) {
       const reason = found?.reason ?? 'not_found'
-      tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
+      if (!tellOtherMode({ reason }))
+        tell('err', translator.t(REFUSALS[reason as keyof typeof REFUSALS] ?? 'hold.not_found'), 3000)
       return { ok: false, reason }
     }
     const isNew = !useCartStore.getState().items.length

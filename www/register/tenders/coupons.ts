@@ -11,6 +11,7 @@ import { persistAllNewItems } from '../cart/saving'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { type CouponAnswer, couponReasonKey } from '../codes/coupon-reasons'
 import { tell } from '../message'
+import { tellOtherMode } from '../other-mode'
 import { sale } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { askCloud } from '../special/ask-cloud'
@@ -54,9 +55,10 @@ export const applyCouponCode = oneAtATime(async (code: string): Promise<boolean>
     return false
   }
   await persistAllNewItems()
-  if (!(await keepCoupon({ code, discount }))) {
+  const kept = await keepCoupon({ code, discount })
+  if (!kept.ok) {
     // The order has ended meanwhile, at another till.
-    tell('err', t('tables.paid_elsewhere'), 4000)
+    if (!tellOtherMode(kept)) tell('err', t('tables.paid_elsewhere'), 4000)
     return false
   }
   playScanSound()
@@ -72,17 +74,17 @@ function refusalText(answer: CouponAnswer, code: string): string {
 }
 
 /** The order keeps it too: another till or the next start find the same bill. */
-async function keepCoupon(coupon: { code: string; discount: number } | null): Promise<boolean> {
+async function keepCoupon(coupon: { code: string; discount: number } | null): Promise<{ ok: boolean }> {
   const { orderId } = useCartStore.getState()
-  if (!orderId) return false
+  if (!orderId) return { ok: false }
   const kept = coupon && { code: coupon.code, euros: coupon.discount }
   const answer = await api.invoke('db:orders:set-coupon', orderId, kept)
-  if (!answer?.ok || useCartStore.getState().orderId !== orderId) return false
+  if (!answer?.ok || useCartStore.getState().orderId !== orderId) return { ...answer, ok: false }
   sale.coupon = coupon
   screen.setState(({ orderMeta }) => ({
     orderMeta: { ...orderMeta, prepaid_total: answer.prepaid_total, coupon_code: coupon?.code ?? null },
   }))
-  return true
+  return { ok: true }
 }
 
 const SETTLE_MS = 400
@@ -111,7 +113,7 @@ async function revalidate(isLatest: () => boolean) {
   if (!isLatest() || sale.coupon !== coupon || !answer || isOffline(answer)) return
   const discount = answer.ok ? Math.max(0, r2(answer.discount)) : 0
   if (Math.abs(discount - coupon.discount) < 0.005) return
-  const kept = await keepCoupon(discount > 0 ? { code: coupon.code, discount } : null)
+  const { ok: kept } = await keepCoupon(discount > 0 ? { code: coupon.code, discount } : null)
   if (kept && discount === 0)
     tell('err', translator.t('pos.coupon_removed_condition', { code: coupon.code }), 4000)
 }

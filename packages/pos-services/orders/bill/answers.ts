@@ -2,6 +2,7 @@ import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
+import type { OtherMode } from './mode'
 import type { LineStatus, Order, OrderLine, OrderType, PrinterTarget } from './order'
 
 // What the order channels take and answer.
@@ -24,8 +25,8 @@ export interface ListedOrder extends Order {
 
 /** For an unknown id only `items`, empty. */
 export type OrderWithLines =
-  | (ListedOrder & { items: OrderLine[] })
-  | ({ [Field in keyof ListedOrder]?: undefined } & { items: OrderLine[] })
+  | (ListedOrder & { items: OrderLine[]; other_mode: OtherMode | null })
+  | ({ [Field in keyof ListedOrder]?: undefined } & { items: OrderLine[]; other_mode?: undefined })
 
 /** Where a remote order came from, as the fiscal module wants to know it. */
 export interface OrderOrigin {
@@ -80,6 +81,8 @@ export type OrderPatch = Partial<Pick<Order, (typeof ORDER_FIELDS)[number]>> & {
   suite_mode?: boolean | 0 | 1
   /** The version that the writer knows; another one refuses the update. */
   expected_version?: number
+  /** Whoever asks from outside, such as a delivery platform, isn't practising here. */
+  origin?: OrderOrigin | null
   /** Closes the order although something is due: that amount will never be collected. */
   give_up_rest?: boolean
 }
@@ -94,7 +97,7 @@ export type OrderUpdated =
   | { ok: true }
   | { ok: false; reason: 'still_due'; due: number; currentVersion?: undefined }
   | (CancelRefusal & { currentVersion?: undefined })
-  | { ok: false; reason: 'paid_elsewhere' | 'to_be_made'; currentVersion?: undefined }
+  | { ok: false; reason: 'paid_elsewhere' | 'to_be_made' | OtherMode; currentVersion?: undefined }
   | { ok: false; reason: 'version conflict'; currentVersion: number }
 
 export type OrderCopied = { ok: true; id: string } | { ok: false; reason: 'order not found' | 'empty_order' }
@@ -135,12 +138,7 @@ export type LineAdded =
   | { ok?: undefined; id: string; vat_rate: number }
   | { ok: false; reason: LineRefusal; id?: undefined; vat_rate?: undefined }
 
-export type LineRefusal =
-  | 'order_not_found'
-  | 'order_ended'
-  | 'impossible_amount'
-  /** And the till is in training. */
-  | 'order_is_real'
+export type LineRefusal = 'order_not_found' | 'order_ended' | 'impossible_amount' | OtherMode
 
 export type LineChanged =
   | { ok: true }
@@ -225,7 +223,7 @@ export type HoldCreated =
 export type HoldFound =
   | ({ ok: true; source: 'local'; id: string; code: string; total: number } & HeldSale)
   | ({ ok: true; source: 'peer'; id: null; code: string; total: number } & HeldSale)
-  | { ok: false; reason: 'empty' | 'already_used' | 'corrupt' | 'not_found' | 'offline' }
+  | { ok: false; reason: 'empty' | 'already_used' | 'corrupt' | 'not_found' | 'offline' | OtherMode }
 
 export interface WaitingHold {
   id: string

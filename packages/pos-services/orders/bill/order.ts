@@ -1,4 +1,3 @@
-import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import type { Db } from '@zoltpos/local-db/store'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
@@ -82,6 +81,3 @@ export const activeOrderOf = (db: Db, tableId: string): Order | undefined =>
 
 export const orderById = (db: Db, orderId: string): Order | undefined =>
   db.prepare<Order>('SELECT * FROM orders WHERE id = ?').get(orderId)
-
-/** Nobody practises on an order that guests pay for. */
-export const isOutOfPractice = (db: Db, { training }: Order): boolean => training === 0 && isTraining(db)

@@ -5,7 +5,8 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import type { Correction } from './answers'
-import { isOutOfPractice, orderById } from './order'
+import { otherMode } from './mode'
+import { orderById } from './order'
 
 // What was taken off an order that the guests had already ordered: nobody may make it disappear unseen.
 
@@ -23,7 +24,7 @@ export function addOrderCorrection({ db }: Pick<Till, 'db'>, correction: Correct
   if (!correction || !orderId || !(qty > 0) || !isPrice(price)) return { ok: false }
   return db.write((tx) => {
     const order = orderById(tx, orderId)
-    if (!order || hasEnded(order.status) || isOutOfPractice(tx, order)) return { ok: false }
+    if (!order || hasEnded(order.status) || otherMode(tx, order)) return { ok: false }
     recordOrderRemoval(tx, {
       order_id: orderId,
       product_id: correction.product_id,

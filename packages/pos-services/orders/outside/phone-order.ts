@@ -6,6 +6,7 @@ import { lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { takeOverTable } from '../../tables/take-over'
 import { insertOrderLine } from '../bill/insert-line'
+import { beginInMode, otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
 import { inTurnOfOrders } from '../bill/turn'
@@ -55,8 +56,10 @@ function write(till: Till, phone: PhoneOrder, openId: string | null): string | n
   const orderId = till.db.write((tx) => {
     if (phone.once && !markPhoneInjected(tx, phone.once)) return null
     const orderId = openId ?? newOrder(tx, phone)
+    const order = orderById(tx, orderId)!
+    if (!otherMode(tx, order)) beginInMode(tx, order)
     const customer = knownId(tx, 'customers', phone.customer_id)
-    if (customer) given = giveTo(till, tx, orderById(tx, orderId)!, customer)
+    if (customer) given = giveTo(till, tx, order, customer)
     for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
     recalcOrderTotal(tx, orderId)
     return orderId
@@ -82,13 +85,15 @@ function giveTo(till: Till, tx: Tx, order: Order, customerId: string): GivenBack
 const markPhoneInjected = (tx: Tx, id: string) =>
   tx.prepare('INSERT OR IGNORE INTO cloud_injected_orders (id) VALUES (?)').run(id).changes > 0
 
+/** Guests don't pay what was practised on their table; what they have ordered themselves goes on in any case. */
 const openOrderOf = (db: Db, { table_id, adds_to_ready }: PhoneOrder): string | null =>
   db
-    .prepare<{ id: string }>(
-      `SELECT id FROM orders WHERE +table_id = ? AND status IN ('open', 'in-progress', 'ready')
-         AND (status <> 'ready' OR ?) ORDER BY created_at DESC, rowid DESC LIMIT 1`,
+    .prepare<Order>(
+      `SELECT * FROM orders WHERE +table_id = ? AND status IN ('open', 'in-progress', 'ready')
+         AND (status <> 'ready' OR ?) ORDER BY created_at DESC, rowid DESC`,
     )
-    .get(table_id, adds_to_ready ? 1 : 0)?.id ?? null
+    .all(table_id, adds_to_ready ? 1 : 0)
+    .find((order) => otherMode(db, order) !== 'order_is_training')?.id ?? null
 
 /** An order for a table that is gone still has to be seen: it waits at the counter. */
 function newOrder(tx: Tx, phone: PhoneOrder): string {

@@ -102,6 +102,9 @@ function merge(
     ({ id, item }) => isLater(item, mine.get(id)) && !isSettled(tx, orderId, id, item),
   )
   const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
+  // Whoever gave an empty order its first line gave it his mode.
+  if (!mine.size && news.length && peer.training !== undefined)
+    tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
   const noted = keepSent(tx, mine, theirs, charged)
 

@@ -3,6 +3,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { openCharge } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
+import { modeRefusal } from '../bill/mode'
 import { orderById } from '../bill/order'
 import { inTurnOfOrders } from '../bill/turn'
 import { stillDue } from '../money/due'
@@ -38,7 +39,11 @@ export async function chargeOnce<A>(
     const claim = await claimOrder(till, orderId)
     if (!claim.ok) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
     try {
-      const isCancelled = orderById(till.db, orderId)?.status === 'cancelled'
+      const order = orderById(till.db, orderId)
+      // Its receipt would be refused.
+      const refusal = modeRefusal(till.db, order)
+      if (refusal) return { answer: refusal }
+      const isCancelled = order?.status === 'cancelled'
       // Whatever promotions may take off besides.
       const sale = { cash_rounding: 0, promo_total: 0 }
       const due = isCancelled ? 0 : stillDue(till.db, orderId, till.clock.now(), sale)
