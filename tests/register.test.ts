@@ -142,6 +142,32 @@ test.each([
   },
 )
 
+test('a slow reader pays no bill and sets no amount, and the till says that nothing was rung up', async () => {
+  const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
+  await page.getByText('2 items').waitFor()
+  const scanSlowly = async () => {
+    await page.keyboard.type('5410041001204', { delay: 90 })
+    await page.keyboard.press('Enter')
+    await page.getByText('5410041001204 was not rung up').waitFor()
+    await page.getByText('was not rung up').waitFor({ state: 'detached' })
+  }
+  await tap('Aisle')
+  await tap('Bar')
+  const amount = page.getByRole('textbox')
+  await amount.waitFor()
+  await scanSlowly()
+  expect(await amount.inputValue()).toBe('')
+  await page.keyboard.press('Escape')
+
+  await tap('PAY')
+  await tap('Cash')
+  await scanSlowly()
+  await page.keyboard.press('Enter')
+  await page.getByText('PAYMENT COMPLETED').waitFor()
+  expect(await page.getByText('Change').count()).toBe(0)
+  expect(faults).toEqual([])
+})
+
 test("a shop's reader sells whatever lies over the register, or says that it can't", async () => {
   const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
   await page.getByText('2 items').waitFor()
@@ -152,9 +178,13 @@ test("a shop's reader sells whatever lies over the register, or says that it can
 
   await tap('Aisle')
   await tap('Bar')
-  await page.getByRole('textbox').pressSequentially('1.5', { delay: 100 })
+  const amount = page.getByRole('textbox')
+  await amount.pressSequentially('1.5', { delay: 100 })
+  // Whoever reaches for the reader takes a moment.
+  await page.waitForTimeout(500)
   await scan(page, '5410041001204')
   await page.getByText('was not rung up').waitFor()
+  expect(await amount.inputValue()).toBe('1.5')
   await page.keyboard.press('Enter')
   await page.getByText('BAR — €1.50 added').waitFor()
 

@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { endsCode } from '../shell/keys'
 import { hasPaymentTerminalHold, useIdleHoldStore } from '../state/idle-holds'
 import { printerDisplayName, usePrinterHealthStore } from '../state/printer-health'
 import { Layer } from '../ui/layer'
@@ -33,9 +34,9 @@ function Announcement({ printer }: { printer: Fault }) {
     return () => clearTimeout(timer)
   }, [])
   useKeys(
-    ({ key }) => {
-      if (key !== 'Enter' && key !== 'Escape') return
-      dismiss()
+    (event) => {
+      if (event.key !== 'Enter' && event.key !== 'Escape') return
+      if (!endsCode(event)) dismiss()
       return true
     },
     { covers: true },

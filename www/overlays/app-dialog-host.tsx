@@ -42,7 +42,9 @@ function Question({ kind, message, title, value, input, numeric, placeholder }: 
         const { key, repeat } = event
         if (key === 'Enter') {
           // The key that opened the dialog may still be down. A code is an answer only where one can be typed.
-          if (repeat || (!input && endsCode(event))) return true
+          const isCode = (!input || numeric) && endsCode(event)
+          if (isCode && input) setValue('')
+          if (repeat || isCode) return true
           if (isOnButton(event)) return
           submit()
           return true

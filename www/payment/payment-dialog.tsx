@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../format/money'
 import type { Translate } from '../shell/i18n/translator'
-import { isOnButton, isTyping } from '../shell/keys'
+import { endsCode, isOnButton, isTyping } from '../shell/keys'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Dialog } from '../ui/dialog'
@@ -64,7 +64,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
         // Whoever types an amount is done with the button that was pressed last.
         if (target instanceof HTMLButtonElement) target.blur()
         if (key === 'Escape' && !blocked) return
-        if (!blocked) pressKey(key, timeStamp)
+        if (!blocked) pressKey(key, timeStamp, endsCode(event))
         return true
       }}
       footer={<Footer {...view} blocked={blocked} />}

@@ -10,18 +10,38 @@ interface Listener {
 
 const listeners: Listener[] = []
 
-const SCANNER_MS = 60
-/** Nobody types this many keys that fast; two quick ones in a row are a practised hand. */
-const SCANNED_KEYS = 6
+/** They come in the middle of a code, and are none of it. */
+export const SILENT_KEYS = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Dead']
 
-/** Tells a barcode reader from a person. Asked at every key, it answers whether a reader types. */
+export const SCANNER_MS = 60
+/** Nobody types this many keys that fast; two quick ones in a row are a practised hand. */
+export const SCANNED_KEYS = 6
+/** What was typed before a pause belongs to something else: a reader may falter, but never that long. */
+export const PAUSE_MS = 500
+/** No amount has more digits, so what is longer is a code, however slow its reader is. */
+const LONGEST_AMOUNT = 8
+
+/**
+ * Tells a barcode reader from a person who types an amount or an answer. Asked at every key, it answers whether this
+ * one ends a code. A name that somebody types may be as long.
+ */
 export function createScanRecognizer() {
-  let last = Number.NEGATIVE_INFINITY
+  let last = { key: '', at: Number.NEGATIVE_INFINITY }
+  let keys = 0
   let fast = 0
-  return (at: number) => {
-    fast = at - last < SCANNER_MS ? fast + 1 : 0
-    last = at
-    return fast >= SCANNED_KEYS
+  return (key: string, at: number) => {
+    if (SILENT_KEYS.includes(key)) return false
+    const pause = at - last.at
+    // Some readers end a code with two Enters.
+    if (pause >= (last.key === 'Enter' ? SCANNER_MS : PAUSE_MS)) keys = fast = 0
+    // One falter is forgiven; whoever types has many.
+    else fast = Math.max(0, fast + (pause < SCANNER_MS ? 1 : -1))
+    last = { key, at }
+    if (key === 'Enter') return fast >= SCANNED_KEYS || keys > LONGEST_AMOUNT
+    // A reader corrects nothing and looks for no button.
+    if (key.length > 1) keys = fast = 0
+    else keys++
+    return false
   }
 }
 
@@ -52,15 +72,15 @@ export function listenForKeys(handle: KeyHandler, { level = 0, covers = false } 
 /** Whether something lies over the page that keeps keys from it. Readers that don't type have to ask. */
 export const isPageCovered = () => listeners.some(({ covers }) => covers)
 
-const isReading = createScanRecognizer()
+const isCodeEnd = createScanRecognizer()
 let codeEnd: KeyboardEvent | null = null
 
 /** Whether this Enter ends a code that a barcode reader typed: it answers no question, and presses no button. */
 export const endsCode = (event: KeyboardEvent) => event === codeEnd
 
 function dispatch(event: KeyboardEvent) {
-  codeEnd = isReading(event.timeStamp) && event.key === 'Enter' ? event : null
-  if (codeEnd && event.target instanceof HTMLButtonElement) event.preventDefault()
+  codeEnd = isCodeEnd(event.key, event.timeStamp) ? event : null
+  if (codeEnd && (event.target instanceof HTMLButtonElement || isTypingAmount(event))) event.preventDefault()
   // An accent being composed, or Ctrl+C, is no command to the till.
   if (event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return
   for (const { handle, covers } of [...listeners]) {
@@ -81,6 +101,10 @@ export function isTyping(event: KeyboardEvent) {
     (target.isContentEditable || target.matches('textarea, select, input:not([type=checkbox], [type=radio])'))
   )
 }
+
+/** Whether it goes into a field for an amount. The on-screen keyboard has taken the field's own mark. */
+export const isTypingAmount = ({ target }: KeyboardEvent) =>
+  target instanceof HTMLInputElement && (target.dataset.vkInputmode ?? target.inputMode) === 'decimal'
 
 let reachedByKey: EventTarget | null = null
 let pressed = false

@@ -2,7 +2,18 @@ import { useEffect } from 'react'
 import { replaceText } from '../../keyboard/editing'
 import type { TextControl } from '../../keyboard/fields'
 import { api } from '../../shell/api'
-import { isOnButton, isPageCovered, isTyping, listenForKeys } from '../../shell/keys'
+import {
+  endsCode,
+  isOnButton,
+  isPageCovered,
+  isTyping,
+  isTypingAmount,
+  listenForKeys,
+  PAUSE_MS,
+  SCANNED_KEYS,
+  SCANNER_MS,
+  SILENT_KEYS,
+} from '../../shell/keys'
 import { useAuthStore } from '../../state/auth'
 import { useSupervisorStore } from '../../state/supervisor'
 import { useKeys } from '../../ui/use-keys'
@@ -11,13 +22,6 @@ import { report } from '../message'
 import { usePosScreenStore } from '../screen'
 import { linkLoyaltyCard, scanCode } from './codes'
 import { kpAppend, kpBackspace, kpClear, kpEnter, kpQty } from './keypad'
-
-const SCANNER_MS = 60
-/** Nobody types as many keys that fast. */
-const SHORTEST_SCAN = 6
-/** What was typed before a pause belongs to something else: a reader may falter, but never that long. */
-const PAUSE_MS = 500
-const SILENT = ['Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Dead']
 
 /** Slowly typed, they are commands; in a code, characters like the others. */
 const COMMANDS: Record<string, () => void> = {
@@ -29,55 +33,61 @@ const COMMANDS: Record<string, () => void> = {
 const typed = {
   at: Number.NEGATIVE_INFINITY,
   fast: false,
-  /** Since the last pause. */
+  /** Since the last pause, and what stood in the field before. */
   text: '',
-  /** As fast as only a reader is, and what stood in the field before. */
+  beforeText: '',
+  /** The same for what came as fast as only a reader is. */
   burst: '',
-  before: '',
+  beforeBurst: '',
 }
 
 /** Hears every key first, wherever it goes: what a reader types is a code, no amount and no answer. */
 function hearReader(event: KeyboardEvent): boolean {
   const { key, timeStamp, target } = event
-  if (SILENT.includes(key)) return false
+  if (SILENT_KEYS.includes(key)) return false
   const pause = timeStamp - typed.at
   typed.at = timeStamp
   typed.fast = pause < SCANNER_MS
   const field = isTyping(event) ? (target as TextControl) : null
-  if (pause >= PAUSE_MS) typed.text = ''
-  if (!typed.fast) Object.assign(typed, { burst: '', before: field?.value ?? '' })
+  const value = field?.value ?? ''
+  if (pause >= PAUSE_MS || !typed.text) Object.assign(typed, { text: '', beforeText: value })
+  if (!typed.fast) Object.assign(typed, { burst: '', beforeBurst: value })
   if (isCodeKey(key)) {
     typed.text += key
     typed.burst += key
     return false
   }
   if (key.length === 1 && typed.fast) return false
-  const { text, burst, before } = typed
+  const { text, beforeText, burst, beforeBurst } = typed
   Object.assign(typed, { text: '', burst: '' })
+  if (key !== 'Enter') return false
+  const covered = isPageCovered()
+  const onPage = !field && !covered
   // Nobody types anything over a paid sale, so there a code may come as slowly as on the register itself.
-  const free = !field && (!isPageCovered() || usePosScreenStore.getState().dialogs.at(-1)?.name === 'receipt')
-  const code = free ? text : burst
-  if (key !== 'Enter' || (isPageCovered() ? code : burst).length < SHORTEST_SCAN) return false
+  const paid = !field && usePosScreenStore.getState().dialogs.at(-1)?.name === 'receipt'
+  // In a text only speed tells a code from a name.
+  const inText = field !== null && !isTypingAmount(event)
+  const [code, before] = inText ? [burst, beforeBurst] : [text, beforeText]
+  const isRead = paid || (onPage || inText ? burst.length >= SCANNED_KEYS : endsCode(event))
+  if (!isRead || code.length < SCANNED_KEYS) return false
   // A field that asks for a code has it now, and so has a supervisor's question.
-  if (isPageCovered() && (useSupervisorStore.getState().pending || (field && !takesNoCode(field))))
-    return false
+  if (covered && (useSupervisorStore.getState().pending || (inText && !takesNoCode(field)))) return false
   if (field) replaceText(field, before)
   usePosScreenStore.setState({ entry: '' })
   void report(scanCode(code, code !== burst))
   // What lies over the register still has to forget the digits that it heard.
-  return field !== null || free
+  return field !== null || onPage || paid
 }
 
 const isCodeKey = (key: string) => /^[a-z\d_.-]$/i.test(key)
 
-/** Amounts, notes and addresses: a code that is typed there is sold to nobody. */
-const takesNoCode = ({ dataset, inputMode, type }: TextControl) =>
-  type === 'textarea' || type === 'email' || (dataset.vkInputmode ?? inputMode) === 'decimal'
+/** Notes and addresses: a code that is typed there is sold to nobody. */
+const takesNoCode = ({ type }: TextControl) => type === 'textarea' || type === 'email'
 
 /** Collects a code that somebody types on the page. True: the key is used up. */
 function takeKey(event: KeyboardEvent): boolean {
   const { key } = event
-  if (SILENT.includes(key) || isTyping(event)) return false
+  if (SILENT_KEYS.includes(key) || isTyping(event)) return false
   const { entry } = usePosScreenStore.getState()
   if (key === 'Enter') {
     if (!entry && isOnButton(event)) return false
