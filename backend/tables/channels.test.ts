@@ -5,7 +5,7 @@ import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { noPeers, type PeerAnswer } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { tableChannels } from './channels'
 
 let till = testTill(openTestStore())
@@ -263,6 +263,49 @@ test('a table goes into the trash only when no till has guests at it', async () 
   call['db:tables:restore']('A')
   expect(call['db:rooms:list']().map(({ id }) => id)).toContain('room')
   expect(call['db:tables:list']().map(({ id }) => id)).toEqual(['A', 'C'])
+})
+
+describe('a new table', () => {
+  const places = () =>
+    call['db:tables:list']().map(({ name, x, y, width, height }) => `${name} ${x},${y} ${width}×${height}`)
+  const add = (name: string, fields: object = {}) =>
+    call['db:tables:create']({ room_id: 'hall', name, ...fields })
+  beforeEach(() => {
+    run('UPDATE tables SET active = 0')
+    run("INSERT INTO rooms (id, name, width_cm, height_cm) VALUES ('hall', 'Hall', 400, 200)")
+  })
+
+  test('takes the first free place, whatever the sizes, and each room has its own', () => {
+    add('1')
+    add('2', { shape: 'circle', width: 100, height: 100 })
+    add('3', { width: 200, height: 80 })
+    add('4', { width: 90, height: 60 })
+    call['db:tables:create']({ room_id: 'room', name: 'other' })
+    expect(places()).toEqual([
+      '1 0,0 120×80',
+      '2 140,0 100×100',
+      '3 0,120 200×80',
+      '4 260,0 90×60',
+      'other 0,0 120×80',
+    ])
+  })
+
+  test('is never hidden: not in a full room, not as a second copy, not when it is taken back from the trash', () => {
+    for (const name of ['1', '2', '3', '4', '5', '6', '7', '8', '9']) add(name)
+    const { id } = add('copy', { x: 20, y: 20 })
+    add('copy', { x: 20, y: 20 })
+    run('UPDATE tables SET active = 0 WHERE id = ?', id)
+    add('new', { x: 20, y: 20 })
+    call['db:tables:restore'](id)
+    const all = places().map((place) => place.split(' ')[1])
+    expect(new Set(all).size).toBe(12)
+  })
+
+  test('keeps clear of one that is turned', () => {
+    add('turned', { x: 60, y: 20, width: 40, height: 160, rotation: 90 })
+    add('new')
+    expect(places()[1]).toBe('new 180,0 120×80')
+  })
 })
 
 test('a burst of edits sends the plan once, and an edit made during the push is sent too', async () => {

@@ -28,7 +28,7 @@ export async function createTable(form: TableForm) {
     roomId = (await api.createRoom({ name: t('tables.default_room') })).id
     selectRoom(roomId)
   }
-  await api.createTable({ room_id: roomId, ...form, x: 0, y: 0 })
+  await api.createTable({ room_id: roomId, ...form })
   closeDialog()
   await loadFloor()
 }

@@ -9,6 +9,7 @@ import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf } from '../orders/bill/order'
 import { cancelAbandonedOrders } from '../orders/cancel'
 import { editFloor } from './edit-floor'
+import { placeOf } from './free-place'
 import { peerHoldsTable } from './peer-holds-table'
 
 export interface Table {
@@ -98,18 +99,21 @@ const activeTableOrders = (db: Db) =>
 export function createTable(till: Till, table: NewTable): { id: string } {
   const id = randomUUID()
   const shape = table.shape ?? 'rect'
+  const { room_id, x, y } = table
+  const size = {
+    width: table.width ?? 120,
+    height: table.height ?? 80,
+    rotation: numberOf(table.rotation),
+  }
   editFloor(till, (tx) =>
     insertRow(tx, 'tables', {
       id,
-      room_id: table.room_id,
+      room_id,
       name: table.name,
       seats: table.seats ?? 4,
-      x: table.x ?? 100,
-      y: table.y ?? 100,
-      width: table.width ?? 120,
-      height: table.height ?? 80,
+      ...placeOf(tx, { id, room_id, x, y, ...size }),
+      ...size,
       shape,
-      rotation: numberOf(table.rotation),
       shape_cloud: table.shape_cloud ?? cloudShapeOf(shape),
     }),
   )
@@ -151,6 +155,11 @@ export function restoreTable(till: Till, id: string): { ok: true } {
     tx.prepare('UPDATE tables SET active = 1 WHERE id = ?').run(id)
     // In a room that was deleted meanwhile nobody would see it.
     tx.prepare('UPDATE rooms SET active = 1 WHERE id = (SELECT room_id FROM tables WHERE id = ?)').run(id)
+    // A new table may stand where it stood.
+    const table = tx.prepare<Table>('SELECT * FROM tables WHERE id = ?').get(id)
+    if (!table) return
+    const { x, y } = placeOf(tx, table)
+    tx.prepare('UPDATE tables SET x = ?, y = ? WHERE id = ?').run(x, y, id)
   })
   logActivity(till, { action: 'tables.restore', entity: 'table', entity_id: id })
   return { ok: true }
