@@ -142,6 +142,16 @@ test.each([
   },
 )
 
+test('a shop reaches the orders that come from outside, and comes back to its sale', async () => {
+  const { page, faults, tap } = await openCounter('/pos', 'module.retail_ui', 'module.online_pickup')
+  await page.getByText('2 items').waitFor()
+  await tap('Online pickup')
+  await page.getByRole('heading', { name: 'Online pickup' }).waitFor()
+  await page.getByRole('link', { name: 'Register' }).click()
+  await page.getByText('2 items').waitFor()
+  expect(faults).toEqual([])
+})
+
 test('a slow reader pays no bill and sets no amount, and the till says that nothing was rung up', async () => {
   const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
   await page.getByText('2 items').waitFor()

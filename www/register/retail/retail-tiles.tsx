@@ -14,11 +14,14 @@ import { useTranslation } from 'react-i18next'
 import { useNavigate } from 'react-router'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
+import { ORDER_BOARDS } from '../../frame/nav-items'
+import { usePendingOrders } from '../../frame/pending-orders'
 import { CategoryIcon } from '../../icons/category-icon'
 import { resolveCategoryIcon } from '../../icons/resolve-icon'
 import { imageSource } from '../../state/appearance'
-import { useFlag } from '../../state/config'
+import { isOpen, useConfigStore } from '../../state/config'
 import { uiError } from '../../state/dialogs'
+import { Badge } from '../../ui/badge'
 import { mergeClassNames } from '../../ui/class-names'
 import { addProduct, listPrice } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
@@ -92,7 +95,8 @@ interface MenuProps {
 function Menu({ page, onPage, onOpen }: MenuProps) {
   const { t } = useTranslation()
   const navigate = useNavigate()
-  const clock = useFlag('module.staff_shifts')
+  const flags = useConfigStore((config) => config.flags)
+  const waiting = usePendingOrders()
   const [categories] = usePosField('categories')
   const invoice = () =>
     useCartStore.getState().items.length ? pickCustomer() : void uiError(t('retail.need_items'))
@@ -106,7 +110,25 @@ function Menu({ page, onPage, onOpen }: MenuProps) {
     tile('special', <Sparkles />, t('retail.btn.special'), () => onOpen({ type: 'special' })),
     tile('rayon', <Keyboard />, t('retail.btn.rayon'), () => onOpen({ type: 'rayon' })),
     tile('invoice', <FileText />, t('retail.btn.invoice'), invoice),
-    ...(clock ? [tile('clock', <Timer />, t('nav.pointeuse'), () => void navigate('/pointeuse'))] : []),
+    ...(flags.has('module.staff_shifts')
+      ? [tile('clock', <Timer />, t('nav.pointeuse'), () => void navigate('/pointeuse'))]
+      : []),
+    ...ORDER_BOARDS.filter((board) => isOpen(board, flags)).map(
+      ({ path, icon: Icon, label }): Tile => ({
+        key: path,
+        onClick: () => void navigate(path),
+        content: (
+          <>
+            <Labelled icon={<Icon />}>{t(label)}</Labelled>
+            {(waiting[path] ?? 0) > 0 && (
+              <Badge variant="destructive" className="absolute top-1.5 right-1.5">
+                {waiting[path]}
+              </Badge>
+            )}
+          </>
+        ),
+      }),
+    ),
     ...topCategories(categories).map(
       ({ id, name }, at): Tile => ({
         key: id,
