@@ -83,9 +83,11 @@ test.each([
   expect(await answer()).toBe(given)
 })
 
-test('what a barcode reader types answers no question', async () => {
+test('what a barcode reader types answers no question, however slow it is', async () => {
   const answer = await ask('confirm', 'Sure?')
   await scan(screen.page, '5410041001204')
+  await screen.page.keyboard.type('5410041001204', { delay: 90 })
+  await screen.page.keyboard.press('Enter')
   await screen.page.keyboard.press('Escape')
   expect(await answer()).toBe(false)
 })
