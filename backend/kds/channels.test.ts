@@ -19,7 +19,7 @@ let call = kdsChannels(till)
 let paper: string[][] = []
 let list: object[] = []
 let kept: unknown = null
-let printed: PrintAnswer = { ok: true }
+let printed: PrintAnswer | Promise<PrintAnswer> = { ok: true }
 
 const cloud = testCloud()
 const answers = ({ path, method }: { path: string; method?: string }): CloudAnswer => {
@@ -29,8 +29,9 @@ const answers = ({ path, method }: { path: string; method?: string }): CloudAnsw
 }
 
 function start(store = openTestStore()) {
-  db.now = store
-  till = testTill(store, {
+  // Another object: what the process remembered of this one is gone.
+  db.now = { ...store }
+  till = testTill(db.now, {
     cloud,
     printer: {
       ...closedPrinter,
@@ -62,7 +63,11 @@ const ticket = (id: string, qty = 1, more: object = {}) => ({
   items: [{ name: 'Pizza', qty }],
   ...more,
 })
-const step = () => kdsService(till).step()
+/** With what is printed beside it. */
+async function step() {
+  await kdsService(till).step()
+  await till.clock.advance(0)
+}
 const pizzas = () => paper.map((lines) => lines.filter((line) => / x |>>/.test(line)).join(' '))
 
 test('a display prints what arrives after its first look, once, and added lines once', async () => {
@@ -183,6 +188,52 @@ test('a ticket that was not printed says so until it is printed again', async ()
   expect(await call['kds:reprint']('b')).toEqual({ ok: false, reason: 'not_found' })
   till.settings.set('printer.config', { type: 'none' })
   expect(await call['kds:reprint']('a')).toEqual({ ok: false, reason: 'no_printer' })
+})
+
+test('a printer that does not answer holds up its own paper alone', async () => {
+  await step()
+  let answer = (_: PrintAnswer) => {}
+  printed = new Promise((done) => (answer = done))
+  list = [ticket('a', 1)]
+  await step()
+  list = [ticket('a', 1), ticket('cancelled', 7), ticket('b', 2)]
+  await step()
+  list = [ticket('a', 1), ticket('b', 2), ticket('c', 3)]
+  await step()
+  expect(call['kds:snapshot']().tickets.map(({ id }) => id)).toEqual(['a', 'b', 'c'])
+  expect([pizzas(), call['kds:snapshot']().printErrors]).toEqual([['1 x Pizza'], {}])
+
+  printed = { ok: true }
+  answer({ ok: false, reason: 'offline' })
+  await till.clock.advance(0)
+  expect(pizzas()).toEqual(['1 x Pizza', '2 x Pizza', '3 x Pizza'])
+  expect(call['kds:snapshot']().printErrors).toEqual({ a: 'offline' })
+
+  // Paper of what was added says nothing of the dishes before.
+  list = [ticket('a', 3), ticket('b', 2)]
+  await step()
+  expect([pizzas().at(-1), call['kds:snapshot']().printErrors]).toEqual([
+    '>> SUITE << 2 x Pizza',
+    { a: 'offline' },
+  ])
+})
+
+test('a display that was started anew knows which tickets are not on paper', async () => {
+  await step()
+  printed = { ok: false, reason: 'paper_end' }
+  list = [ticket('a')]
+  await step()
+  printed = new Promise(() => {})
+  list = [ticket('a'), ticket('b'), ticket('c')]
+  await step()
+  start(db.now)
+  printed = { ok: true }
+  await step()
+  const { printErrors } = call['kds:snapshot']()
+  expect(printErrors).toEqual({ a: 'paper_end', b: 'print_failed', c: 'print_failed' })
+  for (const id of ['a', 'b', 'c']) await call['kds:reprint'](id)
+  start(db.now)
+  expect(call['kds:snapshot']().printErrors).toEqual({})
 })
 
 test('a display of one station asks for that one', async () => {

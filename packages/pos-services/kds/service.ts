@@ -2,10 +2,9 @@ import { kdsHistory, kdsListFor, kdsSetStatus } from '@zoltpos/cloud-sync/orders
 import type { KdsConfig, KdsSnapshot, KdsTicket, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { PrinterConfig } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
-import { kitchenPaper } from '../kitchen/paper'
 import { createKdsDevice } from './device'
 import { type Arrival, parseLedger, planArrivals } from './ledger'
-import { kdsPaper } from './paper'
+import { createKdsPrinting } from './printing'
 import { isOpenTicket, normalizeTickets } from './ticket'
 
 export type KdsAnswer = { ok: true } | { ok: false; reason: string }
@@ -39,7 +38,7 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
   let polling: Promise<void> | null = null
   /** What the cooks moved while a poll was on its way: its answer doesn't know yet. */
   const moved = new Map<string, TicketStatus>()
-  const state: Omit<KdsSnapshot, 'config'> = {
+  const state: Omit<KdsSnapshot, 'config' | 'printErrors'> = {
     tickets: [],
     lastOkAt: null,
     online: true,
@@ -49,11 +48,12 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
     firstSeen: {},
     arrivalSeq: 0,
     arrivals: [],
-    printErrors: {},
   }
 
   const { config, ...device } = createKdsDevice(till, usePrinter, () => emit())
-  const snapshot = (): KdsSnapshot => ({ ...state, config: config() })
+  const isListed = (ticketId: string) => state.tickets.some(({ id }) => id === ticketId)
+  const printing = createKdsPrinting(till, isListed, () => emit())
+  const snapshot = (): KdsSnapshot => ({ ...state, printErrors: printing.errors(), config: config() })
   const emit = () => events.emit('kds:state', snapshot())
 
   /** The only station of this display, or null when it shows all. */
@@ -90,7 +90,6 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       .filter(isOpenTicket)
     const arrivals = takeNew(tickets, now)
     const { server_time } = answer.data
-    const listed = new Set(tickets.map(({ id }) => id))
     Object.assign(state, {
       tickets,
       online: true,
@@ -99,39 +98,28 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       receivedAt: now,
       serverTime: typeof server_time === 'string' ? server_time : null,
       firstSeen: Object.fromEntries(tickets.map(({ id }) => [id, ledger.entries[id]?.at ?? now])),
-      printErrors: Object.fromEntries(Object.entries(state.printErrors).filter(([id]) => listed.has(id))),
     })
     if (arrivals.length) {
       state.arrivalSeq++
       state.arrivals = [...new Set(arrivals.map(({ ticket }) => ticket.id))]
     }
+    printing.forgetUnlisted()
     emit()
-    const { auto_print, printer } = config()
-    if (!arrivals.length || !auto_print || !printer) return
-    for (const arrival of arrivals.toSorted(byAge)) await print(arrival)
-    emit()
+    printing.start()
   }
 
   function takeNew(tickets: KdsTicket[], now: number): Arrival[] {
     const plan = planArrivals(ledger, tickets, now)
     const changed = JSON.stringify(plan.ledger) !== JSON.stringify(ledger)
     ledger = plan.ledger
+    const { auto_print, printer } = config()
     try {
+      if (auto_print && printer) printing.add(plan.arrivals)
       if (changed) settings.set(LEDGER, ledger)
     } catch (error) {
       log.error('[kds] ledger:', error)
     }
     return plan.arrivals
-  }
-
-  async function print(arrival: Arrival) {
-    const { id } = arrival.ticket
-    const failure = await till.printer
-      .print(kitchenPaper(till, kdsPaper(till.db, arrival, clock.now())))
-      .then((answer) => (answer.ok ? null : answer.reason || answer.message || 'print_failed'))
-      .catch((error: Error) => error.message || 'print_failed')
-    if (failure) state.printErrors[id] = failure
-    else delete state.printErrors[id]
   }
 
   return {
@@ -177,9 +165,8 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       const ticket = state.tickets.find(({ id }) => id === ticketId)
       if (!ticket) return { ok: false, reason: 'not_found' }
       if (!config().printer) return { ok: false, reason: 'no_printer' }
-      await print({ ticket, items: ticket.items, suite: false })
-      emit()
-      const reason = state.printErrors[ticketId]
+      await printing.reprint({ ticket, items: ticket.items, suite: false })
+      const reason = printing.errors()[ticketId]
       return reason ? { ok: false, reason } : { ok: true }
     },
     async saveConfig(value) {
@@ -188,9 +175,4 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       return { ok: true, cloud }
     },
   }
-}
-
-const byAge = (a: Arrival, b: Arrival) => {
-  const [first, second] = [a.ticket.created_at ?? '', b.ticket.created_at ?? '']
-  return first < second ? -1 : Number(first > second)
 }
