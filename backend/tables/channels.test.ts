@@ -1,6 +1,7 @@
 import { accepted, refused, testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { noPeers, type PeerAnswer } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
@@ -38,6 +39,10 @@ function seat(id: string, table: string, fields: Record<string, string | number>
     id,
   )
 }
+const soup = (status: string, station = 'kitchen') => ({
+  ...{ id: `${station} ${status}`, local_ref: `a:${station}`, station, status },
+  items: [{ name: 'Soup', qty: 1 }],
+})
 const order = (id: string) => till.db.prepare('SELECT * FROM orders WHERE id = ?').get(id)
 const linesOf = (id: string) =>
   till.db
@@ -129,6 +134,33 @@ test('two tables are put on one bill at a third', async () => {
     },
   ])
   expect(await call['tables:merge'](['C'], 'C')).toEqual({ ok: true, mode: 'noop' })
+})
+
+const silence = new Promise<never>(() => {})
+test.each([
+  ['served', 'finished at the display', {}],
+  ['sent', 'still being made', { list: accepted({ tickets: [soup('new')] }) }],
+  ['sent', 'unknown to the list', { history: accepted({ tickets: [] }) }],
+  ['sent', 'of another station', { history: accepted({ tickets: [soup('served', 'bar')] }) }],
+  ['sent', 'on a list without a history', { history: refused(404) }],
+  ['sent', 'on a list that does not answer', { list: silence }],
+  ['sent', 'changed, and the list has not heard of it', { push: refused(500) }],
+])('a dish of a party that joins another is %s there when it is %s', async (status, _, answers) => {
+  const known = { list: accepted({ tickets: [] }), history: accepted({ tickets: [soup('served')] }) }
+  const all: Record<string, CloudAnswer | Promise<CloudAnswer>> = { ...known, ...answers }
+  start({ cloud: testCloud(({ path }) => all[path.match(/kds.(\w+)/)?.[1] ?? ''] ?? accepted()) })
+  seat('a', 'A')
+  seat('b', 'B')
+  run("UPDATE order_items SET status = 'sent'")
+  run("INSERT INTO kitchen_undelivered (order_id) VALUES ('a')")
+  const moving = call['tables:transfer']('A', 'B')
+  await till.clock.advance(0)
+  await till.clock.advance(3000)
+  expect(await moving).toMatchObject({ mode: 'merged' })
+  expect(till.db.prepare('SELECT status FROM order_items ORDER BY id').all()).toEqual([
+    { status },
+    { status: 'sent' },
+  ])
 })
 
 test.each([

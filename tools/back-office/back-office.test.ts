@@ -5,9 +5,12 @@ import { kdsSetStatus } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
 import { loadVerifiedCatalog, refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
+import type { TicketStatus } from '@zoltpos/pos-core/kitchen-display'
+import type { NewLine } from '@zoltpos/pos-services/orders/bill/answers'
 import { expect, test, vi } from 'vitest'
 import { orderChannels } from '../../backend/orders/channels'
 import { receiptChannels } from '../../backend/receipts/channels'
+import { tableChannels } from '../../backend/tables/channels'
 import { startBackOffice } from './back-office'
 import { connectTill, startConnected } from './testing'
 import { troubleMaker } from './troubles'
@@ -191,4 +194,51 @@ test('a note on a finished dish stands on its ticket, and one more of the dish i
   await listed('ready: 1')
   await order(next)
   await listed('ready: 1', 'new: 1')
+})
+
+test('tables that get one bill: what the cooks have finished is not made again', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const tables = tableChannels(till)
+  const [from = '', to = ''] = tables['db:tables:list']().map(({ id }) => id)
+  const openDishes = () =>
+    office.shop.tickets.flatMap(({ status, items }) =>
+      status === 'new'
+        ? (items as { name: string; qty: number }[]).map(({ name, qty }) => `${qty} ${name}`)
+        : [],
+    )
+  const send = async (
+    order_id: string,
+    dishes: Omit<NewLine, 'order_id' | 'unit_price'>[],
+    status?: TicketStatus,
+  ) => {
+    for (const dish of dishes) await orders['db:order-items:add']({ order_id, unit_price: 10, ...dish })
+    await orders['db:orders:fire-all'](order_id)
+    await till.clock.advance(900)
+    await vi.waitFor(() => expect(openDishes()).toHaveLength(dishes.length))
+    for (const ticket of office.shop.tickets.filter((each) => status && each.status === 'new'))
+      await kdsSetStatus(display, ticket.id, status!)
+  }
+  const { id } = orders['db:orders:create']({ table_id: from })
+  const { id: other } = orders['db:orders:create']({ table_id: to })
+  await send(other, [{ product_name: 'Steak' }], 'served')
+  await send(
+    id,
+    [
+      { product_name: 'Steak', qty: 2, notes: 'rare' },
+      { product_name: 'Fish (0.350 kg)', qty: 0.35 },
+    ],
+    'served',
+  )
+  await send(id, [{ product_name: 'Fries' }], 'ready')
+  await send(id, [{ product_name: 'Steak', notes: 'rare' }])
+  // Not on the list yet.
+  await orders['db:order-items:add']({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await orders['db:orders:fire-all'](id)
+
+  expect(await tables['tables:transfer'](from, to)).toMatchObject({ mode: 'merged' })
+  await till.clock.advance(900)
+  await vi.waitFor(() => expect(openDishes()).toEqual(['1 Steak', '1 Soup']))
 })

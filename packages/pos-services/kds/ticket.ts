@@ -59,11 +59,12 @@ function itemsOf(value: unknown): KdsItem[] {
   return items.flatMap((item) => {
     const { name, qty, note, notes } = fieldsOf(item)
     const title = str(name)
-    return title
-      ? [{ name: title, qty: Math.max(1, Math.round(Number(qty)) || 1), note: str(note ?? notes) }]
-      : []
+    return title ? [{ name: title, qty: wholeQty(qty), note: str(note ?? notes) }] : []
   })
 }
+
+/** Weighed goods are one piece, or a few. */
+export const wholeQty = (qty: unknown) => Math.max(1, Math.round(Number(qty)) || 1)
 
 /** Lines added to an order that the kitchen already has. */
 export const isDeltaTicket = ({ local_ref }: KdsTicket) => /:[^:#]*#\d+$/.test(local_ref ?? '')

@@ -45,7 +45,7 @@ export function closeTickets(till: Till, orderId: string) {
   if (!till.cloud.token()) return
   till.db.write((tx) => noteUndelivered(tx, orderId))
   timers(till).get(orderId)?.()
-  void push(till, orderId)
+  void deliver(till, orderId)
 }
 
 /** For the start of the till: what the kitchen wasn't told before it ended. */
@@ -56,12 +56,12 @@ export function resumeKdsPushes(till: Till) {
 function pushAfter(till: Till, orderId: string, ms: number) {
   const waiting = timers(till)
   waiting.get(orderId)?.()
-  const stop = till.clock.after(ms, () => void push(till, orderId))
+  const stop = till.clock.after(ms, () => void deliver(till, orderId))
   waiting.set(orderId, stop)
 }
 
 /** One push of an order after the other, or an older state could win. */
-const push = (till: Till, orderId: string) =>
+export const deliver = (till: Till, orderId: string) =>
   inTurn(till, `kitchen:${orderId}`, async () => {
     const change = undelivered(till.db).find(({ order_id }) => order_id === orderId)
     if (!change) return
@@ -159,11 +159,14 @@ function ticketOf(order: Heading, orderId: string, station: Station, lines: read
     cashier: order.cashier ?? undefined,
     note: orderNote(order) ?? undefined,
     local_ref: `${orderId}:${station}`,
-    items: open.map(({ combo_components, ...line }) => {
-      const { product_name, qty, notes } = forCooks(line)
-      return { name: nameOf({ product_name, combo_components }), qty, note: notes ?? undefined, station }
-    }),
+    items: open.map((line) => ({ ...listedDish(line), station })),
   }
+}
+
+/** A line as the list has it. */
+export function listedDish({ combo_components, ...line }: KitchenLine) {
+  const { product_name, qty, notes } = forCooks(line)
+  return { name: nameOf({ product_name, combo_components }), qty, note: notes ?? undefined }
 }
 
 const nameOf = ({
@@ -185,14 +188,18 @@ function kdsStationAction(statuses: readonly LineStatus[], lostLine: boolean): S
   return lostLine ? { kind: 'status', status: 'cancelled' } : { kind: 'none' }
 }
 
-/** The order's open tickets of a station; one with "#" in its reference is an addition to an earlier one. */
-function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: string) {
+/** One with "#" in its reference is an addition to an earlier one. */
+export function isTicketOf(localRef: unknown, orderId: string, station: Station): boolean {
   const ref = `${orderId}:${station}`
+  return localRef === ref || (typeof localRef === 'string' && localRef.startsWith(`${ref}#`))
+}
+
+/** The order's open tickets of a station. */
+function kdsTicketsFor(tickets: readonly unknown[], orderId: string, station: Station) {
   return tickets.flatMap((ticket) => {
     const { id, status, local_ref } = fieldsOf(ticket)
-    const ours = local_ref === ref || (typeof local_ref === 'string' && local_ref.startsWith(`${ref}#`))
     const open = status === 'new' || status === 'preparing' || status === 'ready'
-    return ours && open && id ? [{ id: String(id), status }] : []
+    return open && id && isTicketOf(local_ref, orderId, station) ? [{ id: String(id), status }] : []
   })
 }
 

@@ -6,6 +6,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { learnFinished } from '../kitchen/finished'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { modeRefusal } from '../orders/bill/mode'
 import { activeOrderOf, type Order, orderById } from '../orders/bill/order'
@@ -127,6 +128,11 @@ async function signAndMove(
   target: string,
   staffId?: string | null,
 ): Promise<Moved> {
+  const first = planMove(till.db, sources, target)
+  if (!first.ok) return first
+  const joining = first.orders.map(({ id }) => id).filter((id) => id !== first.into.id)
+  await learnFinished(till, joining)
+  // Somebody may have sat down meanwhile.
   const planned = planMove(till.db, sources, target)
   if (!planned.ok) return planned
   for (const order of [...planned.orders, planned.into]) {
