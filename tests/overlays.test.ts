@@ -56,6 +56,15 @@ test('kitchen tickets that did not come out are listed until somebody has read i
   await press('Collapse')
   await news.getByRole('button', { name: 'Close' }).click()
   await gone('Kitchen ticket not printed')
+  for (let table = 1; table <= 20; table++)
+    emit('printer:missed', { station: 'kitchen', about: `Table ${table}.`, reason: 'not_listed' })
+  await page.getByText('Order not on the kitchen display').waitFor()
+  const isSeen = (line: Element) => {
+    const { x, y } = line.getBoundingClientRect()
+    return document.elementFromPoint(x + 5, y + 5) === line
+  }
+  await expect.poll(() => page.getByText('Table 20.').evaluate(isSeen)).toBe(true)
+  await page.getByRole('alert').getByRole('button', { name: 'Close' }).click()
 })
 
 test('tills that are behind: a push that fails asks again, and the choice is remembered', async () => {

@@ -1,7 +1,11 @@
-import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import type { MissedTicket } from '@zoltpos/pos-core/events'
 import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
+import { closeServedTickets } from '@zoltpos/pos-services/kitchen/push'
+import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
+import { testTill } from '@zoltpos/till/testing'
 import { describe, expect, test, vi } from 'vitest'
 import { openPrinters, openShop } from './testing'
 
@@ -305,6 +309,85 @@ describe('of a dish that the kitchen has', () => {
     )
     printInterrupted(shop.till)
     expect(papers[0]?.text).toEqual(expect.arrayContaining([...CHANGE, 'PEUT-ÊTRE DÉJÀ REÇU']))
+  })
+})
+
+describe('a kitchen that reads a display, while the back office is away', () => {
+  const cloud = testCloud()
+  async function sent(stations: string[] = [], dishes = ['pizza']) {
+    cloud.reply = () => unreachable
+    const shop = openShop({ cloud, printer: openPrinters(...stations).printer })
+    const order = async (table_id: string) => {
+      const { id } = shop.orders['db:orders:create']({ table_id })
+      const lines: string[] = []
+      for (const product_id of dishes) lines.push(await line(shop, id, { product_id }))
+      await shop.orders['db:orders:fire-all'](id)
+      return { id, lines }
+    }
+    return { shop, order, ...(await order('t4')) }
+  }
+  const told = async ({ till }: Shop, ms: number) => {
+    await till.clock.advance(ms)
+    return till.events.sent
+      .filter(({ name }) => name === 'printer:missed')
+      .map(({ args: [missed] }) => missed as MissedTicket)
+  }
+
+  test('each order is told once, with the dishes of all stations', async () => {
+    const { shop, order, id } = await sent([], ['pizza', 'beer'])
+    await shop.orders['db:orders:fire-all'](id)
+    expect(await told(shop, 29_999)).toEqual([])
+    await order('t5')
+    expect(await told(shop, 1)).toMatchObject([
+      { about: expect.stringMatching(/^Table 4/), reason: 'not_listed' },
+    ])
+    expect(await told(shop, 60_000)).toMatchObject([{}, { about: expect.stringMatching(/^Table 5/) }])
+  })
+
+  test('a till that ended meanwhile tells it after its start', async () => {
+    const { shop } = await sent()
+    const restarted = testTill(shop.till.db, { cloud })
+    resumeUnread(restarted)
+    expect(await told({ ...shop, till: restarted }, 30_000)).toHaveLength(1)
+  })
+
+  test('a note that came later is told in words', async () => {
+    const { shop, lines } = await sent()
+    await told(shop, 30_000)
+    await shop.orders['db:order-items:update'](lines[0]!, { notes: 'ALLERGY nuts' })
+    expect(await told(shop, 30_000)).toMatchObject([{}, { change: '1 x Pizza: ALLERGY nuts' }])
+  })
+
+  test.each<[string, (of: Awaited<ReturnType<typeof sent>>) => unknown, string[]?]>([
+    ['the line is back in time', () => (cloud.reply = () => accepted())],
+    [
+      'the dish was served',
+      ({ shop, lines }) => shop.orders['db:order-items:update'](lines[0]!, { status: 'served' }),
+    ],
+    ['the order was cancelled', ({ shop, id }) => shop.orders['db:orders:delete'](id)],
+    ['the kitchen has it on paper', () => {}, ['kitchen']],
+    [
+      'only the bar has a display',
+      ({ shop }) => shop.till.settings.set('kds.seen_at.bar', shop.till.clock.now()),
+    ],
+    [
+      'the shop has no cooks, and sends what is paid',
+      ({ shop }) => shop.run("UPDATE orders SET status = 'closed'"),
+    ],
+  ])('nothing is said when %s', async (_, meanwhile, stations) => {
+    const order = await sent(stations)
+    await told(order.shop, 20_000)
+    await meanwhile(order)
+    expect(await told(order.shop, 60_000)).toEqual([])
+  })
+
+  test('what is paid at the counter is told where a display was seen', async () => {
+    const { shop, id } = await sent()
+    cloud.reply = () => accepted({ tickets: [{ id: 'k', station: 'kitchen', status: 'preparing' }] })
+    await closeServedTickets(shop.till, id)
+    cloud.reply = () => unreachable
+    shop.run("UPDATE orders SET status = 'closed'")
+    expect(await told(shop, 30_000)).toHaveLength(1)
   })
 })
 

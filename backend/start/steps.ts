@@ -30,6 +30,7 @@ import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
+import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { returnToRedeemer } from '@zoltpos/pos-services/orders/customer'
 import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
@@ -132,6 +133,7 @@ export const steps: Step[] = [
   },
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
+  { name: 'unread kitchen tickets', job: 'receiptsUpload', run: resumeUnread },
   { name: 'kitchen paper', run: printInterrupted },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   loop('fiscal tests', 'fiscalTest', 5 * SECOND, 5 * SECOND, answerFiscalRequests),

@@ -16,28 +16,38 @@ export function MissedTickets() {
   useEffect(() => api.onMissedTicket((ticket) => setMissed((before) => [...before, ticket])), [])
   if (missed.length === 0) return null
   const orders = missed.filter(({ station }) => station !== 'receipt')
-  const isOrder = orders.length > 0
+  const isUnlisted = ({ reason }: MissedTicket) => reason === 'not_listed'
+  const title = !orders.length
+    ? 'missed_slip'
+    : orders.every(isUnlisted)
+      ? 'unlisted_ticket'
+      : 'missed_ticket'
+  const toTell = orders.filter(({ change }) => !change)
   return (
     <NewsCard
       alert
       icon={<Printer className="text-warning-ink" />}
-      title={t(isOrder ? 'pos.printer_health.missed_ticket' : 'pos.printer_health.missed_slip')}
+      title={t(`pos.printer_health.${title}`)}
       closeLabel={t('zauto.close')}
       onClose={() => setMissed([])}
     >
-      <ul className="flex flex-col gap-1">
-        {missed.map(({ about, reason, change }, at) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.
-          <li key={at} className="break-words">
-            <span className="font-medium text-foreground">{about}</span>
-            {isFault(reason) && ` · ${t(`pos.printer_health.title_${reason}`)}`}
-            {change && <span className="block">{change}</span>}
-          </li>
-        ))}
-      </ul>
-      {orders.some(({ change }) => !change) && (
+      {/* The last ones are seen first. */}
+      <div className="flex max-h-48 flex-col-reverse overflow-y-auto">
+        <ul className="flex flex-col gap-1">
+          {missed.map(({ about, reason, change }, at) => (
+            // biome-ignore lint/suspicious/noArrayIndexKey: the list only grows.
+            <li key={at} className="break-words">
+              <span className="font-medium text-foreground">{about}</span>
+              {isFault(reason) && ` · ${t(`pos.printer_health.title_${reason}`)}`}
+              {change && <span className="block">{change}</span>}
+            </li>
+          ))}
+        </ul>
+      </div>
+      {toTell.some((ticket) => !isUnlisted(ticket)) && (
         <p className="mt-1.5">{t('pos.printer_health.missed_hint')}</p>
       )}
+      {toTell.some(isUnlisted) && <p className="mt-1.5">{t('pos.printer_health.unlisted_hint')}</p>}
       {orders.some(({ change }) => change) && (
         <p className="mt-1.5">{t('pos.printer_health.missed_change_hint')}</p>
       )}

@@ -22,7 +22,10 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
-  addMissingColumns(tx, 'kitchen_undelivered', ["back TEXT NOT NULL DEFAULT '[]'"])
+  addMissingColumns(tx, 'kitchen_undelivered', [
+    "back TEXT NOT NULL DEFAULT '[]'",
+    "unread TEXT NOT NULL DEFAULT '[]'",
+  ])
   addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0'])
   addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])

@@ -12,11 +12,12 @@ export interface PrinterHealth {
   nearEnd: boolean
 }
 
-/** Paper that nobody waited for, and that didn't come out. */
+/** Paper that nobody waited for, and that didn't come out; or an order that no kitchen display shows. */
 export interface MissedTicket {
   station: 'kitchen' | 'bar' | 'receipt'
   /** Whose it is: table, customer, cashier, time. */
   about: string
+  /** What the printer says; `not_listed` for a display. */
   reason: string
   /** It says how dishes are wanted that the kitchen has already: sent again, they would be made twice. */
   change?: string

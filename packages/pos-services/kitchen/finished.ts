@@ -4,15 +4,13 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
-import { linesOfOrder, stationFinder } from './lines'
+import { isCooking, linesOfOrder, stationFinder } from './lines'
 import { deliver, isTicketOf, listedDish } from './push'
 import { undelivered } from './undelivered'
 
 /** Nobody waits longer to have two tables on one bill. */
 const PATIENCE_MS = 3000
 const HOURS = 24
-
-const isCooking = ({ status }: Pick<KitchenLine, 'status'>) => status === 'sent' || status === 'preparing'
 
 /**
  * Cooks finish a dish at their display, and the till doesn't hear of it. Before an order's dishes go on another one it

@@ -76,6 +76,9 @@ export const linesById = (db: Db, lineIds: readonly string[]): KitchenLine[] =>
 export const kdsSentStatus = (db: Db, lineId: string): boolean =>
   db.prepare(`SELECT 1 FROM order_items WHERE id = ? AND status <> 'pending'`).get(lineId) !== undefined
 
+export const isCooking = ({ status }: Pick<KitchenLine, 'status'>) =>
+  status === 'sent' || status === 'preparing'
+
 export function kdsItemStation(db: Db, lineId: string): string {
   const [line] = linesById(db, [lineId])
   return line ? stationFinder(db, [line])(line) : 'kitchen'

@@ -17,6 +17,7 @@ import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { LineStatus } from '../orders/bill/order'
+import { noteDisplays } from './displays'
 import { forCooks, linesOfOrder, stationFinder } from './lines'
 import { orderNote } from './ticket'
 import {
@@ -124,7 +125,7 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
 }
 
 /** Its guest comes back for it. */
-const isParked = (db: Db, orderId: string) =>
+export const isParked = (db: Db, orderId: string) =>
   db.prepare('SELECT 1 FROM holds WHERE order_id = ?').get(orderId) !== undefined
 
 /** Sending again what is refused for good would never help. */
@@ -142,6 +143,7 @@ async function setTickets(till: Till, tickets: { id: string; status: string }[],
 /** The guests have paid. What is ready is theirs; what still has to be cooked stays on the list. */
 export async function closeServedTickets(till: Till, orderId: string) {
   const list = till.cloud.token() ? await kdsList(till) : []
+  noteDisplays(till, list)
   for (const station of STATIONS) {
     for (const { id, status } of kdsTicketsFor(list, orderId, station)) {
       if (status === 'ready') await kdsSetStatus(till, id, 'served')

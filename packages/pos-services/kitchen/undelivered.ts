@@ -1,5 +1,7 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import type { Station } from '@zoltpos/pos-core/kitchen-display'
+import type { Comanda } from './comanda'
 
 // Orders whose tickets the shop's kitchen list doesn't have yet as they are. A shop that has only a display would never
 // cook what was forgotten here.
@@ -10,8 +12,15 @@ export interface Undelivered {
   lost: string[]
   /** Stations where something that was ready has to be made after all. */
   back: string[]
+  /** What no cook knows of while the list doesn't have it. */
+  unread: Unread[]
   /** Rises with each change: what changes while it is being sent is sent again. */
   changes: number
+}
+
+export interface Unread extends Omit<Comanda, 'orderId'> {
+  station: Station
+  at: number
 }
 
 export type StationNews = Partial<Record<'lost' | 'back', string>>
@@ -29,13 +38,40 @@ export function noteUndelivered(tx: Tx, orderId: string, news: StationNews = {})
   ).run(orderId, withNews('lost'), withNews('back'))
 }
 
+type Lists = 'lost' | 'back' | 'unread'
+
 export const undelivered = (db: Db): Undelivered[] =>
   db
-    .prepare<Omit<Undelivered, 'lost' | 'back'> & { lost: string; back: string }>(
+    .prepare<Omit<Undelivered, Lists> & Record<Lists, string>>(
       'SELECT * FROM kitchen_undelivered ORDER BY rowid',
     )
     .all()
-    .map((row) => ({ ...row, lost: storedList<string>(row.lost), back: storedList<string>(row.back) }))
+    .map((row) => ({
+      ...row,
+      lost: storedList<string>(row.lost),
+      back: storedList<string>(row.back),
+      unread: storedList<Unread>(row.unread),
+    }))
 
 export const noteDelivered = (tx: Tx, { order_id, changes }: Undelivered) =>
   tx.prepare('DELETE FROM kitchen_undelivered WHERE order_id = ? AND changes = ?').run(order_id, changes)
+
+const unreadOf = (db: Db, orderId: string) =>
+  undelivered(db).find(({ order_id }) => order_id === orderId)?.unread ?? []
+
+const writeUnread = (tx: Tx, orderId: string, unread: readonly Unread[]) =>
+  tx
+    .prepare('UPDATE kitchen_undelivered SET unread = ? WHERE order_id = ?')
+    .run(JSON.stringify(unread), orderId)
+
+/** False when the list has it, or there is none. */
+export const noteUnread = (tx: Tx, orderId: string, unread: Unread): boolean =>
+  writeUnread(tx, orderId, [...unreadOf(tx, orderId), unread]).changes > 0
+
+/** What was sent until then; each is told once. */
+export function takeUnread(tx: Tx, orderId: string, until: number): Unread[] {
+  const unread = unreadOf(tx, orderId)
+  const later = unread.filter(({ at }) => at > until)
+  if (later.length < unread.length) writeUnread(tx, orderId, later)
+  return unread.filter(({ at }) => at <= until)
+}
