@@ -195,6 +195,8 @@ test("a shop's reader sells whatever lies over the register, or says that it can
   await scan(page, '5410041001204')
   await page.getByText('was not rung up').waitFor()
   expect(await amount.inputValue()).toBe('1.5')
+  // Some readers end a code with two Enters, which nobody follows as fast.
+  await page.waitForTimeout(100)
   await page.keyboard.press('Enter')
   await page.getByText('BAR — €1.50 added').waitFor()
 
