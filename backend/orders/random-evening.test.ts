@@ -18,7 +18,10 @@ function dice(seed: number) {
 /** Two bills that several windows work on at once. Answers what went wrong with their money. */
 async function evening(seed: number): Promise<string[]> {
   const roll = dice(seed)
-  const { orders, receipts, till, rows } = openCounter()
+  const { orders, receipts, till, rows, run } = openCounter()
+  run(
+    `INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('half', 'Happy hour', 'percent', 50, 'all')`,
+  )
   const sum = (sql: string) => (rows(sql) as { sum: number | null }[])[0]?.sum ?? 0
   const ids = [{ type: 'counter' as const }, { table_id: 't4' }].map(
     (order) => orders['db:orders:create'](order).id,
@@ -49,6 +52,7 @@ async function evening(seed: number): Promise<string[]> {
         order_id: id,
         product_name: 'Soup',
         unit_price: [3, 5.5, 10, 0.02][roll(4)]!,
+        origin: roll(3) ? null : { source: 'kiosk', kiosk: '1' },
       }),
     (id: string) => pay(id, 1),
     (id: string) => pay(id, 2),

@@ -1,16 +1,21 @@
+import { computeBillTotals } from '@zoltpos/bill/totals'
+import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
-import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { addProduct } from './cart/adding'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
+import { changeQty } from './cart/quantities'
+import { applyCatalogToCart, switchPriceList } from './cart/repricing'
 import { persistAllNewItems } from './cart/saving'
+import { takeUnits } from './cart/units'
 import { printPreconto } from './closing/preconto'
 import { thankCustomer } from './customer-display'
 import { openDialog } from './dialogs/open'
+import { reloadCart } from './order'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
@@ -136,23 +141,58 @@ describe('other tills', () => {
   })
 })
 
-test('promotions lower the bill, but not that of an order from a delivery platform', async () => {
+test('what was priced elsewhere keeps its price, whatever promotion, catalogue or price list the till has', async () => {
+  shop.run(
+    `INSERT INTO promotions (id, name, type, value, applies_to) VALUES ('half', 'Happy hour', 'percent', 50, 'all')`,
+  )
+  usePosScreenStore.setState({ promotions: await shell.answers['db:promotions:list']!() } as never)
+  const order_id = shop.openTable('t4')
+  await addProduct(shop.product('pizza'))
+  await persistAllNewItems()
+  const due = () => {
+    const { total } = computeBillTotals(shop.till.db, order_id, shop.till.clock.now())
+    return [currentBill().amountDue, total]
+  }
+  expect(due()).toEqual([5, 5])
+
+  const pizza = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10, vat_rate: 10 }
+  const add = async (origin: OrderOrigin) => {
+    await shop.orders['db:order-items:add']({ ...pizza, origin })
+    await reloadCart('test')
+    return due()
+  }
+  expect(await add({ source: 'kiosk', kiosk: '1' })).toEqual([15, 15])
+  expect(await add({ source: 'online' })).toEqual([25, 25])
+  expect(await add({ source: 'delivery', platform: 'ubereats' })).toEqual([35, 35])
+  // The guest at a QR code sits at the table, and pays like everybody there.
+  expect(await add({ source: 'self' })).toEqual([40, 40])
+
+  const prices = () => cart().items.map(({ unit_price }) => unit_price)
+  applyCatalogToCart([{ ...shop.product('pizza'), price: 12 }])
+  expect(prices()).toEqual([12, 10, 10, 10, 12])
+  switchPriceList(2)
+  expect(prices()).toEqual([10, 10, 10, 10, 10])
+  await persistAllNewItems()
+})
+
+test('one more of a dish that was priced elsewhere is sold by the till', async () => {
   const half = { id: 'p', name: 'Happy hour', type: 'percent', value: 50, applies_to: 'all' }
   usePosScreenStore.setState({ promotions: [half] })
-  const order = shop.openTable('t4')
+  const order_id = shop.openTable('t4')
+  const pizza = { product_id: 'pizza', product_name: 'Pizza', unit_price: 10, vat_rate: 10, qty: 2 }
+  await shop.orders['db:order-items:add']({ order_id, ...pizza, origin: { source: 'kiosk', kiosk: '1' } })
+  await reloadCart('test')
   await addProduct(shop.product('pizza'))
-  expect(currentBill()).toMatchObject({ promoAmount: 5, amountDue: 5 })
-  const entry = newIntakeEntry({
-    source: 'delivery',
-    id: '1',
-    items: [],
-    note: '',
-    resolveAction: 'none',
-    pickupAt: null,
-  })
-  useInjectedOrdersStore.getState().put('delivery:1', { ...entry, localOrderId: order })
-  expect(currentBill()).toMatchObject({ promoAmount: 0, amountDue: 10 })
-  useInjectedOrdersStore.getState().remove(['delivery:1'])
+  expect(currentBill().amountDue).toBe(25)
+  await shop.orders['db:orders:fire-all'](order_id)
+  await reloadCart('test')
+  await changeQty(cart().items[0]!, 3)
+  expect(currentBill().amountDue).toBe(30)
+  // Of the two that were paid, one gets a note.
+  takeUnits(cart().items[0]!, 1, { notes: 'no onion' })
+  await persistAllNewItems()
+  await reloadCart('test')
+  expect(currentBill().amountDue).toBe(30)
 })
 
 test('payments taken before checkout are read with care', () => {

@@ -6,6 +6,7 @@ import {
   type PromoLine,
   type Promotion,
   promoLinesOf,
+  promotionsOn,
   ticketPromoLabels,
 } from './promotions'
 
@@ -120,4 +121,13 @@ test('credit lines and gift cards take no part, and positions skip them', () => 
   expect(index).toEqual([1, 3])
   expect(lines[0]).toEqual({ productId: 'soup', categoryId: 'starters', price: 9, qty: 2, comboId: null })
   expect(lines[1]).toMatchObject({ price: 0, qty: 0 })
+})
+
+test('what an earlier release took off a kiosk order for those who have paid stays off, and the others pay its price', () => {
+  const order = [{ id: 'a', unit_price: 20, qty: 1, origin_device: 'KIOSK-1' }]
+  const half = [promotion({ value: 50 })]
+  const total = (settled: Parameters<typeof promotionsOn>[1]) =>
+    promotionsOn(order, settled, half, () => null, now).total
+  expect(total({ qty: {} })).toBe(0)
+  expect(total({ qty: { a: 0.5 }, promos: { p: 5 } })).toBe(5)
 })

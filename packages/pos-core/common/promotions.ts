@@ -1,3 +1,4 @@
+import { isPricedElsewhere } from '../fiscal-belgium/device-id'
 import { lineNet, type PricedLine } from './bill'
 import { numberOf, r2 } from './money'
 import { KEPT, openPartOf, type Settled, sumOfAmounts } from './settled'
@@ -48,6 +49,8 @@ export interface PromotableLine extends PricedLine {
   product_id?: string | null
   combo_id?: string | null
   gift_card_code?: string | null
+  /** The device that took the line, when it wasn't this till. */
+  origin_device?: string | null
 }
 
 /** The lines that promotions may touch, and where each one stands among the order's lines. */
@@ -58,7 +61,7 @@ export function promoLinesOf(
   const lines: PromoLine[] = []
   const index: number[] = []
   orderLines.forEach((line, at) => {
-    if (numberOf(line.unit_price) < 0 || line.gift_card_code) return
+    if (numberOf(line.unit_price) < 0 || line.gift_card_code || isPricedElsewhere(line.origin_device)) return
     const qty = numberOf(line.qty)
     lines.push({
       productId: line.product_id ?? null,
@@ -209,6 +212,8 @@ export function promotionsOn(
   const open = known && promoLinesOf(openPartOf(orderLines, settled), categoryOf).lines
   const promos: Record<string, number> = {}
   let kept = sumOfAmounts(known ?? {})
+  // Earlier releases lowered what was priced elsewhere, too: whoever paid his part of it so has paid it.
+  if (kept > 0 && !lines.length) return { total: r2(kept), promos: { [KEPT]: kept }, perLine, index }
   for (const promotion of promotions) {
     if (!isOn(promotion, at, context)) continue
     const before = known?.[promotion.id]

@@ -63,6 +63,10 @@ export function originSource(deviceId: string | null): IntakeSource | 'phone' | 
   return deviceId.startsWith('DELIVERY-') || [...PLATFORMS.values()].includes(deviceId) ? 'delivery' : 'phone'
 }
 
+/** Its guest agreed to the price elsewhere, and may have paid it there. */
+export const isPricedElsewhere = (deviceId: string | null | undefined): boolean =>
+  ['kiosk', 'online', 'delivery'].includes(originSource(deviceId ?? null) ?? '')
+
 /** For what a screen sends: it can't claim to be a phone. */
 export function originFromRenderer(origin: unknown): string | null {
   const { source, platform, kiosk } = fieldsOf(origin)

@@ -59,8 +59,8 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (paid || (hasEnded(order.status) && !reviveEmptyOrder(tx, order, 'open'))) {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
-    const origin_device = originFromRenderer(line.origin)
-    const practises = !origin_device && isTraining(tx)
+    const origin = originFromRenderer(line.origin)
+    const practises = !origin && isTraining(tx)
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
@@ -72,7 +72,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
       sent_at: whole?.sent_at ?? null,
       discount_type: null,
       discount_value: null,
-      origin_device,
+      origin_device: origin ?? whole?.origin_device ?? null,
     })
     if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
     recalcOrderTotal(tx, line.order_id)

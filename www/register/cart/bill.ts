@@ -15,7 +15,6 @@ import {
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
-import { useInjectedOrdersStore } from '../../state/intake'
 import { catalogueIndex, lastAnswer } from '../catalogue/catalogue'
 import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
@@ -66,33 +65,17 @@ export interface RegisterBill {
   mealCap: number
 }
 
-const NO_PROMOTIONS: Promotion[] = []
-
-const isFromPlatform = lastAnswer(
-  (orderId: string | null, entries: ReturnType<typeof useInjectedOrdersStore.getState>['entries']) =>
-    orderId !== null &&
-    Object.values(entries).some(
-      ({ source, localOrderId }) => source === 'delivery' && localOrderId === orderId,
-    ),
-)
-
-/** A delivery platform has its own prices, agreed with the customer already. */
-const activePromotions = () =>
-  isFromPlatform(useCartStore.getState().orderId, useInjectedOrdersStore.getState().entries)
-    ? NO_PROMOTIONS
-    : usePosScreenStore.getState().promotions
-
 /** What a guest was asked for holds until that payment is over, whatever promotion begins or ends meanwhile. */
 export const askedSince = ({ dialogs } = usePosScreenStore.getState()): number | null =>
   dialogs.find(({ name }) => name === 'payment' || name === 'split')?.since ?? null
 
 /** The automatic promotions of any lines, such as those that a ticket closes with. */
 export function promoFor(lines: readonly (PromotableLine & { id: string })[], settled = NOTHING_SETTLED) {
-  const { products, orderMeta } = usePosScreenStore.getState()
+  const { products, orderMeta, promotions } = usePosScreenStore.getState()
   const { byId } = catalogueIndex(products)
   const context = { loyaltyCustomer: Boolean(orderMeta.customer), lang: uiLocale() }
   const categoryOf = (id: string) => byId.get(id)?.category_id
-  return promotionsOn(lines, settled, activePromotions(), categoryOf, askedSince() ?? Date.now(), context)
+  return promotionsOn(lines, settled, promotions, categoryOf, askedSince() ?? Date.now(), context)
 }
 
 const billOf = lastAnswer(
@@ -137,13 +120,13 @@ const billOf = lastAnswer(
 )
 
 export function currentBill(): RegisterBill {
-  const { orderMeta, prepaidLines, products, cashRounding } = usePosScreenStore.getState()
+  const { orderMeta, prepaidLines, products, promotions, cashRounding } = usePosScreenStore.getState()
   return billOf(
     useCartStore.getState().items,
     orderMeta,
     prepaidLines,
     products,
-    activePromotions(),
+    promotions,
     uiLocale(),
     askedSince(),
     cashRounding,

@@ -17,6 +17,8 @@ export interface CartLine extends LineFields {
   status?: OrderRow['status']
   /** The row that it was a part of: the kitchen has it as it has that one. */
   part_of?: string
+  /** The device that took the line, when it wasn't this till. */
+  origin_device?: string | null
   /**
    * The line as the order has it. Where they differ, or nobody knows, the register still has to write. Without `db_id`
    * nobody has said yet whether the order has the line at all.
@@ -267,7 +269,8 @@ const canMergeCartLine = (existing: CartLine, added: NewCartLine): boolean =>
   // "Ham (1.000 kg)" twice is not 2.000 kg of it.
   !isWeighed(added) &&
   !existing.parent_item_id &&
-  !added.parent_item_id
+  !added.parent_item_id &&
+  (existing.origin_device ?? null) === (added.origin_device ?? null)
 
 /** Units of a variant to take from stock, or (negative) to give back. A stored line's stock follows its order. */
 export function variantStockDelta(line: CartLine, newQty: number): number {

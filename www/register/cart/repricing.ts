@@ -1,4 +1,5 @@
 import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { isPricedElsewhere } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
@@ -36,7 +37,7 @@ function repriceCartLines(
     if (!product) return []
     const known = before.get(product.id)
     const patch: Patch = { id: line.id }
-    if (known && !product.sold_by_weight) {
+    if (known && !product.sold_by_weight && !isPricedElsewhere(line.origin_device)) {
       const price = catalogPriceForList(product, list)
       const old = catalogPriceForList(known, list)
       if (sameCents(line.unit_price, old) && !sameCents(old, price)) patch.unit_price = price
@@ -83,7 +84,7 @@ export function applyCatalogToCart(next: readonly Product[]) {
   if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
 }
 
-/** Every line follows the other list, also one that had a price of its own. */
+/** Every line follows the other list, also one that had a price of its own, but for what was priced elsewhere. */
 export function switchPriceList(list: number) {
   screen.setState({ showPlPicker: false })
   const { orderId, items, priceList, setPriceList, patchItems } = useCartStore.getState()
@@ -94,7 +95,7 @@ export function switchPriceList(list: number) {
   patchItems(
     items.flatMap((line) => {
       const product = line.product_id && !line.variant_id ? byId.get(line.product_id) : undefined
-      if (!product || product.sold_by_weight) return []
+      if (!product || product.sold_by_weight || isPricedElsewhere(line.origin_device)) return []
       // Returned goods stay returned goods.
       const unit_price = Math.sign(line.unit_price || 1) * grossPriceFor(product, list)
       return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, unit_price }]

@@ -17,6 +17,7 @@ export const lineOf = (row: OrderRow): CartLine => ({
   id: newUuid(),
   db_id: row.id,
   status: row.status,
+  origin_device: row.origin_device,
   ...lineFields(row),
   stored: lineFields(row),
 })

@@ -20,13 +20,13 @@ export const takeUnits = (
 
 /** What is wanted beyond that which the kitchen has is still to be sent. */
 export const takeUnsent = (line: CartLine, units: number) =>
-  separate(line, units, {}, () => ({ status: undefined }))
+  separate(line, units, {}, () => ({ status: undefined, origin_device: null }))
 
 function separate(
   line: CartLine,
   units: number,
   change: Partial<CartLine>,
-  inKitchen: (from: CartLine) => Pick<CartLine, 'status' | 'part_of'>,
+  inKitchen: (from: CartLine) => Pick<CartLine, 'status' | 'part_of' | 'origin_device'>,
   stay: (addOn: CartLine) => boolean = () => false,
 ): string[] {
   const { items, left, updateItemQty, addItem, appendItem } = useCartStore.getState()

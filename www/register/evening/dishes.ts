@@ -12,6 +12,14 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
     { product_id: 'beer', product_name: 'Beer', unit_price: 4.35, vat_rate: 21, qty: 1 + below(2) },
     { product_id: 'bag', product_name: 'Bag (0.350 kg)', unit_price: 18, vat_rate: 6, qty: 0.35 },
     { product_id: 'beer', product_name: 'Free beer', unit_price: 0, vat_rate: 21, qty: 1 },
+    {
+      product_id: 'pizza',
+      product_name: 'Pizza from the kiosk',
+      unit_price: 9.45,
+      vat_rate: 12,
+      qty: 1 + below(2),
+      origin: { source: 'kiosk', kiosk: '1' },
+    },
     { product_name: 'Lunch', combo_id: 'lunch', unit_price: 12.5, vat_rate: 12, qty: 1 + below(3) },
     { product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0, qty: 1 + below(4) },
     {
