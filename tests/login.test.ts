@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test } from 'vitest'
 import { startBackOffice } from '../tools/back-office/back-office'
+import { placeOrder } from '../tools/back-office/guests'
 import { openTillScreen } from './screen'
 import { startTill } from './till'
 
@@ -46,5 +47,35 @@ test('a wrong PIN has to wait, the right one opens the till, also once the back 
   await page.getByText('Sara Lodi').waitFor()
   await page.keyboard.type('3030')
   await page.getByRole('link', { name: 'Takeaway' }).waitFor()
+  expect(faults).toEqual([])
+})
+
+test('while nobody is signed in, orders from outside are counted, and a delivery is cooked that was accepted elsewhere', async () => {
+  const office = await startBackOffice()
+  onTestFinished(() => office.close())
+  const till = await startTill(undefined, { ZOLTPOS_API_URL: office.url })
+  onTestFinished(() => till.kill())
+  await till.call('db:settings:set', 'pos_token', office.token)
+  await till.call('cloud:sync-now')
+  await till.call('flags:set-bulk', [
+    { key: 'module.kiosk', enabled: true },
+    { key: 'module.delivery_integrations', enabled: true },
+  ])
+  office.change((shop) => {
+    placeOrder(shop, 'kiosk')
+    Object.assign(placeOrder(shop, 'delivery'), { status: 'accepted', tabletless: false })
+  })
+
+  const { page, faults, close } = await openTillScreen(till)
+  onTestFinished(close)
+  await page.getByText('Touch the screen to continue').waitFor()
+  await expect
+    .poll(async () => {
+      const [order] = await till.call('db:orders:list', { active: true })
+      return order && (await till.call('db:orders:get', order.id)).items.map(({ status }) => status)
+    })
+    .toContain('sent')
+  await page.mouse.click(640, 400)
+  expect(await page.getByRole('status', { name: 'Kiosks, 1' }).textContent()).toBe('1')
   expect(faults).toEqual([])
 })

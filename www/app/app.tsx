@@ -1,6 +1,7 @@
 import { Suspense, useEffect } from 'react'
 import { HashRouter, Route, Routes } from 'react-router'
 import { AppLayout } from '../frame/app-layout'
+import { WaitingOrders } from '../frame/waiting-orders'
 import { LoginScreen } from '../login/login-screen'
 import { useAppStore } from '../state/appearance'
 import { useConfigStore } from '../state/config'
@@ -36,7 +37,7 @@ const TillRoutes = () => (
   <Routes>
     <Route path="/onboarding" element={<Onboarding />} />
     <Route path="/customer-display" element={<CustomerDisplay />} />
-    <Route path="/login" element={<LoginScreen preparePages={preparePages} />} />
+    <Route path="/login" element={<LoginScreen preparePages={preparePages} news={<WaitingOrders />} />} />
     <Route
       path="/"
       element={

@@ -1,4 +1,5 @@
 import { setCurrency } from '../format/money'
+import { watchPendingOrders } from '../frame/pending-orders'
 import { api } from '../shell/api'
 import { pushCustomerDisplay, updateCustomerDisplay } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
@@ -69,6 +70,7 @@ function wireTill() {
   updateCustomerDisplay({ product_info: null })
   void showBranding()
   const ends = [
+    watchPendingOrders(),
     tellLanguage(),
     onLanguage(() => {
       speak()

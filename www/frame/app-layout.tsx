@@ -19,7 +19,6 @@ import { LoadingScreen } from '../ui/loading-screen'
 import { useCloudState } from './cloud-state'
 import { useCollapsed } from './collapsed'
 import { NetworkInfoDialog } from './network-info-dialog'
-import { watchPendingOrders } from './pending-orders'
 import { Sidebar } from './sidebar'
 import { StatusBar } from './status-bar'
 import { TimeClockBlockPanel } from './time-clock-block-panel'
@@ -43,7 +42,6 @@ export function AppLayout() {
   const placement = useAppStore((state) => state.appearance.statusBar)
   const pageBars = useStatusBarStore((state) => state.pageBars)
 
-  useEffect(() => watchPendingOrders(), [])
   useEffect(() => void loadBranding().then(pushCustomerDisplay, () => {}), [])
   useEffect(() => void loadFallbacks().catch(() => {}), [])
   if (!currentStaff) return null

@@ -9,13 +9,16 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-test('more kiosk orders than before beep, fewer do not; a module that goes takes its count along', async () => {
+test('once the till is set up, more kiosk orders than before beep; a module that goes takes its count along', async () => {
   let count = 0
   const beep = vi.fn()
   shell.answers['kiosk:pending'] = () => (count < 0 ? { ok: false } : { ok: true, count })
   const turnOn = (...flags: string[]) => useConfigStore.setState({ flags: new Set(flags) })
   turnOn('module.kiosk')
+  useConfigStore.setState({ onboardingCompleted: false })
   const stop = watchPendingOrders(beep)
+  expect(shell.called('kiosk:pending')).toEqual([])
+  useConfigStore.setState({ onboardingCompleted: true })
   const beeps: number[] = []
   for (count of [0, 2, 2, 3, -1, 1]) {
     await vi.advanceTimersByTimeAsync(12_000)

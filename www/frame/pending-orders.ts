@@ -36,25 +36,33 @@ const SOURCES: Source[] = [
 /** How many remote orders wait on each page. */
 export const usePendingOrders = create<Record<string, number>>(() => ({}))
 
-/** Counts the waiting orders of the modules that are on, until the answered function is called. */
+/**
+ * Counts the waiting orders of the modules that are on, until the answered function is called. Guests don't stop ordering
+ * when the till signs its cashier out: it goes on for as long as the till does.
+ */
 export function watchPendingOrders(beep = playAlertBeep) {
   const running = new Map<Source, () => void>()
-  const follow = (flags: ReadonlySet<string>) => {
+  const follow = (isOn: (source: Source) => boolean) => {
     for (const source of SOURCES) {
       const end = running.get(source)
-      if (flags.has(source.flag) === Boolean(end)) continue
+      if (isOn(source) === Boolean(end)) continue
       end?.()
       if (end) running.delete(source)
       else running.set(source, watch(source, beep))
     }
   }
-  follow(useConfigStore.getState().flags)
+  const followShop = () => {
+    const { flags, onboardingCompleted } = useConfigStore.getState()
+    // A till that is being set up would take a delivery and have no kitchen for it.
+    follow(({ flag }) => onboardingCompleted && flags.has(flag))
+  }
+  followShop()
   const leaveRegister = watchRegister()
-  const unsubscribe = useConfigStore.subscribe(({ flags }) => follow(flags))
+  const unsubscribe = useConfigStore.subscribe(followShop)
   return () => {
     unsubscribe()
     leaveRegister()
-    follow(new Set())
+    follow(() => false)
   }
 }
 

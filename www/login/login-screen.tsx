@@ -1,5 +1,5 @@
 import { ArrowLeft } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatWait } from '../format/time'
@@ -26,6 +26,8 @@ import { SyncProgressToast } from './sync-progress-toast'
 interface LoginProps {
   /** Fetches the pages that open after the login. */
   preparePages(flags: ReadonlySet<string>): Promise<void>
+  /** What whoever comes next should know. */
+  news: ReactNode
 }
 
 export function LoginScreen(props: LoginProps) {
@@ -33,7 +35,7 @@ export function LoginScreen(props: LoginProps) {
   return isAuthenticated ? <Redirect to="/" /> : <LoginPage {...props} />
 }
 
-function LoginPage({ preparePages }: LoginProps) {
+function LoginPage({ preparePages, news }: LoginProps) {
   const { t } = useTranslation()
   const [store] = useState(createLogin)
   const login = useStore(store)
@@ -60,6 +62,7 @@ function LoginPage({ preparePages }: LoginProps) {
       <SidePanel version={version} />
       <main className="relative flex min-w-0 flex-1 flex-col overflow-y-auto bg-card">
         <div className="flex shrink-0 items-center justify-end gap-4 p-4 low:p-2">
+          <div className="mr-auto flex flex-wrap gap-x-4 gap-y-1">{news}</div>
           <DeviceStatusIndicator />
           <LanguageSwitcher />
         </div>
