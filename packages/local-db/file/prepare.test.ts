@@ -104,6 +104,30 @@ test('an empty database file is replaced; a log beside it is kept', () => {
   expect(fs.readFileSync(place.file(`${DB}-wal.aside-2027-01-04T09-05-07-123Z`), 'utf8')).toBe('sales')
 })
 
+test('a database that was away for one start comes back with its last sales', () => {
+  const place = usedTill()
+  const file = place.file(DB)
+  /** Sells once, then the power fails. */
+  const sellAndFail = (minute: number) => {
+    const prepared = prepareDatabase({ ...place, nowMs: place.nowMs + minute * 60_000 })
+    if (!prepared.ok) throw new Error(prepared.failure.reason)
+    const { db } = prepared
+    db.pragma('journal_mode = WAL')
+    db.exec('CREATE TABLE IF NOT EXISTS sold (total REAL); INSERT INTO sold (total) VALUES (9)')
+    const left = ['', '-wal'].map((suffix) => [file + suffix, fs.readFileSync(file + suffix)] as const)
+    db.close()
+    for (const [name, content] of left) fs.writeFileSync(name, content)
+  }
+  sellAndFail(0)
+  fs.renameSync(file, place.file('away'))
+  sellAndFail(1)
+  fs.renameSync(place.file('away'), file)
+  expect(start({ ...place, nowMs: place.nowMs + 2 * 60_000 })).toMatchObject({ encrypted: true, sold: 3 })
+
+  fs.renameSync(`${file}-wal.aside-2027-01-04T09-06-07-123Z`, `${file}-wal`)
+  expect(start(place)).toMatchObject({ encrypted: true, sold: 4 })
+})
+
 const otherKey = (place: TestPlace) => {
   setKeyFileAside(place.dir, place.nowMs)
   writeKeyFile(place.dir, Buffer.alloc(32, 7), place)

@@ -8,7 +8,7 @@ import { type KeyProblem, readKey, setKeyFileAside, writeKeyFile } from '../key/
 import type { Protection, SecureStorage } from '../vault'
 import { type Connection, isNotADb, type Opener, openEncrypted } from './connection'
 import { encryptPlainDatabase, resumeEncryption } from './encrypt'
-import { DB_FILE, dbSaltOf, type FileKind, fileKind, fileStamp, removeFiles, sizeOf } from './files'
+import { DB_FILE, dbSaltOf, fileKind, fileStamp, removeFiles, sizeOf } from './files'
 import { setForeignLogAside } from './foreign-log'
 import { migrateLegacyDbName, type Renamed } from './legacy-name'
 
@@ -56,7 +56,7 @@ export function prepareDatabase(place: DatabasePlace): Prepared {
   const known = stored.status === 'ok' ? stored.key : null
   setForeignLogAside(dbPath, known, log, nowMs)
   resumeEncryption(open, dbPath, known, log)
-  const kind = withoutEmptyFile(dbPath, log, nowMs)
+  const kind = fileKind(dbPath)
 
   const fail = (
     reason: DbFailure['reason'],
@@ -89,6 +89,7 @@ export function prepareDatabase(place: DatabasePlace): Prepared {
     log.warn(`[db] clé illisible (${stored.reason}) mise de côté sous ${aside && path.basename(aside)}`)
     stored = { status: 'missing' }
   }
+  if (kind === 'absent' || kind === 'empty') makeRoom(dbPath, kind, log, nowMs)
   if (stored.status === 'missing') {
     if (kind === 'encrypted' || kind === 'tombstone') return fail('key_missing')
     if (!encrypt) return opened(open(dbPath), {})
@@ -125,16 +126,14 @@ function tryToEncrypt(open: Opener, file: string, key: Buffer, log: Log): string
   }
 }
 
-/** An empty file is no database. Opening it would drop a log beside it, so that is kept under another name. */
-function withoutEmptyFile(dbPath: string, log: Log, nowMs: number): FileKind {
-  const kind = fileKind(dbPath)
-  if (kind !== 'empty') return kind
+/** A new database would drop a log beside it, with the last sales of one that is only away: it gets another name. */
+function makeRoom(dbPath: string, kind: 'absent' | 'empty', log: Log, nowMs: number) {
   const wal = `${dbPath}-wal`
   if (sizeOf(wal) > 0) {
     const aside = `${wal}.aside-${fileStamp(nowMs)}`
     fs.renameSync(wal, aside)
-    log.error(`[db] ${DB_FILE} vide avec un journal : journal conservé sous ${path.basename(aside)}`)
+    const found = kind === 'empty' ? 'vide' : 'absente'
+    log.error(`[db] ${DB_FILE} ${found} avec un journal : journal conservé sous ${path.basename(aside)}`)
   }
   removeFiles(dbPath, wal, `${dbPath}-shm`)
-  return 'absent'
 }
