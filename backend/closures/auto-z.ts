@@ -17,12 +17,16 @@ const WINDOWS_OPEN = 15 * SECOND
 
 const tell = ({ events }: Till, status: ZAutoStatus) => events.emit('z-auto:status', status)
 
-/** Closes each business day by itself, once, at the time that the shop chose. */
-export function startAutoZ(till: Till): Stop {
+/** Somebody has to look whether the devices had closed that day. */
+export function tellInterruptedZ(till: Till) {
   for (const { id, business_date } of recoverInterruptedZ(till)) {
     reportZAutoEvent(till, { type: 'needs_review', business_date, z_id: id, reason: 'interrupted' })
     till.clock.after(WINDOWS_OPEN, () => tell(till, { status: 'needs_review', date: business_date }))
   }
+}
+
+/** Closes each business day by itself, once, at the time that the shop chose. */
+export function startAutoZ(till: Till): Stop {
   const step = autoZStep(till)
   return startLoop({ name: 'z-auto', firstMs: 20 * SECOND, everyMs: MINUTE, step }, till)
 }

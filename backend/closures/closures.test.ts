@@ -8,7 +8,7 @@ import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { startAutoZ } from './auto-z'
+import { startAutoZ, tellInterruptedZ } from './auto-z'
 import { closureChannels } from './channels'
 import { publishTerminalReports } from './terminal-reports'
 
@@ -194,7 +194,7 @@ test('a Z that a stop of the till cut short is reported after the next start', a
       .run(),
   )
   const till = testTill(db, { clock, cloud })
-  startAutoZ(till)
+  tellInterruptedZ(till)
   expect(cloud.asked[0]?.body).toEqual({
     type: 'needs_review',
     business_date: '2027-01-05',

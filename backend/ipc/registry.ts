@@ -1,3 +1,4 @@
+import { DISK_FULL, isDiskFull } from '@zoltpos/pos-core/disk-full'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { Log } from '@zoltpos/runtime/log'
 import { createUnderWay, type UnderWay } from './under-way'
@@ -97,7 +98,7 @@ export function createRegistry(log: Log): Registry {
       } catch (error) {
         caller = null
         log.error(`[ipc] ${channel}:`, error)
-        return { ok: false, error: messageOf(error) }
+        return { ok: false, error: isDiskFull(error) ? DISK_FULL : messageOf(error) }
       }
     },
     send(channel, args, context) {

@@ -20,6 +20,7 @@ import { startDbRecoveryMode } from '@zoltpos/local-db/recovery-mode'
 import { createSettings } from '@zoltpos/local-db/settings'
 import type { Store } from '@zoltpos/local-db/store'
 import { createVault } from '@zoltpos/local-db/vault'
+import { isDiskFull } from '@zoltpos/pos-core/disk-full'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
 import { type Clock, systemClock } from '@zoltpos/runtime/clock'
@@ -68,13 +69,14 @@ export async function startTill(start: Start): Promise<Running | null> {
     return null
   }
   const till = assemble(start, db)
-  for (const { name, job, run } of steps) {
+  for (const { name, job, canWait, run } of steps) {
     if (job && !jobRuns(job, till.mode)) continue
     try {
       await run?.(till)
     } catch (error) {
       log.error(`[boot] ${name}`)
-      throw error
+      if (!canWait || !isDiskFull(error)) throw error
+      log.error('[boot] disk full, left to a later start:', error)
     }
   }
   return till
@@ -211,11 +213,11 @@ const noted = ({ belgian, italian }: FiscalDoor, underWay: UnderWay): FiscalDoor
 /** Nothing works without the start: say why, then end. */
 export async function showFatalError(host: Boot['host'], log: Log, error: unknown) {
   const message = messageOf(error)
+  const advice = isDiskFull(error)
+    ? 'Il disco è pieno: libera spazio e riavvia la cassa. I dati ci sono ancora.'
+    : "Se il problema persiste, ripristina un backup del database o contatta l'assistenza."
   await host
-    .showError(
-      'ZoltPOS — errore di avvio',
-      `L'applicazione non può avviarsi:\n\n${message}\n\nSe il problema persiste, ripristina un backup del database o contatta l'assistenza.`,
-    )
+    .showError('ZoltPOS — errore di avvio', `L'applicazione non può avviarsi:\n\n${message}\n\n${advice}`)
     .catch(() => {})
   log.error('[boot] fatal:', error)
   host.exit(1)

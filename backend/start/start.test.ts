@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { databaseOpener } from '@zoltpos/local-db/file/connection'
 import { CHANNELS } from '@zoltpos/pos-core/channel-table'
 import { handClock } from '@zoltpos/runtime/clock'
 import { memoryLog } from '@zoltpos/runtime/log'
@@ -13,7 +14,8 @@ import type { Host } from '../shell/host'
 import { tabletHost } from '../shell/tablet'
 import { sealingStorage } from '../shell/vault'
 import { createMainWindow } from '../windows/main-window'
-import { startTill } from './sequence'
+import { showFatalError, startTill } from './sequence'
+import { steps } from './steps'
 
 const MINUTE = 60_000
 
@@ -70,6 +72,41 @@ test.each(['pos', 'kds'] as const)('in mode %s every channel has its handler', a
     'db-recovery:retry',
     'db-recovery:quit',
   ])
+})
+
+/** What a database says that finds no more room. */
+function fullDisk(): unknown {
+  const db = databaseOpener()(':memory:')
+  db.pragma('max_page_count = 1')
+  try {
+    return db.exec('CREATE TABLE sold (total REAL)')
+  } catch (error) {
+    return error
+  }
+}
+
+test('a till with a full disk starts, and says in its calls why it can write nothing', async () => {
+  const write = () => {
+    throw fullDisk()
+  }
+  steps.unshift({ name: 'left by an earlier start', canWait: true, run: write })
+  onTestFinished(() => void steps.shift())
+  const { registry } = await start(newFolder())
+  registry.handle('db:receipts:create', write)
+  expect(
+    await registry.invoke('db:receipts:create', [], { sender: { id: 1 }, senderFrame: { url: '' } }),
+  ).toEqual({
+    ok: false,
+    error: 'disk_full',
+  })
+})
+
+test('a till that cannot even open its database on a full disk asks for room, not for a backup', async () => {
+  const said: string[] = []
+  const host = { showError: async (_: string, text: string) => void said.push(text), exit: () => {} }
+  await showFatalError(host as never, memoryLog(), fullDisk())
+  expect(said).toEqual([expect.stringContaining('Il disco è pieno: libera spazio')])
+  expect(said[0]).not.toContain('backup')
 })
 
 test('a kitchen display prints without waiting for tills that it never looks for', async () => {

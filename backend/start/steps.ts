@@ -43,7 +43,7 @@ import { pollCriticalVersion } from '@zoltpos/updates/critical'
 import { startUpdates } from '@zoltpos/updates/updater'
 import { bringConsentOver, startAssistance } from '../assistance/start'
 import { tillChannels } from '../channels'
-import { startAutoZ } from '../closures/auto-z'
+import { startAutoZ, tellInterruptedZ } from '../closures/auto-z'
 import { publishTerminalReports } from '../closures/terminal-reports'
 import { reportDevice } from '../device/facts'
 import { designsDir, idleDir } from '../device/folders'
@@ -64,6 +64,8 @@ export interface Step {
   name: string
   /** Runs only on a device that does this job. */
   job?: Job
+  /** What it writes was left by an earlier start, and on a full disk is left to a later one. */
+  canWait?: true
   run?(till: Running): unknown
 }
 
@@ -98,18 +100,18 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'fiscal time', run: startFiscalClock },
-  { name: 'receipts of an earlier release', run: settleEarlierReceipts },
-  { name: 'points of an earlier release', run: returnToRedeemer },
+  { name: 'receipts of an earlier release', canWait: true, run: settleEarlierReceipts },
+  { name: 'points of an earlier release', canWait: true, run: returnToRedeemer },
   { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),
-  { name: 'errands given up', run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
-  { name: 'gift cards reserved for nobody', run: releaseLostHolds },
+  { name: 'errands given up', canWait: true, run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },
+  { name: 'gift cards reserved for nobody', canWait: true, run: releaseLostHolds },
   { name: 'catalogue cut short', job: 'cloudSync', run: finishPull },
   { name: 'channels', run: registerChannels },
   { name: 'first answers', run: answerWhoWaits },
   loop('network', 'failoverMonitor', 0, 15 * SECOND, ({ cloud }) => cloud.checkNetwork()),
-  { name: 'consent to remote assistance', run: bringConsentOver },
+  { name: 'consent to remote assistance', canWait: true, run: bringConsentOver },
   {
     name: 'OPOS listeners',
     run: (till) => till.clock.after(4 * SECOND, () => till.host.beforeQuit(startListeners(till))),
@@ -134,7 +136,7 @@ export const steps: Step[] = [
   says('[cloud] drainage sortant armé (démarrage + retour réseau + filet 60 s)'),
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'unread kitchen tickets', job: 'receiptsUpload', run: resumeUnread },
-  { name: 'kitchen paper', run: printInterrupted },
+  { name: 'kitchen paper', canWait: true, run: printInterrupted },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   loop('fiscal tests', 'fiscalTest', 5 * SECOND, 5 * SECOND, answerFiscalRequests),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),
@@ -175,6 +177,7 @@ export const steps: Step[] = [
   { name: 'kitchen display', job: 'kdsLoop', run: startKitchenDisplay },
   { name: 'keep awake', job: 'keepAwake', run: ({ host }) => host.keepAwake() },
   loop('remote print jobs', 'remotePrintJobs', 6 * SECOND, 6 * SECOND, pollRemotePrintJobs),
+  { name: 'Z cut short', job: 'zAuto', canWait: true, run: tellInterruptedZ },
   { name: 'automatic Z', job: 'zAuto', run: startAutoZ },
   loop('printer settings', 'posSettingsSync', 0, 45 * SECOND, followBackOffice),
   loop('shared settings', 'posSettingsSync', 0, 45 * SECOND, syncPosSettings),

@@ -1,3 +1,4 @@
+import { DiskFullError } from '../shell/api'
 import { playErrorSound } from '../shell/i18n/sounds'
 import { translator } from '../shell/i18n/translator'
 import { showToast } from '../ui/toast'
@@ -14,6 +15,8 @@ export const report = (action: Promise<unknown>): Promise<void> =>
     () => {},
     (error) => {
       console.error('[pos]', error)
-      tell('err', translator.t('common.error'), 3000)
+      const failed = translator.t('common.error')
+      const text = error instanceof DiskFullError ? `${failed}: ${error.message}` : failed
+      tell('err', text, 3000)
     },
   )

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { createApi } from './api'
-import type { Bridge } from './bridge'
+import { type Bridge, CallError } from './bridge'
+import { translator } from './i18n/translator'
 import { createShellApi } from './shell-api'
 
 const shellThat = (invoke: Bridge['invoke']) => createShellApi({ invoke } as Bridge)
@@ -22,6 +23,15 @@ test('only the removed lines of an order may be missing: other failures reach th
   const api = createApi(shellThat(() => Promise.reject(new Error('down'))))
   expect(await api.orderRemovedLines('o1')).toEqual([])
   await expect(api.getOrders()).rejects.toThrow('down')
+})
+
+test('a till that has no room left on its disk says so in the words of its reader', async () => {
+  const api = createApi(shellThat(() => Promise.reject(new CallError('disk_full'))))
+  for (const [language, words] of Object.entries({ nl: 'de schijf van deze kassa is vol', it: 'il disco' })) {
+    await translator.changeLanguage(language)
+    await expect(api.getOrders()).rejects.toThrow(words)
+    await expect(api.invoke('db:settings:get', 'theme')).rejects.toThrow(words)
+  }
 })
 
 test('a page without a main process, or with an older one, shows empty screens', async () => {

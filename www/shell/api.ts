@@ -5,8 +5,11 @@ import {
   type EventName,
   type Told,
 } from '@zoltpos/pos-core/channel-table'
+import { DISK_FULL } from '@zoltpos/pos-core/disk-full'
 import type { Arrived } from '@zoltpos/runtime/long-list'
 import type { Channels } from '../../backend/channels'
+import { CallError } from './bridge'
+import { translator } from './i18n/translator'
 import type { ShellApi } from './shell-api'
 
 type Table = typeof CHANNELS
@@ -32,16 +35,26 @@ type GenericName = { [N in ChannelName]: Table[N] extends { generic: true } ? N 
 type Api = Methods &
   Subscriptions & { invoke<N extends GenericName>(name: N, ...args: Args<N>): Promise<Answer<N>> }
 
+/** Nothing was written; its message says so in the reader's language. */
+export class DiskFullError extends CallError {}
+
+function inWords(error: unknown): never {
+  if (!(error instanceof CallError) || error.message !== DISK_FULL) throw error
+  throw new DiskFullError(translator.t('common.disk_full'))
+}
+
 /** Forwards to the page's shell object; without one, screens get neutral answers and stay usable. */
 export function createApi(shell: ShellApi | undefined): Api {
   const api: Record<string, unknown> = {
-    invoke: async (name: ChannelName, ...args: unknown[]) => (shell ? shell.invoke(name, ...args) : null),
+    invoke: async (name: ChannelName, ...args: unknown[]) =>
+      shell ? shell.invoke(name, ...args).catch(inWords) : null,
   }
   for (const entry of Object.values(CHANNELS)) {
     if (!('alone' in entry)) continue
     const alone = entry.alone as (...args: unknown[]) => unknown
     const method = shell?.[entry.member]
-    api[entry.member] = async (...args: unknown[]) => (method ? method(...args) : alone(...args))
+    api[entry.member] = async (...args: unknown[]) =>
+      method ? method(...args).catch(inWords) : alone(...args)
   }
   for (const entry of Object.values(EVENTS)) {
     if (!('member' in entry)) continue
