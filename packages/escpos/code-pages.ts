@@ -59,8 +59,17 @@ const QUESTION_MARK = 0x3f
 
 const isPlain = (letter: string) => letter.charCodeAt(0) < 0x80
 
+/** Looking a letter up goes through whole pages, and a ticket asks for the same few again and again. */
+const known = new Map<string, number | null>()
+
 function byteIn(letter: string, page: Page): number | null {
-  const [byte, ...more] = CodepageEncoder.encode(letter, ENCODINGS[page])
-  // Some pages have pictures where a printer reads commands.
-  return byte !== undefined && byte >= 0x80 && more.length === 0 ? byte : null
+  const key = `${page}${letter}`
+  let found = known.get(key)
+  if (found === undefined) {
+    const [byte, ...more] = CodepageEncoder.encode(letter, ENCODINGS[page])
+    // Some pages have pictures where a printer reads commands.
+    found = byte !== undefined && byte >= 0x80 && more.length === 0 ? byte : null
+    known.set(key, found)
+  }
+  return found
 }

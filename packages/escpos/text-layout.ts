@@ -1,10 +1,10 @@
-import { spell, withoutControls } from '@zoltpos/pos-core/spelling'
+import { cutForPaper, spell, withoutControls } from '@zoltpos/pos-core/spelling'
 
 export const DEFAULT_WIDTH = 42
 
 /** Names come from outside: without what a printer would take for a command, and with one sign for each letter. */
 export const escposSafe = (value: unknown): string =>
-  spell(withoutControls(String(value ?? '')), (letter) => letter.length === 1)
+  spell(withoutControls(cutForPaper(String(value ?? ''))), (letter) => letter.length === 1)
 
 /** On one line where both fit, else the right text below. */
 export function twoColumnLines(left: string, right: string, width: number): string[] {

@@ -1,4 +1,4 @@
-import { spell, withoutControls } from '@zoltpos/pos-core/spelling'
+import { cutForPaper, spell, withoutControls } from '@zoltpos/pos-core/spelling'
 import { xmlText } from '@zoltpos/pos-core/xml'
 import type { InvoiceTotals } from './invoice-lines'
 import { digitsOf, type Emittente, type InvoiceCustomer } from './invoice-parties'
@@ -31,7 +31,9 @@ const isWestern = (letter: string) => /^[\u00a0-\u00ff]$/.test(letter)
 
 /** It refuses an invoice for a single typographic apostrophe. */
 function written(name: string, text: string): string {
-  const plain = spell(withoutControls(text), isWestern).replace(/\s+/g, ' ').trim()
+  const plain = spell(withoutControls(cutForPaper(text)), isWestern)
+    .replace(/\s+/g, ' ')
+    .trim()
   return xmlText(plain.slice(0, LONGEST[name]).trimEnd())
 }
 

@@ -1,5 +1,5 @@
 import { createRequire } from 'node:module'
-import { spell } from '@zoltpos/pos-core/spelling'
+import { cutForPaper, spell } from '@zoltpos/pos-core/spelling'
 
 /** Receipt paper, 80 mm wide, in points. */
 const PAGE_WIDTH = 227
@@ -97,7 +97,13 @@ const WIDER: Record<Font, string> = {
 const packages = createRequire(import.meta.url)
 
 const printable = (text: string): string =>
-  spell(text.replace(/[^\S\n]/g, ' '), (letter) => STANDARD.test(letter) || EUROPEAN.test(letter))
+  spell(
+    inPieces(cutForPaper(text).replace(/[^\S\n]/g, ' ')),
+    (letter) => STANDARD.test(letter) || EUROPEAN.test(letter),
+  )
+
+/** For every line of a word that needs several, the writer measures all that is left of it. */
+const inPieces = (text: string) => text.replace(/\S{100}(?=\S)/g, '$&\n')
 
 const takeFont = (doc: Doc, written: string, font: Font, size: number) =>
   doc.font(STANDARD.test(written) ? font : packages.resolve(`dejavu-fonts-ttf/ttf/${WIDER[font]}.ttf`), size)

@@ -66,6 +66,19 @@ test('a long ticket goes on over the page, with both ends of each row', async ()
   expect(pages).toHaveLength(2)
 })
 
+test('a name that never ends holds up nobody, and what stands behind it is still on paper', async () => {
+  for (const name of ['x'.repeat(50_000), 'жук '.repeat(12_500)]) {
+    const startedAt = performance.now()
+    const pdf = await renderTicketPDF([
+      { kind: 'two-col', left: name, right: '1,50' },
+      { kind: 'text', text: 'Thank you' },
+    ])
+    // Ten times what it takes; it was half a minute.
+    expect(performance.now() - startedAt).toBeLessThan(1000)
+    expect(readPdf(pdf).flat()).toContain('Thank you')
+  }
+})
+
 test('letters that the fonts lack, a broken logo and an endless code cost nothing else', async () => {
   const pdf = await renderTicketPDF([
     { kind: 'image', base64: 'no picture' },

@@ -28,8 +28,8 @@ export function CartView() {
             <span className="w-20 shrink-0 text-right text-muted-foreground tabular-nums">
               {quantityText(qty)}
             </span>
-            <span className="min-w-0 flex-1">
-              <span className="font-medium">{product_name}</span>
+            <span className="min-w-0 flex-1 break-words">
+              <span className="line-clamp-3 font-medium">{product_name}</span>
               {qty !== 1 && (
                 <span className="block text-lg text-muted-foreground tabular-nums">
                   {formatMoney(unit_price)} {t('customerDisplay.cart.unit_price')}

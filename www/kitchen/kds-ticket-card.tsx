@@ -65,13 +65,13 @@ export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
         <span className="px-3">
           <Badges ticket={ticket} />
         </span>
-        <span className="flex w-full flex-col gap-2 px-4 py-3">
+        <span className="flex w-full flex-col gap-2 px-4 py-3 break-words">
           {ticket.items.map((item, at) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: a ticket's items have no other name, and stay in their order.
             <span key={at} className="flex gap-3 text-2xl leading-snug">
               <b className="w-11 shrink-0 text-right tabular-nums">{item.qty}×</b>
               <span className="min-w-0 flex-1 font-medium">
-                {item.name}
+                <span className="line-clamp-6">{item.name}</span>
                 {item.note && <TicketNote>{item.note}</TicketNote>}
               </span>
             </span>

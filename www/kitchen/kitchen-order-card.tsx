@@ -82,8 +82,8 @@ function LineButton({ line }: { line: KitchenLine }) {
       <span className="flex size-10 shrink-0 items-center justify-center rounded-full bg-foreground font-bold text-background tabular-nums">
         {line.qty}
       </span>
-      <span className="min-w-0 flex-1 pt-1.5 font-medium">
-        {line.product_name}
+      <span className="min-w-0 flex-1 pt-1.5 font-medium break-words">
+        <span className="line-clamp-6">{line.product_name}</span>
         {line.combo_components?.map((component) => (
           <span key={component} className="block text-lg font-normal text-muted-foreground">
             {component}

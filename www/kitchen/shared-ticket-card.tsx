@@ -38,7 +38,7 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
           `T-${shortRef(orderOfRef(local_ref)) || '—'}`,
         ]}
       />
-      <ul className="flex flex-col gap-1 px-1 py-2 text-xl leading-snug">
+      <ul className="flex flex-col gap-1 px-1 py-2 text-xl leading-snug break-words">
         {(ticket.items ?? []).map((item, at) => {
           const note = item.note || (item as { notes?: string }).notes
           return (

@@ -52,6 +52,12 @@ export function spell(text: string, has: (letter: string) => boolean = () => fal
   ).join('')
 }
 
+const LONGEST = 5000
+
+/** Nobody reads more than half a metre of one text, and to write it would hold up the till. */
+export const cutForPaper = (text: string): string =>
+  text.length > LONGEST ? `${text.slice(0, LONGEST)}...` : text
+
 /** As people type it when they search: without accents and capitals. */
 export const searchText = (text: string): string =>
   text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').trim()

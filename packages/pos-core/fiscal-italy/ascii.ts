@@ -1,6 +1,6 @@
-import { spell } from '../common/spelling'
+import { cutForPaper, spell } from '../common/spelling'
 
 /** What the fiscal printers can write; each letter takes one column. */
-export const toAscii = (text: string): string => spell(text).replace(/[^ -}]/g, ' ')
+export const toAscii = (text: string): string => spell(cutForPaper(text)).replace(/[^ -}]/g, ' ')
 
 export const asciiFold = (text: string): string => toAscii(text).trim()
