@@ -165,6 +165,22 @@ test('half an hour after midnight the drawer holds what the X report says, and a
   expect(receipts['db:cash:summary']()).toMatchObject({ expected: 0, movements: [] })
 })
 
+test('at a terminal, whose Z the main till makes, the drawer is counted from one day to the next', async () => {
+  const belgian = { ...noFiscalDevices.belgian, isTerminal: () => true }
+  const { order, pay, receipts, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
+  await receipts['db:cash:add']({ type: 'opening', amount: 150 })
+  const { id } = written(await pay(order('o1'), 10))
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 160 })
+  await till.clock.advance(24 * 60 * 60_000)
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 0, movements: [], media: [] })
+  written(await pay(order('o2'), 10))
+  written(await pay(order('o3'), 10))
+  expect(receipts['db:receipts:void'](id)).toEqual({ ok: true })
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 10 })
+  await till.clock.advance(24 * 60 * 60_000)
+  expect(receipts['db:cash:summary']()).toMatchObject({ expected: 0 })
+})
+
 test('money in the drawer is recorded with its message to the back office, or not at all', async () => {
   const { receipts, run, rows } = openCounter()
   run("CREATE TRIGGER full BEFORE INSERT ON cancellation_outbox BEGIN SELECT RAISE(ABORT, 'disk full'); END")

@@ -66,13 +66,13 @@ function note(
 }
 
 /** Those that no Z has named; `later` is what happened from `end` until `now`. */
-export const openLateChanges = (db: Db, end: string, now: string) =>
+export const openLateChanges = (db: Db, end: string, now: string, since: string) =>
   db
     .prepare<Omit<LateChange, 'vat' | 'payments'> & { vat: string; payments: string; later: 0 | 1 }>(
       `SELECT id, receipt_id, kind, total, vat, payments, changed_at BETWEEN ? AND ? AS later FROM late_changes
-       WHERE closed_z_id IS NULL ORDER BY id`,
+       WHERE closed_z_id IS NULL AND changed_at >= ? ORDER BY id`,
     )
-    .all(end, now)
+    .all(end, now, since)
     .map((row) => ({
       ...row,
       vat: (storedRecord(row.vat) ?? {}) as VatBreakdown,

@@ -61,6 +61,8 @@ export interface ClosedPeriod {
   hour: number
   /** When the night that belongs to it is over, if that is later than the day's end. */
   nightEnds?: Instant
+  /** Nothing from before, as the database writes time: for a till that makes no Z. */
+  since?: string
 }
 
 /**
@@ -72,21 +74,24 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
   const dayEnds = localDayBounds(period.day, period.hour).until
   const end = [dayEnds, utcStamp(period.nightEnds ?? 0)].sort().at(-1)!
   const salesSince = [allSales ? '9999' : end, utcStamp(now)] as const
+  const since = period.since ?? ''
   const receipts = db
     .prepare<{ id: string; training: number; at: string }>(
       `SELECT id, training, datetime(created_at) AS at FROM receipts
-       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY at, id`,
+       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
+       ORDER BY at, id`,
     )
-    .all(...salesSince)
+    .all(...salesSince, since)
   const movements = db
     .prepare<{ id: string }>(
       `SELECT id FROM cash_movements
-       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? ORDER BY datetime(created_at), id`,
+       WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
+       ORDER BY datetime(created_at), id`,
     )
-    .all(end, utcStamp(now))
+    .all(end, utcStamp(now), since)
   const counted = receipts.filter(({ training }) => !training)
   const receiptIds = receipts.map(({ id }) => id)
-  const changes = openLateChanges(db, ...salesSince)
+  const changes = openLateChanges(db, ...salesSince, since)
   const own = new Set(receiptIds)
   return {
     receiptIds,

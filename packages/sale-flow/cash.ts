@@ -8,7 +8,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { localDateISO, utcStamp } from '@zoltpos/pos-core/time'
+import { localDateISO, localDayBounds, utcStamp } from '@zoltpos/pos-core/time'
 import { takeOffBottles } from '@zoltpos/pos-services/orders/bill/bottles'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { type Surplus, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
@@ -146,12 +146,16 @@ interface ListedMovement {
   training: number
 }
 
-/** What came and went since the last Z, as the next X or Z will say it. */
-export function cashSummary({ db, clock }: Pick<Till, 'db' | 'clock'>): CashSummary {
+/**
+ * What came and went since the last Z, as the next X or Z will say it; today at a till whose Z the main one makes, for
+ * nothing is ever closed there.
+ */
+export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | 'fiscal'>): CashSummary {
   const now = clock.now()
   const hour = dayBoundaryHour(db)
   const day = businessDay(now, hour)
-  const open = zSnapshot(db, { day, hour }, now)
+  const since = fiscal.belgian.isTerminal() ? localDayBounds(day, hour).from : undefined
+  const open = zSnapshot(db, { day, hour, since }, now)
   const { opening, cash_in, cash_out, expected_drawer } = zTotals(db, open, day)
   // A payment that is corrected after its Z moves nothing in the drawer.
   const voids = open.changes.filter(({ kind }) => kind === 'void')
