@@ -136,3 +136,11 @@ test('a sale that an earlier release gave to somebody else with its points is fo
   returnToRedeemer(till)
   expect(bill()).toEqual({ of: 'cem', total: 45, off: 5, points: 100 })
 })
+
+test('of two customers who redeemed points with an earlier release, the sale stays with whose it is', async () => {
+  const { run, till, redeem, bill } = await open()
+  run("UPDATE orders SET customer_id = 'dan'")
+  await redeem(20)
+  returnToRedeemer(till)
+  expect(bill()).toMatchObject({ of: 'dan', points: 120 })
+})
