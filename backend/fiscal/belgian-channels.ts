@@ -5,13 +5,16 @@ import { testFdm } from '@zoltpos/fdm/device/connection-test'
 import { claimPosProfile } from '@zoltpos/fdm/device/profile-claim'
 import { exportFdmData } from '@zoltpos/fdm/journal/export'
 import { type JournalAsk, journalList, reportList } from '@zoltpos/fdm/journal/journal-lists'
+import { hasPending } from '@zoltpos/fdm/journal/pending'
 import { fdmRemovedLines } from '@zoltpos/fdm/journal/removed-lines'
+import { replay } from '@zoltpos/fdm/journal/settling'
 import type { TerminalStatus } from '@zoltpos/fdm/report-notes'
 import { lookForTerminals } from '@zoltpos/fdm/reports/terminal-events'
 import { isMainPos, posIdOf } from '@zoltpos/fdm/role'
 import { applyBeConfig, type BeConfigInput, beConfigSnapshot, importBeCerts } from '@zoltpos/fdm/settings'
 import type { FdmTill } from '@zoltpos/fdm/till'
-import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { inModuleTurn } from '@zoltpos/fdm/turn'
+import { beSceActive, isTraining } from '@zoltpos/fiscal-engine/devices'
 import { applyItConfig, type ItConfigInput, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { zonedRfc3339 } from '@zoltpos/pos-core/time'
@@ -21,16 +24,18 @@ import type { Host } from '../shell/host'
 
 type BelgianTill = Till & { fdm: FdmTill; host: Pick<Host, 'documentsDir' | 'openPath'> }
 
+interface FiscalConfig {
+  be?: BeConfigInput
+  it?: ItConfigInput
+}
+
 export const belgianChannels = (till: BelgianTill) => ({
   'fdm:config:get': () => ({ be: beConfigSnapshot(till.fdm), it: itConfigSnapshot(till.settings) }),
-  'fdm:config:set': ({ be, it }: { be?: BeConfigInput; it?: ItConfigInput }) => {
-    const refused = applyBeConfig(till.fdm, be)
-    applyItConfig(till, it ?? {})
-    // Tickets may come out of the fiscal printer.
-    till.printer.reload()
-    // From here on the till keeps the fiscal zone's time.
-    if (beSceActive(till.db)) till.fdm.app.clockProblem()
-    return { ok: true, refused } as const
+  'fdm:config:set': (config: FiscalConfig) => {
+    const set = () => setConfig(till, config)
+    const leavesTraining = config.be?.training === false && isTraining(till.db)
+    // No guest can be served until the answer that is missing is here, and nobody else may ask for it.
+    return leavesTraining && hasPending(till.db) ? inModuleTurn(till.fdm, replay).then(set, set) : set()
   },
   'fdm:certs:import': (files: string[]) => importBeCerts(till.fdm, files),
   'fdm:test': () => testFdm(till.fdm),
@@ -51,6 +56,16 @@ export const belgianChannels = (till: BelgianTill) => ({
   'fdm:profile:claim': (profileId?: string | null) =>
     claimPosProfile(till.fdm, typeof profileId === 'string' ? profileId : null),
 })
+
+function setConfig(till: BelgianTill, { be, it }: FiscalConfig) {
+  const refused = applyBeConfig(till.fdm, be)
+  applyItConfig(till, it ?? {})
+  // Tickets may come out of the fiscal printer.
+  till.printer.reload()
+  // From here on the till keeps the fiscal zone's time.
+  if (beSceActive(till.db)) till.fdm.app.clockProblem()
+  return { ok: true, refused } as const
+}
 
 async function exportForInspector({ fdm, host }: BelgianTill) {
   try {

@@ -297,3 +297,12 @@ test("what somebody gave off an empty ticket in training isn't off the next gues
   await orders['db:order-items:add']({ order_id: id, product_name: 'Soup', unit_price: 5, vat_rate: 12 })
   expect(row('SELECT total, training FROM orders WHERE id = ?', id)).toEqual({ total: 5, training: 0 })
 })
+
+test('whoever leaves training has the module asked for the answer that is missing', async () => {
+  const { practice, orders, fdm, channels, real, pay } = await openSchool()
+  await orders['db:orders:add-payment'](practice, { id: 'c', media: 'cash', amount: 30 })
+  fdm.fault({ operation: 'SignMoneyInOut', reply: 'hang up', times: 1 })
+  expect(await orders['db:orders:give-back'](practice, by)).toMatchObject({ ok: false })
+  expect(await channels['fdm:config:set']({ be: { training: false } })).toEqual({ ok: true, refused: [] })
+  written(await pay(real, 10, by))
+})
