@@ -125,6 +125,22 @@ test('what is wanted otherwise is printed as a change, and what comes with it as
   expect(await told([menu(1)])).toHaveLength(1)
 })
 
+test('a dish that is ordered while a display is updated is made, also where one like it was cancelled before', async () => {
+  const known = { 'Pizza\u0001': 3 }
+  till.settings.set('kds.printed', { init: true, entries: { a: { counts: known, at: till.clock.now() } } })
+  start(db.now)
+  list = [
+    ticket('a', 2, {
+      items: [
+        { name: 'Pizza', qty: 2 },
+        { name: 'Pizza', qty: 1, note: 'no onion' },
+      ],
+    }),
+  ]
+  await step()
+  expect(pizzas()).toEqual(['>> SUITE << 1 x Pizza'])
+})
+
 test('a ticket that was moved on while a poll was on its way does not come back', async () => {
   list = [ticket('a'), ticket('b')]
   await step()

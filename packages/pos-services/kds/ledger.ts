@@ -83,7 +83,8 @@ export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now:
 
 /** A dish that is wanted otherwise now goes under one key and comes back under another: nobody makes it again. */
 function newsOf(items: readonly KdsItem[], counts: Counts, { counts: known, seen }: Entry) {
-  const before = seen?.counts ?? known
+  // What an earlier release printed and is gone may have been cancelled: a dish beside it is a new one.
+  const before = seen?.counts ?? {}
   // Quantities only grow here: three pizzas that were two for a while are no new pizza.
   const printed = { ...known }
   const gone = Object.entries(before).map(([key, qty]) => ({ key, qty: qty - (counts[key] ?? 0) }))
