@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { exportFdmData } from '@zoltpos/fdm/journal/export'
 import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
-import { linesKnownOf } from '@zoltpos/pos-services/orders/peers/ordered-since'
+import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { allSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
@@ -130,13 +130,13 @@ test.each([
   const fire = (id: string) => orders['db:orders:fire-all'](id, CASHIER.id)
   order('o1', [{}], { table_id: 't4' })
   await fire('o1')
-  const lines = linesKnownOf(till.db, 'o1')
+  const known = knownLinesOf(till.db, 'o1')
   await add('pizza', 'Pizza', 1, 10, 12)
   await add('beer', 'Beer', 2, 4, 21)
   if (lost) fdm.fault({ reply: 'hang up', times: lost })
   await fire('o1')
   await add('bag', 'Bag', 1, 1, 21)
-  closePeerEndedOrders(till, [{ order_id: 'o1', status: 'closed', lines }])
+  closePeerEndedOrders(till, [{ order_id: 'o1', status: 'closed', known }])
 
   const { id } = row<{ id: string }>("SELECT id FROM orders WHERE status = 'in-progress'")!
   await fire(id)

@@ -1,4 +1,5 @@
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
 import {
   closePeerEndedOrders,
   endedOrdersFromEvents,
@@ -159,27 +160,43 @@ test('a table that moves, is paid and taken up again on one till is so on the ot
   expect(stillDue(there.till.db, id, 0)).toBe(13)
 })
 
-test('an order that one till cancels is over on the other, but not what was added there since', async () => {
-  const [here, there] = [openShop(), openShop()]
-  const serve = async () => {
-    const { id } = here.orders['db:orders:create']({ table_id: 't4' })
-    await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
-    await adopt(there, { ...announced(here), table_id: 't4' })
-    return id
-  }
-  const cancel = async (id: string) => {
-    await here.orders['db:orders:delete'](id)
-    closePeerEndedOrders(there.till, endedOrdersFromEvents([here.told.at(-1)!.event!]))
-    return there.orders['db:orders:get'](id).status
-  }
-  expect(await cancel(await serve())).toBe('cancelled')
-  const id = await serve()
-  await there.add({ order_id: id, product_name: 'Steak', unit_price: 30 })
-  expect(await cancel(id)).toBe('in-progress')
-  // Whoever cancelled it sees those guests again.
-  await adopt(here, announced(there))
-  expect(here.orders['db:orders:get'](id)).toMatchObject({ status: 'in-progress', total: 35 })
-})
+test.each<[string, string[], object[]]>([
+  ['a bill of its own', [], [{ status: 'cancelled' }, { status: 'in-progress', total: 30 }]],
+  // It says how often its copy had changed, and no more.
+  [
+    'the whole bill, told by a till of an earlier release',
+    ['ended_lines', 'ended_items', 'waits'],
+    [{ status: 'in-progress', total: 35 }],
+  ],
+])(
+  'an order that one till cancels is over on the other; what was added there since is %s',
+  async (_, untold, bills) => {
+    const [here, there] = [openShop(), openShop()]
+    const without = <T extends object>(told: T) =>
+      Object.fromEntries(Object.entries(told).filter(([field]) => !untold.includes(field))) as T
+    const serve = async () => {
+      const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+      await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+      await adopt(there, { ...announced(here), table_id: 't4' })
+      return id
+    }
+    const cancel = async (id: string) => {
+      await here.orders['db:orders:delete'](id)
+      const { event_type, payload } = here.told.at(-1)!.event!
+      endCopies(there.till, [{ event_type, payload: without(payload) }])
+      return there.orders['db:orders:get'](id).status
+    }
+    expect(await cancel(await serve())).toBe('cancelled')
+    const id = await serve()
+    await there.add({ order_id: id, product_name: 'Steak', unit_price: 30 })
+    await cancel(id)
+    // Whoever cancelled it sees those guests again.
+    await adopt(here, { ...without(announced(there)), table_id: 't4' })
+    const since = announced(there).order_id
+    for (const { orders } of [here, there])
+      expect([...new Set([id, since])].map((bill) => orders['db:orders:get'](bill))).toMatchObject(bills)
+  },
+)
 
 test('two guests pay their halves at two tills at the same moment, and owe nothing', async () => {
   const [here, there] = [openCounter(), openCounter()]

@@ -277,7 +277,7 @@ test('what two tills know beyond a paid bill is one bill for both', async () => 
   })
 })
 
-test('nobody pays for a bill that another till has cancelled, unless more was ordered since', async () => {
+test('nobody pays for a bill that another till has cancelled, but for what was ordered since', async () => {
   const { bar, terrace } = await shareTable()
   expect(await cancelOrder(terrace.till, 'order-1')).toEqual({ ok: true })
   const emit = vi.spyOn(bar.till.events, 'emit')
@@ -291,7 +291,9 @@ test('nobody pays for a bill that another till has cancelled, unless more was or
   const { bar: inside, terrace: outside } = await shareTable()
   expect(await cancelOrder(outside.till, 'order-1')).toEqual({ ok: true })
   await addOrderItem(inside.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: 2 })
-  expect(await pay(inside, 12)).toMatchObject({ receipt_number: 1 })
+  expect(await pay(inside, 12)).toEqual({ ok: false, reason: 'order_ended' })
+  const { id } = activeOrderOf(inside.till.db, 'table-5')!
+  expect(await pay(inside, 2, { order_id: id })).toMatchObject({ receipt_number: 1 })
 })
 
 test('two guests pay their halves at two tills at once, and nobody pays a third', async () => {

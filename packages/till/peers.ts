@@ -12,10 +12,10 @@ export interface PeerAnswer {
 
 export type Claim =
   /**
-   * `copies`: an order as each of the others has it. `cancelled`: its revision when one of them cancelled it. `end` says
-   * that the claim is over.
+   * `copies`: an order as each of the others has it. `cancelled`: what those say that cancelled it. `end` says that the
+   * claim is over.
    */
-  | { ok: true; copies: object[]; cancelled?: number; end(): void }
+  | { ok: true; copies: object[]; cancelled?: PeerEvent[]; end(): void }
   | { ok: false; reason: 'busy' | 'paid_elsewhere' }
 
 /** The shop's other tills, on the local network or through the back office. */

@@ -1,7 +1,8 @@
 import { orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import { numberOr } from '@zoltpos/pos-core/fields'
+import type { PeerEvent } from '@zoltpos/pos-core/events'
+import { type Fields, fieldsOf, numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
@@ -14,7 +15,7 @@ import {
   recomputePaidAmount,
 } from '@zoltpos/pos-services/orders/money/paid'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside/taken-in'
-import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { cancelledHere, isClosedByPeer, toldOf } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { wasMerged } from '@zoltpos/pos-services/orders/peers/merged'
 import { learnPaidParts, paidPartsOf } from '@zoltpos/pos-services/orders/peers/receipts'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
@@ -47,8 +48,10 @@ interface ClaimAnswer {
   busy?: boolean
   /** This till's copy. */
   order?: object
-  /** The revision of one that was cancelled here. */
+  /** The revision of one that was cancelled here, */
   cancelled?: number
+  /** and what else other tills hear of it. */
+  ended?: object
 }
 
 interface OwnClaim {
@@ -98,8 +101,8 @@ export function createOrderClaims(
       }
       claim.granted = true
       const copies = answers.flatMap((answer) => answer?.order ?? [])
-      const cancelled = answers.flatMap((answer) => numberOr(answer?.cancelled, null) ?? [])
-      return { ok: true, copies, ...(cancelled.length && { cancelled: Math.max(...cancelled) }), end }
+      const cancelled = answers.flatMap((answer) => cancellationIn(answer, orderId) ?? [])
+      return { ok: true, copies, ...(cancelled.length && { cancelled }), end }
     },
 
     answer(orderId, tillId, receipts) {
@@ -111,10 +114,21 @@ export function createOrderClaims(
       if (isPaid(db, orderId, clock.now(), told) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
         return { taken: true }
       const order = orderById(db, orderId)
-      if (order?.status === 'cancelled') return { taken: false, cancelled: order.revision }
+      if (order?.status === 'cancelled') {
+        const ended = toldOf(cancelledHere(db, order))
+        return { taken: false, cancelled: order.revision, ended }
+      }
       return { taken: false, order: copyOf(db, orderId) }
     },
   }
+}
+
+/** Older tills only tell its revision. */
+function cancellationIn(answer: Fields | null, order_id: string): PeerEvent | null {
+  const revision = numberOr(answer?.cancelled, null)
+  if (revision === null) return null
+  const payload = { ...fieldsOf(answer?.ended), order_id, status: 'cancelled', revision }
+  return { event_type: 'order.ended', payload }
 }
 
 /** One that was voided since pays for nothing, whatever this till had heard of it. */

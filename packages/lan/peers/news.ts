@@ -2,14 +2,7 @@ import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
-import { kdsItemStation } from '@zoltpos/pos-services/kitchen/lines'
-import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
-import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
-import {
-  closePeerEndedOrders,
-  endedOrdersFromEvents,
-} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
-import type { KeptOrder } from '@zoltpos/pos-services/orders/peers/ordered-since'
+import { endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
 import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
@@ -24,23 +17,12 @@ export function takePeerNews(till: Till, news: PeerNews) {
   })
 }
 
-/** Cooks and other tills see what was ordered since under its own order. */
-function tellKept(till: Till, from: string, tableId: string | null, { id, lines }: KeptOrder) {
-  till.log.info('[peer] commandé après l’encaissement, sur une addition à part :', id)
-  for (const line of lines.filter(({ status }) => status !== 'pending')) {
-    scheduleKdsPush(till, from, { lost: kdsItemStation(till.db, line.id) })
-    scheduleKdsPush(till, id)
-  }
-  bcastTable(till, tableId)
-}
-
 const NOTHING_ENDED = { cancelled: [], moneyLeft: 0 }
 
 /** Ends this till's copies of orders that are over on another one. */
 function endElsewhere(till: Till, events: readonly PeerEvent[]): { cancelled: string[]; moneyLeft: number } {
   try {
-    const ended = closePeerEndedOrders(till, endedOrdersFromEvents(events))
-    for (const { order_id, table_id, kept } of ended) if (kept) tellKept(till, order_id, table_id, kept)
+    const ended = endCopies(till, events)
     const idsOf = (wanted: string) =>
       ended.flatMap(({ order_id, status }) => (status === wanted ? order_id : []))
     const paid = idsOf('closed')

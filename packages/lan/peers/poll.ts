@@ -186,11 +186,11 @@ export function endedOrderEvents(
 ): PeerEvent[] {
   const events: PeerEvent[] = []
   for (const { order_id, status, paid_here, ...told } of recordsOf(ended) ?? []) {
-    const { revision, merged_into, lines, paid, receipts } = told
+    const { revision, merged_into, lines, items, paid, receipts } = told
     if (typeof order_id !== 'string' || !order_id) continue
     if (merged_into) {
       if (open.has(order_id))
-        events.push({ event_type: 'order.ended', payload: { order_id, status, merged_into, lines } })
+        events.push({ event_type: 'order.ended', payload: { order_id, status, merged_into, lines, items } })
       continue
     }
     if (status === 'cancelled') {
@@ -198,7 +198,10 @@ export function endedOrderEvents(
       const word = `${order_id} ${revision} ${recordsOf(receipts)?.length}`
       if (!open.has(order_id) || seen.has(word)) continue
       seen.add(word)
-      events.push({ event_type: 'order.ended', payload: { order_id, status, revision, receipts } })
+      events.push({
+        event_type: 'order.ended',
+        payload: { order_id, status, revision, receipts, lines, items },
+      })
     }
     if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)
@@ -206,7 +209,7 @@ export function endedOrderEvents(
     const word = [order_id, fieldsOf(paid).receipt ?? []].flat().join(' ')
     if (!isNews && (seen.has(word) || open.get(order_id))) continue
     seen.add(word)
-    events.push({ event_type: 'order.ended', payload: { order_id, status, lines, paid } })
+    events.push({ event_type: 'order.ended', payload: { order_id, status, lines, items, paid } })
   }
   for (const oldest of seen) {
     if (seen.size <= cap) break

@@ -6,8 +6,9 @@ import {
   isClosedByPeer,
   recentCancelledTableOrders,
   recentEndedTableOrders,
+  toldOf,
 } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
-import { linesKnownOf } from '@zoltpos/pos-services/orders/peers/ordered-since'
+import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import type { Till } from '@zoltpos/till/till'
 
@@ -41,10 +42,10 @@ export function tillState(
       ...closed.map(({ receipt, elsewhere, total, ...order }) => {
         const { order_id } = order
         const paid_here = receipt !== null && !isClosedByPeer(db, order_id)
-        const lines = paid_here && open.includes(order_id) ? linesKnownOf(db, order_id) : undefined
-        return { ...order, paid_here, lines, ...(paid_here && { paid: { receipt, elsewhere, total } }) }
+        const known = paid_here && open.includes(order_id) && knownLinesOf(db, order_id)
+        return { ...order, paid_here, ...known, ...(paid_here && { paid: { receipt, elsewhere, total } }) }
       }),
-      ...cancelledAmong(db, open),
+      ...cancelledAmong(db, open).map(toldOf),
       ...recentCancelledTableOrders({ db, clock }).filter(isUnnamed),
     ],
     data_rev: dataRevision(settings),

@@ -1,14 +1,14 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import type { Fired, FireOptions, Resent } from '../orders/bill/answers'
 import { modeRefusal } from '../orders/bill/mode'
-import { orderById } from '../orders/bill/order'
+import { isActive, orderById } from '../orders/bill/order'
 import { inTurnOfOrders } from '../orders/bill/turn'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
+import { billSince } from '../orders/peers/ordered-since'
 import { printComandaTickets } from './print'
 import { scheduleKdsPush } from './push'
 import { noteUndelivered } from './undelivered'
@@ -78,8 +78,18 @@ const orderWaitingFor = (db: Db, lineIds: readonly string[], done: readonly stri
     )
     .get(JSON.stringify(lineIds), JSON.stringify(done))?.id
 
-const firePending = (till: Till, orderId: string, staffId: string | null, wanted: Wanted): Promise<Fired> =>
-  inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, wanted))
+async function firePending(
+  till: Till,
+  orderId: string,
+  staffId: string | null,
+  wanted: Wanted,
+): Promise<Fired> {
+  const wasActive = isActive(till.db, orderId)
+  const fired = await inTurnOfOrders(till, [orderId], () => signAndFire(till, orderId, staffId, wanted))
+  // Another till had cancelled the order. What it didn't know of is wanted all the same.
+  const since = fired.ok && wasActive && !isActive(till.db, orderId) ? billSince(till.db, orderId) : null
+  return since ? firePending(till, since, staffId, wanted) : fired
+}
 
 async function signAndFire(
   till: Till,
@@ -170,12 +180,6 @@ async function signAndResend(
   if (sent.length) trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
   tellKitchen(till, orderId, sent)
   return { ok: true, resent: sent.length }
-}
-
-/** Nobody may cook for an order that was paid or given up. */
-function isActive(db: Db, orderId: string): boolean {
-  const order = orderById(db, orderId)
-  return order !== undefined && !hasEnded(order.status)
 }
 
 /** Guests who order by themselves get their dishes, also while somebody practises. */

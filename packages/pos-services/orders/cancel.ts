@@ -13,6 +13,7 @@ import { inTurnOfOrders } from './bill/turn'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
 import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
+import { cancelledHere } from './peers/ended-elsewhere'
 import { waitingThere } from './peers/paid-there'
 
 /** Cancels an order once the fiscal module has signed that its lines are taken back. */
@@ -32,7 +33,7 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
     cancelRefusal(till, till.db, order) ?? (hold || !order?.training ? modeRefusal(till.db, order) : null)
   if (refusal) return refusal
   // Guests may have paid at another till, or be doing so.
-  const claim = await claimOrder(till, orderId)
+  const claim = await claimOrder(till, orderId, { cancels: true })
   if (!claim.ok) return { ok: false, reason: 'order_ended' } as const
   try {
     const amount = waitingThere(claim.copies)
@@ -73,11 +74,9 @@ async function cancelClaimed(till: Till, orderId: string, staffId: string | null
   if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
   if (!hold) closeTickets(till, orderId)
-  if (outcome.order) bcastTable(till, outcome.order.table_id, cancelled(outcome.order))
+  if (outcome.order) bcastTable(till, outcome.order.table_id, cancelledHere(till.db, outcome.order))
   return { ok: true } as const
 }
-
-const cancelled = ({ id, revision }: Order) => ({ order_id: id, status: 'cancelled', revision }) as const
 
 /** What was sold stays sold, and nobody's money disappears with an order. */
 export function cancelRefusal(
@@ -120,6 +119,6 @@ export function cancelAbandonedOrders(till: Till) {
     reportGivenBack(till, order.id, given)
     // Another till may have taken the table meanwhile.
     if (order.table_id && !orderElsewhere(till, order.table_id))
-      bcastTable(till, order.table_id, cancelled(order))
+      bcastTable(till, order.table_id, cancelledHere(till.db, order))
   }
 }

@@ -1,6 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
-import type { OrderStatus } from '@zoltpos/pos-core/order-status'
+import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 
 export type OrderType = 'dine-in' | 'takeaway' | 'delivery' | 'counter'
 export type LineStatus = 'pending' | 'sent' | 'preparing' | 'ready' | 'served'
@@ -81,3 +81,8 @@ export const activeOrderOf = (db: Db, tableId: string): Order | undefined =>
 
 export const orderById = (db: Db, orderId: string): Order | undefined =>
   db.prepare<Order>('SELECT * FROM orders WHERE id = ?').get(orderId)
+
+export function isActive(db: Db, orderId: string): boolean {
+  const order = orderById(db, orderId)
+  return order !== undefined && !hasEnded(order.status)
+}

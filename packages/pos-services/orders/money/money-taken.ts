@@ -48,10 +48,20 @@ interface MoneyTaken {
   credits: OrderCredit[]
 }
 
+const waitingOn = (db: Db, order: Order): PaymentLine[] => [
+  ...paymentsOn(order),
+  ...approvedCharges(db, order.id),
+]
+
+export function arePaymentsWaiting(db: Db, orderId: string): boolean {
+  const order = orderById(db, orderId)
+  return order !== undefined && waitingOn(db, order).length > 0
+}
+
 export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const order = orderById(db, orderId)
   if (!order) return null
-  const payments = [...paymentsOn(order), ...approvedCharges(db, orderId)]
+  const payments = waitingOn(db, order)
   const onCard = isGiftCard(db)
   return {
     receipts: order.paid_amount,
@@ -224,7 +234,7 @@ export function paidTwice(db: Db, order: Order, spent: Spent, dueAfterwards: num
  */
 export function settleHeld(tx: Tx, { id }: Order): number {
   const order = orderById(tx, id)!
-  const payments = [...paymentsOn(order), ...approvedCharges(tx, id)]
+  const payments = waitingOn(tx, order)
   if (!payments.length && !order.gift_holds) return 0
   const onCard = isGiftCard(tx)
   const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))

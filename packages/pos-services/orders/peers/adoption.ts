@@ -66,8 +66,15 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
   else if (hasMore) bcastTableForOrder(till, orderId)
 }
 
-function takeUpAgain(tx: Tx, { id }: Order, peer: PeerOrder): boolean {
+function takeUpAgain(tx: Tx, { id, status }: Order, peer: PeerOrder): boolean {
   if (!isTakenUpAgain(tx, peer)) return false
+  // What only this till had on it was cancelled, and stays so.
+  if (status === 'cancelled')
+    for (const line of linesOf(tx, id)) {
+      if (peer.items?.some((item) => item.id === line.id)) continue
+      tx.prepare('DELETE FROM order_items WHERE id = ?').run(line.id)
+      tombstoneItem(tx, id, line.id)
+    }
   tx.prepare('DELETE FROM peer_closed_orders WHERE order_id = ?').run(id)
   tx.prepare("UPDATE orders SET status = 'in-progress', closed_at = NULL WHERE id = ?").run(id)
   return true

@@ -6,6 +6,7 @@ import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf } from '../bill/order'
 import type { PaidPart } from '../money/paid'
+import type { KnownLines } from './known-lines'
 import { peerOrderSnapshot } from './snapshot'
 
 export interface EndedOrder {
@@ -17,8 +18,8 @@ export interface EndedOrder {
   receipts?: readonly PaidPart[]
   /** The order that took it in, when two tables were put on one bill. */
   merged_into?: string
-  /** All lines that whoever ended it knew of. Older tills don't say. */
-  lines?: readonly string[]
+  /** Older tills don't say. */
+  known?: KnownLines
   /** Of who took the money. */
   paid?: PaidThere
 }
@@ -74,7 +75,7 @@ export function bcastTable(till: Till, tableId: string | null | undefined, ended
         table_name,
         ...(ended && { ended_order_id: ended.order_id, ended_status: ended.status }),
         ...(ended?.revision !== undefined && { ended_revision: ended.revision }),
-        ...(ended?.lines && { ended_lines: ended.lines }),
+        ...(ended?.known && { ended_lines: ended.known.lines, ended_items: ended.known.items }),
       },
     }
     const state: PeerState = { entity_type: 'table', entity_id: tableId, payload }

@@ -1,18 +1,19 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
-import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
-import { moneyTaken, settleHeld } from '../money/money-taken'
+import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
 import { FIRST_RECEIPT, firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid'
 import type { EndedOrder, PaidThere } from './announce'
+import { joinKnown, knownLinesFrom, knownLinesOf } from './known-lines'
 import { endMergedOrder, mergedInto, wasMerged } from './merged'
-import { type KeptOrder, keepOrderedSince, linesKnownOf } from './ordered-since'
+import { type KeptOrder, keepOrderedSince, orderedSince } from './ordered-since'
 import type { PeerOrder } from './peer-order'
 import { learnPaidParts, paidPartsOf } from './receipts'
 
@@ -21,34 +22,39 @@ import { learnPaidParts, paidPartsOf } from './receipts'
 /** One entry for each order that a batch of peer events reports over. */
 export function endedOrdersFromEvents(events: readonly PeerEvent[]): EndedOrder[] {
   const ended = new Map<string, EndedOrder>()
-  for (const { event_type, payload } of events) {
-    const [orderId, status, revision, told] =
-      event_type === 'table.changed'
-        ? [payload?.ended_order_id, payload?.ended_status, payload?.ended_revision, payload?.ended_lines]
-        : event_type === 'order.ended'
-          ? [payload?.order_id, payload?.status, payload?.revision, payload?.lines]
-          : []
-    if (typeof orderId !== 'string' || !orderId) continue
-    const lines = Array.isArray(told) ? told.map(String) : undefined
-    // Another till that only heard of the payment doesn't know what was paid.
-    const before = ended.get(orderId)
-    if (status === 'closed' && (lines || !before?.lines))
-      ended.set(orderId, {
-        order_id: orderId,
-        status,
-        lines,
-        paid: paidThereOf(payload?.paid) ?? before?.paid,
-      })
+  for (const event of events) {
+    const told = endedOf(event)
+    const { order_id, status, revision } = told
+    if (typeof order_id !== 'string' || !order_id) continue
+    const known = knownLinesFrom(told)
+    const merged_into = textOf(told.merged_into)
+    const before = ended.get(order_id)
+    if (status === 'closed') {
+      const paid = paidThereOf(told.paid) ?? before?.paid
+      // Another till that only heard of the payment doesn't know what was paid.
+      if (known) ended.set(order_id, { order_id, status, known: joinKnown(before?.known, known), paid })
+      else if (before?.status !== 'closed' || !before.known) ended.set(order_id, { order_id, status, paid })
+    }
     if (status !== 'cancelled') continue
-    const merged_into = textOf(payload?.merged_into)
-    if (merged_into && lines) ended.set(orderId, { order_id: orderId, status, merged_into, lines })
+    if (merged_into && known) ended.set(order_id, { order_id, status, merged_into, known })
     else if (typeof revision === 'number') {
       // Of several tills, each may have heard of other receipts.
-      const receipts = [...(before?.receipts ?? []), ...(paidPartsOf(payload?.receipts) ?? [])]
-      ended.set(orderId, { order_id: orderId, status, revision, receipts })
+      const receipts = [...(before?.receipts ?? []), ...(paidPartsOf(told.receipts) ?? [])]
+      const isUnknown = before?.status === 'closed' && !before.known
+      const all = isUnknown ? undefined : joinKnown(before?.known, known)
+      ended.set(order_id, { order_id, status, revision, receipts, known: all })
     }
   }
   return [...ended.values()]
+}
+
+/** A changed table names the order that ended on it. */
+function endedOf({ event_type, payload }: PeerEvent): Fields {
+  if (event_type === 'order.ended') return fieldsOf(payload)
+  const ended = event_type === 'table.changed' ? Object.entries(fieldsOf(payload)) : []
+  return Object.fromEntries(
+    ended.flatMap(([name, value]) => (name.startsWith('ended_') ? [[name.slice(6), value]] : [])),
+  )
 }
 
 function paidThereOf(told: unknown): PaidThere | undefined {
@@ -107,11 +113,11 @@ const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
 /** Null: the order goes on here. */
 function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
   const { id, table_id } = copy
-  const { status, revision = 0, merged_into, lines, receipts = [] } = ended
+  const { status, merged_into, known, receipts = [] } = ended
   // What was paid may have gone back since.
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
-  if (status === 'cancelled' && !merged_into && knowsMore(tx, id, revision)) return null
-  const kept = lines ? keepOrderedSince(tx, copy, lines) : null
+  if (status === 'cancelled' && !merged_into && goesOn(tx, id, ended)) return null
+  const kept = known ? keepOrderedSince(tx, copy, known) : null
   const closed = { order_id: id, status, table_id, kept, left: 0 }
   if (merged_into) {
     // Whoever has paid here gets it back here, unless this till has the other bill too.
@@ -133,15 +139,14 @@ function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder):
   return { ...closed, left: r2(amount + paidBeside(tx, id, ended)) }
 }
 
-/** Somebody has ordered or paid here since: the other till cancelled what it knew, not this. */
-const knowsMore = (db: Db, orderId: string, revision: number): boolean =>
-  (moneyTaken(db, orderId)?.payments.length ?? 0) > 0 ||
-  db
-    .prepare(
-      `SELECT 1 FROM orders o WHERE o.id = ? AND (o.paid_amount > 0
-         OR EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.revision > ?))`,
-    )
-    .get(orderId, revision) !== undefined
+/** Somebody has paid here: the other till cancelled what it knew, not this. Nor does an order that was empty there end. */
+const goesOn = (db: Db, orderId: string, { known, revision = 0 }: EndedOrder): boolean =>
+  arePaymentsWaiting(db, orderId) ||
+  orderById(db, orderId)!.paid_amount > 0 ||
+  (known
+    ? !known.items.length && orderedSince(db, orderId, known).length > 0
+    : db.prepare('SELECT 1 FROM order_items WHERE order_id = ? AND revision > ?').get(orderId, revision) !==
+      undefined)
 
 /** Table orders cancelled in the last hours. One that was merged away lives on in another one. */
 export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clock'>): EndedOrder[] =>
@@ -154,16 +159,27 @@ export const recentCancelledTableOrders = ({ db, clock }: Pick<Till, 'db' | 'clo
     .filter((order) => !wasMerged(order))
     .map(({ order_id, status, revision }) => ({ order_id, status, revision }))
 
+/** As other tills hear of an order that was given up here. */
+export const cancelledHere = (db: Db, { id, revision }: Pick<Order, 'id' | 'revision'>): EndedOrder => ({
+  order_id: id,
+  status: 'cancelled',
+  revision,
+  receipts: paidParts(db, id),
+  known: knownLinesOf(db, id),
+})
+
+/** As it goes out to them. */
+export const toldOf = ({ known, ...ended }: EndedOrder) => ({ ...ended, ...known })
+
 /** Of the orders that another till still has open, those that were given up here, or are on another table's bill. */
 export const cancelledAmong = (db: Db, orderIds: readonly string[]): EndedOrder[] =>
   orderIds.flatMap((order_id): EndedOrder[] => {
     const order = orderById(db, order_id)
     if (order?.status !== 'cancelled') return []
     const merged_into = mergedInto(order)
-    const cancelled = { order_id, status: 'cancelled' } as const
     return merged_into
-      ? [{ ...cancelled, merged_into, lines: linesKnownOf(db, order_id) }]
-      : [{ ...cancelled, revision: order.revision, receipts: paidParts(db, order_id) }]
+      ? [{ order_id, status: 'cancelled', merged_into, known: knownLinesOf(db, order_id) }]
+      : [cancelledHere(db, order)]
   })
 
 export const isClosedByPeer = (db: Db, orderId: string | null | undefined): boolean =>
@@ -171,14 +187,18 @@ export const isClosedByPeer = (db: Db, orderId: string | null | undefined): bool
 
 /**
  * The other till had cashed the order, and has taken it back into service: a receipt of it is voided. Before it was cashed
- * it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has ordered
- * there since.
+ * it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has paid there
+ * since; what was ordered there gets a bill of its own. Older tills go on with all of it.
  */
-export function isTakenUpAgain(db: Db, { order_id, receipts, items }: PeerOrder): boolean {
+export function isTakenUpAgain(db: Db, { order_id, receipts, items, waits }: PeerOrder): boolean {
   const own = orderById(db, order_id)
-  if (own?.status === 'cancelled')
-    return !wasMerged(own) && (items ?? []).some(({ revision = 0 }) => revision > own.revision)
-  return (paidPartsOf(receipts) ?? []).some(({ voided }) => voided) && isClosedByPeer(db, order_id)
+  const paid = paidPartsOf(receipts) ?? []
+  if (own?.status !== 'cancelled') return paid.some(({ voided }) => voided) && isClosedByPeer(db, order_id)
+  if (wasMerged(own)) return false
+  if (waits === undefined) return (items ?? []).some(({ revision = 0 }) => revision > own.revision)
+  const known = paidParts(db, order_id).map(({ id }) => id)
+  const news = paid.filter(({ id, voided }) => !voided && !known.includes(id))
+  return waits === 1 || r2(news.reduce((sum, { total }) => sum + total, 0)) > 0
 }
 
 interface RecentlyEnded extends EndedOrder, Omit<PaidThere, 'receipt'> {

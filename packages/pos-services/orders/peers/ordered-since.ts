@@ -1,39 +1,46 @@
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
-import { deletedItemIds } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
 import { paymentsOn, writePayments } from '../money/waiting-payments'
-import { mergedInto } from './merged'
+import type { KnownLines } from './known-lines'
 import { sharedId } from './shared-id'
 import { carrySigned } from './signed-lines'
+import { keepAddOns, splitOff } from './split-line'
 
 // Somebody adds a coffee to a table while another till takes its money, or puts it on the bill of the next table.
 
-/** All lines that this till knows of an order, also those that were taken off it, or are on another bill since. */
-export function linesKnownOf(db: Db, orderId: string): string[] {
-  const order = orderById(db, orderId)
-  const into = order && mergedInto(order)
-  const lines = db.prepare<{ id: string }>('SELECT id FROM order_items WHERE order_id = ?').all(orderId)
-  return [
-    ...lines.map(({ id }) => id),
-    ...deletedItemIds(db, orderId),
-    ...(into ? linesKnownOf(db, into) : []),
-  ]
+interface SinceLine {
+  line: OrderLine
+  /** How many of it whoever ended the order knew of. */
+  known: number
+}
+
+/** The lines that whoever ended the order didn't know of, and those that were ordered more often since. */
+export function orderedSince(db: Db, orderId: string, { lines, items }: KnownLines): SinceLine[] {
+  return db
+    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid')
+    .all(orderId)
+    .flatMap((line) => {
+      if (!lines.includes(line.id)) return { line, known: 0 }
+      const told = items.filter(({ id }) => id === line.id)
+      const known = Math.max(...told.map(({ qty }) => qty))
+      // Where the other till changed it later, some were taken off there.
+      const isLater = told.every(({ revision }) => line.revision > revision)
+      return told.length > 0 && isLater && line.qty > known && !isWeighed(line) ? { line, known } : []
+    })
 }
 
 /**
  * What whoever ended the order didn't know of is a bill of its own, on the same table: nobody has paid for it. Money that
  * waits here goes along. Answers the new order; null when there is nothing for it.
  */
-export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[]): KeptOrder | null {
-  const lines = tx
-    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY rowid')
-    .all(order.id)
-    .filter((line) => !known.includes(line.id))
-  if (!lines.length) return null
+export function keepOrderedSince(tx: Tx, order: Order, known: KnownLines): KeptOrder | null {
+  const since = orderedSince(tx, order.id, known)
+  if (!since.length) return null
   const id = idSince(tx, order.id)
   const { type, table_id, staff_id, guests, price_list, training } = order
   const shared = orderById(tx, id)
@@ -42,6 +49,13 @@ export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[])
       ...{ id, type, table_id, staff_id, guests, price_list, training },
       status: 'in-progress',
     })
+  const more = new Map<string, string>()
+  for (const { line, known } of since) {
+    const { status, sent_at, created_at } = line
+    if (known) more.set(line.id, splitOff(tx, line, known, { status, sent_at, created_at }))
+  }
+  keepAddOns(tx, more)
+  const lines = since.map(({ line }) => ({ ...line, id: more.get(line.id) ?? line.id }))
   for (const line of lines) tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(id, line.id)
   tx.prepare('INSERT OR REPLACE INTO kept_orders (ended_id, order_id) VALUES (?, ?)').run(order.id, id)
   carrySigned(tx, order.id, id)
@@ -52,6 +66,11 @@ export function keepOrderedSince(tx: Tx, order: Order, known: readonly string[])
   recalcOrderTotal(tx, order.id)
   return { id, lines }
 }
+
+/** The order that has what was ordered since this one ended elsewhere. */
+export const billSince = (db: Db, orderId: string): string | null =>
+  db.prepare<{ order_id: string }>('SELECT order_id FROM kept_orders WHERE ended_id = ?').get(orderId)
+    ?.order_id ?? null
 
 /** The same on each till that has the lines: they serve one bill, not one each. */
 function idSince(db: Db, orderId: string): string {

@@ -14,6 +14,8 @@ export interface PeerOrder {
   terms_revision?: number
   receipts?: PaidPart[]
   training?: 0 | 1
+  /** Payments wait there for their receipt; older tills don't say. */
+  waits?: 0 | 1
   /** Served course by course. */
   suite_mode?: 0 | 1
   /** What fiscal modules were told of it. */

@@ -3,6 +3,7 @@ import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { deletedItemIds } from '../bill/deletions'
 import type { OrderLine } from '../bill/order'
+import { arePaymentsWaiting } from '../money/money-taken'
 import { addQty, type LineQty, localPaidQty, type PaidPart, paidParts, storedPeerQty } from '../money/paid'
 import type { PeerLine } from './peer-order'
 import { type SignedShares, signedShares } from './signed-lines'
@@ -23,13 +24,14 @@ interface OrderSnapshot {
   customer_id: string | null
   deleted_ids: string[]
   receipts: PaidPart[]
+  waits: 0 | 1
   signed?: SignedShares
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
   const order = db
     .prepare<
-      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts'> & {
+      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits'> & {
         peer_paid_qty: string | null
       }
     >(
@@ -61,5 +63,6 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
     deleted_ids: deletedItemIds(db, orderId),
     receipts: paidParts(db, orderId),
+    waits: arePaymentsWaiting(db, orderId) ? 1 : 0,
   }
 }

@@ -1,0 +1,29 @@
+import type { PeerEvent } from '@zoltpos/pos-core/events'
+import type { Till } from '@zoltpos/till/till'
+import { kdsItemStation } from '../../kitchen/lines'
+import { scheduleKdsPush } from '../../kitchen/push'
+import { isActive } from '../bill/order'
+import { bcastTable, bcastTableForOrder } from './announce'
+import { closePeerEndedOrders, endedOrdersFromEvents } from './ended-elsewhere'
+import type { KeptOrder } from './ordered-since'
+
+/** Ends this till's copies of orders that are over on another one; the others hear what goes on here. */
+export function endCopies(till: Till, events: readonly PeerEvent[]) {
+  const told = endedOrdersFromEvents(events)
+  const ended = closePeerEndedOrders(till, told)
+  for (const { order_id, table_id, kept } of ended) if (kept) tellKept(till, order_id, table_id, kept)
+  // Whoever cancelled it has told that its table is free.
+  for (const { order_id, status } of told)
+    if (status === 'cancelled' && isActive(till.db, order_id)) bcastTableForOrder(till, order_id)
+  return ended
+}
+
+/** Cooks and other tills see what was ordered since under its own order. */
+function tellKept(till: Till, from: string, tableId: string | null, { id, lines }: KeptOrder) {
+  till.log.info('[peer] commandé depuis, sur une addition à part :', id)
+  for (const line of lines.filter(({ status }) => status !== 'pending')) {
+    scheduleKdsPush(till, from, { lost: kdsItemStation(till.db, line.id) })
+    scheduleKdsPush(till, id)
+  }
+  bcastTable(till, tableId)
+}
