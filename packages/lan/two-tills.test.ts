@@ -1,10 +1,12 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
@@ -24,9 +26,11 @@ function dice(seed: number) {
   }
 }
 
-/** Two tills serve two tables, and hear of each other now and then. */
-async function evening(seed: number) {
+/** Two tills serve two tables, and hear of each other now and then; `parted`: for some time not at all. */
+async function evening(seed: number, parted = false) {
   const roll = dice(seed)
+  const ordered = new Set<string>()
+  const cancelled = new Set<string>()
   const clock = handClock()
   const tills = [await shopTill({ clock, name: 'Bar' }), await shopTill({ clock, name: 'Terrace' })]
   for (const { till } of tills)
@@ -45,17 +49,22 @@ async function evening(seed: number) {
     if (total > 0)
       await createReceipt(till, { order_id, total, payments: [{ media: 'cash', amount: total }], ...part })
   }
-  const add = ({ till }: ShopTill, order_id: string) =>
-    addOrderItem(till, { order_id, product_name: 'Soup', unit_price: [3, 5.5, 10][roll(3)]! })
-  const acts = [
-    add,
-    add,
-    (at: ShopTill, id: string) => pay(at, id, 1),
-    (at: ShopTill, id: string) => pay(at, id, 2),
-    ({ till }: ShopTill, id: string) => cancelOrder(till, id),
-    ({ till }: ShopTill) => transferTable(till, TABLES[roll(2)]!, TABLES[roll(2)]!),
-  ]
+  const add = async ({ till }: ShopTill, order_id: string) => {
+    const unit_price = [3, 5.5, 10][roll(3)]!
+    const line = await addOrderItem(till, { order_id, product_name: 'Soup', unit_price, status: 'sent' })
+    if (line.ok !== false) ordered.add(line.id)
+  }
+  const cancel = async ({ till }: ShopTill, id: string) => {
+    if ((await cancelOrder(till, id)).ok)
+      for (const line of knownLinesOf(till.db, id).lines) cancelled.add(line)
+  }
+  const payAll = (at: ShopTill, id: string) => pay(at, id, 1)
+  const payHalf = (at: ShopTill, id: string) => pay(at, id, 2)
+  const move = ({ till }: ShopTill) => transferTable(till, TABLES[roll(2)]!, TABLES[roll(2)]!)
+  const acts = parted ? [add, add, add, payHalf, cancel, move] : [add, add, payAll, payHalf, cancel, move]
   for (let step = 0; step < 25; step++) {
+    if (parted && roll(5) === 0)
+      for (const group of roll(2) ? [tills] : tills.map((each) => [each])) meet(group)
     const at = tills[roll(2)]!
     const table = TABLES[roll(2)]!
     // Guests are seated by one of the two.
@@ -66,7 +75,31 @@ async function evening(seed: number) {
     if (roll(3) === 0) await clock.advance(100 * roll(50))
   }
 
-  const faults = () => {
+  const lost = () => {
+    const onBill = tills.flatMap(({ till }) =>
+      till.db
+        .prepare<{ id: string }>(
+          "SELECT i.id FROM order_items i JOIN orders o ON o.id = i.order_id WHERE o.status <> 'cancelled'",
+        )
+        .all()
+        .map(({ id }) => id),
+    )
+    return [...ordered]
+      .filter((id) => !cancelled.has(id) && !onBill.includes(id))
+      .map((id) => `${seed}: on no bill: ${id}`)
+  }
+  /** Bills that are open on one till, and something else on the other. */
+  const unlike = () => {
+    const [bar, terrace] = tills.map(({ till }) => {
+      const orders = till.db.prepare<Order>('SELECT * FROM orders').all()
+      return new Map(orders.map(({ id, status, total }) => [id, hasEnded(status) ? 'over' : total]))
+    })
+    return [...bar!].flatMap(([id, stands]) => {
+      const there = terrace!.get(id) ?? stands
+      return there === stands ? [] : [`${seed}: a bill is ${stands} at the bar, ${there} on the terrace`]
+    })
+  }
+  const unpaid = () => {
     const receipts = tills.flatMap(({ till }, at) =>
       till.db
         .prepare<{ order_id: string; total: number }>('SELECT order_id, total FROM receipts')
@@ -90,6 +123,9 @@ async function evening(seed: number) {
         }),
     )
   }
+  // Bills that both have cashed while they didn't hear of each other are told to their cashiers.
+  const faults = () => [...lost(), ...unlike(), ...(parted ? [] : unpaid())]
+  meet(tills)
   await vi
     .waitFor(
       async () => {
@@ -127,4 +163,10 @@ test('what a credit pays for is sold at one till after the other took the money 
   expect(await createReceipt(terrace.till, rest)).toMatchObject({ receipt_number: 1 })
   expect(orderById(terrace.till.db, 'order-1')?.status).toBe('closed')
   await Promise.all(tills.map(({ lan }) => lan.stopServer()))
+})
+
+test('whatever two tills do that don’t always reach each other, every dish is on some bill', async () => {
+  const faults: string[] = []
+  for (let seed = 1; seed <= 25; seed++) faults.push(...(await evening(seed, true)))
+  expect(faults).toEqual([])
 })

@@ -7,7 +7,7 @@ import { insertOrderLine } from '../bill/insert-line'
 import { type OrderLine, orderById } from '../bill/order'
 import { moveVariantStock } from '../bill/stock'
 import { recalcOrderTotal } from '../bill/totals'
-import { endMergedOrder, wasMerged } from './merged'
+import { endMergedOrder } from './merged'
 import type { PeerLine } from './peer-order'
 
 // Lines that another till sent, and how they take the place of this till's own.
@@ -26,12 +26,13 @@ const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course
 /** The line has moved to another order since, or was paid there. */
 export function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
   const elsewhere = db
-    .prepare<{ revision: number; status: OrderStatus; notes: string | null }>(
-      `SELECT i.revision, o.status, o.notes FROM order_items i JOIN orders o ON o.id = i.order_id
+    .prepare<{ revision: number; status: OrderStatus }>(
+      `SELECT i.revision, o.status FROM order_items i JOIN orders o ON o.id = i.order_id
        WHERE i.id = ? AND i.order_id <> ?`,
     )
     .get(lineId, orderId)
-  if (!elsewhere || wasMerged(elsewhere)) return false
+  // A table that was cancelled here, and joined another one there, is on that one's bill.
+  if (!elsewhere || elsewhere.status === 'cancelled') return false
   return hasEnded(elsewhere.status) || elsewhere.revision > (revision ?? Infinity)
 }
 
@@ -80,7 +81,7 @@ function takeFromOtherOrders(
       .prepare<OrderLine>('SELECT * FROM order_items WHERE id = ? AND order_id <> ?')
       .get(id, orderId)
     const other = line && orderById(tx, line.order_id)
-    if (!other || (hasEnded(other.status) && !wasMerged(other))) continue
+    if (!other || (hasEnded(other.status) && other.status !== 'cancelled')) continue
     tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
     local.set(id, line)
     if (!hasEnded(other.status)) bereft.add(line.order_id)
