@@ -77,6 +77,7 @@ function takeUpAgain(tx: Tx, { id, status }: Order, peer: PeerOrder): boolean {
     }
   tx.prepare('DELETE FROM peer_closed_orders WHERE order_id = ?').run(id)
   tx.prepare("UPDATE orders SET status = 'in-progress', closed_at = NULL WHERE id = ?").run(id)
+  recalcOrderTotal(tx, id)
   return true
 }
 

@@ -196,9 +196,11 @@ export function isTakenUpAgain(db: Db, { order_id, receipts, items, waits }: Pee
   if (own?.status !== 'cancelled') return paid.some(({ voided }) => voided) && isClosedByPeer(db, order_id)
   if (wasMerged(own)) return false
   if (waits === undefined) return (items ?? []).some(({ revision = 0 }) => revision > own.revision)
-  const known = paidParts(db, order_id).map(({ id }) => id)
-  const news = paid.filter(({ id, voided }) => !voided && !known.includes(id))
-  return waits === 1 || r2(news.reduce((sum, { total }) => sum + total, 0)) > 0
+  // What went back may have been told to one of them only.
+  const parts = [...paidParts(db, order_id), ...paid]
+  const voided = new Set(parts.flatMap((part) => (part.voided ? part.id : [])))
+  const valid = new Map(parts.flatMap(({ id, total }) => (voided.has(id) ? [] : [[id, total]])))
+  return waits === 1 || r2([...valid.values()].reduce((sum, total) => sum + total, 0)) > 0
 }
 
 interface RecentlyEnded extends EndedOrder, Omit<PaidThere, 'receipt'> {
