@@ -4,7 +4,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
-import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { addOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
@@ -26,13 +26,14 @@ function dice(seed: number) {
   }
 }
 
-/** Two tills serve two tables, and hear of each other now and then; `parted`: for some time not at all. */
+/** Two tills serve two tables, and hear of each other now and then; `parted`: three, some of them for a while not at all. */
 async function evening(seed: number, parted = false) {
   const roll = dice(seed)
   const ordered = new Set<string>()
   const cancelled = new Set<string>()
   const clock = handClock()
-  const tills = [await shopTill({ clock, name: 'Bar' }), await shopTill({ clock, name: 'Terrace' })]
+  const names = parted ? ['Bar', 'Terrace', 'Kitchen'] : ['Bar', 'Terrace']
+  const tills = await Promise.all(names.map((name) => shopTill({ clock, name })))
   for (const { till } of tills)
     till.db.write((tx) => {
       tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
@@ -58,14 +59,24 @@ async function evening(seed: number, parted = false) {
     if ((await cancelOrder(till, id)).ok)
       for (const line of knownLinesOf(till.db, id).lines) cancelled.add(line)
   }
+  const more = async ({ till }: ShopTill, id: string) => {
+    const { items } = knownLinesOf(till.db, id)
+    const line = items[roll(items.length || 1)]
+    if (line) await updateOrderItem(till, line.id, { qty: line.qty + 1 })
+  }
   const payAll = (at: ShopTill, id: string) => pay(at, id, 1)
   const payHalf = (at: ShopTill, id: string) => pay(at, id, 2)
   const move = ({ till }: ShopTill) => transferTable(till, TABLES[roll(2)]!, TABLES[roll(2)]!)
-  const acts = parted ? [add, add, add, payHalf, cancel, move] : [add, add, payAll, payHalf, cancel, move]
+  const acts = parted ? [add, add, more, payHalf, cancel, move] : [add, add, payAll, payHalf, cancel, move]
+  /** All of them hear each other, none does, or one is away. */
+  const part = () => {
+    const away = tills.slice(0, roll(tills.length + 1))
+    meet(tills.filter((till) => !away.includes(till)))
+    for (const till of away) meet([till])
+  }
   for (let step = 0; step < 25; step++) {
-    if (parted && roll(5) === 0)
-      for (const group of roll(2) ? [tills] : tills.map((each) => [each])) meet(group)
-    const at = tills[roll(2)]!
+    if (parted && roll(5) === 0) part()
+    const at = tills[roll(tills.length)]!
     const table = TABLES[roll(2)]!
     // Guests are seated by one of the two.
     const id =
@@ -88,16 +99,15 @@ async function evening(seed: number, parted = false) {
       .filter((id) => !cancelled.has(id) && !onBill.includes(id))
       .map((id) => `${seed}: on no bill: ${id}`)
   }
-  /** Bills that are open on one till, and something else on the other. */
+  /** Bills that are open on one till, and something else on another one. */
   const unlike = () => {
-    const [bar, terrace] = tills.map(({ till }) => {
-      const orders = till.db.prepare<Order>('SELECT * FROM orders').all()
-      return new Map(orders.map(({ id, status, total }) => [id, hasEnded(status) ? 'over' : total]))
-    })
-    return [...bar!].flatMap(([id, stands]) => {
-      const there = terrace!.get(id) ?? stands
-      return there === stands ? [] : [`${seed}: a bill is ${stands} at the bar, ${there} on the terrace`]
-    })
+    const known = new Map<string, Set<string | number>>()
+    for (const { till } of tills)
+      for (const { id, status, total } of till.db.prepare<Order>('SELECT * FROM orders').all())
+        known.set(id, (known.get(id) ?? new Set()).add(hasEnded(status) ? 'over' : total))
+    return [...known.values()]
+      .filter(({ size }) => size > 1)
+      .map((totals) => `${seed}: one bill is ${[...totals].join(' and ')}`)
   }
   const unpaid = () => {
     const receipts = tills.flatMap(({ till }, at) =>
@@ -165,7 +175,7 @@ test('what a credit pays for is sold at one till after the other took the money 
   await Promise.all(tills.map(({ lan }) => lan.stopServer()))
 })
 
-test('whatever two tills do that don’t always reach each other, every dish is on some bill', async () => {
+test('whatever tills do that don’t always reach each other, every dish is on one bill', async () => {
   const faults: string[] = []
   for (let seed = 1; seed <= 25; seed++) faults.push(...(await evening(seed, true)))
   expect(faults).toEqual([])

@@ -39,7 +39,17 @@ export function followTablesElsewhere(till: Till, news: PeerNews) {
   }
 }
 
-function isServed({ db }: Till, { order_id }: PeerOrder): boolean {
+function isServed({ db }: Till, { order_id, items = [] }: PeerOrder): boolean {
   const status = orderById(db, order_id)?.status
-  return status !== undefined && status !== 'closed' && status !== 'refunded'
+  if (status) return status !== 'closed' && status !== 'refunded'
+  // Dishes that this till has on another bill would be paid twice.
+  const ids = JSON.stringify(items.map(({ id }) => id))
+  return (
+    db
+      .prepare(
+        `SELECT 1 FROM order_items i JOIN orders o ON o.id = i.order_id
+         WHERE i.id IN (SELECT value FROM json_each(?)) AND o.status IN ('open', 'in-progress', 'ready')`,
+      )
+      .get(ids) !== undefined
+  )
 }
