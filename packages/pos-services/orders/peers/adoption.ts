@@ -14,6 +14,7 @@ import { bcastTableForOrder } from './announce'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
 import { type AdoptedLine, isLater, isSettled, itemsToAdopt, linesOf, replaceLines } from './lines'
+import { forgetMerge } from './merged'
 import type { PeerOrder } from './peer-order'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reviveEmptyOrder } from './revive'
@@ -49,7 +50,8 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     const isServed =
       !local ||
       !hasEnded(local.status) ||
-      (lines.length > 0 && reviveEmptyOrder(tx, local, 'in-progress')) ||
+      (lines.some(({ id, item }) => !isSettled(tx, orderId, id, item)) &&
+        reviveEmptyOrder(tx, local, 'in-progress')) ||
       takeUpAgain(tx, local, peer)
     if (isServed) {
       if (!local) openPeerOrder(tx, orderId, peer)
@@ -77,6 +79,7 @@ function takeUpAgain(tx: Tx, { id, status }: Order, peer: PeerOrder): boolean {
     }
   tx.prepare('DELETE FROM peer_closed_orders WHERE order_id = ?').run(id)
   tx.prepare("UPDATE orders SET status = 'in-progress', closed_at = NULL WHERE id = ?").run(id)
+  forgetMerge(tx, id)
   recalcOrderTotal(tx, id)
   return true
 }

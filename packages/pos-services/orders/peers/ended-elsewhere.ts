@@ -12,7 +12,7 @@ import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
 import { FIRST_RECEIPT, firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid'
 import type { EndedOrder, PaidThere } from './announce'
 import { joinKnown, knownLinesFrom, knownLinesOf } from './known-lines'
-import { endMergedOrder, mergedInto, wasMerged } from './merged'
+import { endMergedOrder, mergedInto, staysOfTwo, wasMerged } from './merged'
 import { type KeptOrder, keepOrderedSince, orderedSince } from './ordered-since'
 import type { PeerOrder } from './peer-order'
 import { learnPaidParts, paidPartsOf } from './receipts'
@@ -116,7 +116,8 @@ function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder):
   const { status, merged_into, known, receipts = [] } = ended
   // What was paid may have gone back since.
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
-  if (status === 'cancelled' && !merged_into && goesOn(tx, id, ended)) return null
+  if (merged_into ? staysOfTwo(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended))
+    return null
   const kept = known ? keepOrderedSince(tx, copy, known) : null
   const closed = { order_id: id, status, table_id, kept, left: 0 }
   if (merged_into) {
@@ -194,7 +195,7 @@ export function isTakenUpAgain(db: Db, { order_id, receipts, items, waits }: Pee
   const own = orderById(db, order_id)
   const paid = paidPartsOf(receipts) ?? []
   if (own?.status !== 'cancelled') return paid.some(({ voided }) => voided) && isClosedByPeer(db, order_id)
-  if (wasMerged(own)) return false
+  if (wasMerged(own)) return staysOfTwo(db, order_id, mergedInto(own))
   if (waits === undefined) return (items ?? []).some(({ revision = 0 }) => revision > own.revision)
   // What went back may have been told to one of them only.
   const parts = [...paidParts(db, order_id), ...paid]

@@ -1,5 +1,5 @@
 import { addOrderGiftHold, takeOrderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { type Order, orderById } from '../bill/order'
@@ -17,6 +17,22 @@ export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
     ?.match(/^[^\]\n]+(?=\]$)/)?.[0] ?? null
 
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
+
+/**
+ * Two tills that didn't reach one another have put two tables on one bill, each on the other's: of the two orders the one
+ * with the lower id stays.
+ */
+export function staysOfTwo(db: Db, orderId: string, intoId: string | null): boolean {
+  const into = intoId && orderId < intoId ? orderById(db, intoId) : undefined
+  return into !== undefined && mergedInto(into) === orderId
+}
+
+/** It is served again. */
+export function forgetMerge(tx: Tx, orderId: string) {
+  const order = orderById(tx, orderId)
+  const notes = order?.notes?.split(`\n${MERGED_INTO}`)[0] || null
+  if (order && wasMerged(order)) tx.prepare('UPDATE orders SET notes = ? WHERE id = ?').run(notes, orderId)
+}
 
 /** Ends an order whose lines are on another one now. What was paid, redeemed and reserved for it goes with them. */
 export function endMergedOrder(tx: Tx, orderId: string, intoId: string, nowMs: number) {
