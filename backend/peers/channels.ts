@@ -1,5 +1,6 @@
 import type { BridgeTill } from '@zoltpos/lan/bridge/memory'
 import { pushToPeers } from '@zoltpos/lan/bridge/push'
+import { tablesForPage } from '@zoltpos/lan/peers/office-tables'
 import { bumpPeerTickets, peerTickets } from './kitchen'
 import { networkSummary } from './network-summary'
 
@@ -7,6 +8,7 @@ const BRIDGE_MODES = ['ask', 'always', 'never']
 
 export const peerChannels = (till: BridgeTill) => ({
   'net:info': () => networkSummary(till),
+  'peer:tables': () => tablesForPage(till),
   'peer:kds': () => peerTickets(till),
   'peer:kds-bump': (url: string, itemIds: string[], status: string) =>
     bumpPeerTickets(till, url, itemIds, status),

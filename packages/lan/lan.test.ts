@@ -119,7 +119,7 @@ test('tills find each other, show their tables and forget a till that fell silen
       await clock.advance(5000)
       expect(terrace.lan.door.list()).toEqual([])
     })
-    expect((await poll()).states).toEqual([{ entity_type: 'table', entity_id: 'table-5', payload: null }])
+    expect(await poll()).toEqual({ events: [], states: [], lost: ['table-5'] })
   } finally {
     for (const stop of stops) stop()
   }

@@ -26,6 +26,15 @@ test('the local network names what changed; the cloud names everything', () => {
   expect(held()).toEqual({})
 })
 
+test('a table whose till isn’t heard any more stands as the back office knows it, and goes when that says so', () => {
+  const taken = table('t1', { occupied: true, order_id: 'o1' })
+  shell.emit('peer:events', { states: [taken] })
+  shell.emit('peer:events', { states: [taken], silent: true })
+  expect(held()).toEqual({ t1: 'o1' })
+  shell.emit('peer:events', { complete: true, states: [] })
+  expect(held()).toEqual({})
+})
+
 test('of what two sources say about an order, the later change counts', () => {
   const entry = (revision: number, total: number) => [
     table('t1', { occupied: true, order_id: 'o1', revision, total }),

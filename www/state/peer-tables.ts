@@ -110,7 +110,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
     source.delete(id)
     lanSeenAt.delete(id)
   }
-  const from = news.complete ? 'cloud' : 'lan'
+  const from = news.complete || news.silent ? 'cloud' : 'lan'
   const states = (news.states ?? []).filter((state) => state.entity_type === 'table')
   const occupied = new Set(states.filter((state) => state.payload).map((state) => state.entity_id))
   const { ended, left, notice } = readEvents(news)
@@ -122,6 +122,7 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
     }
     const table = payload as PeerTable
     if (from === 'lan') lanSeenAt.set(id, now)
+    if (news.silent) lanSeenAt.delete(id)
     const present = tables.get(id)
     // The cloud may still tell how a table stood before the internet failed. Of one source, its latest word counts.
     const older = present?.order_id === table.order_id && (table.revision ?? 0) < (present?.revision ?? 0)
@@ -141,6 +142,8 @@ export async function startTableSharing() {
   const shared = await api.getSetting('peer_sync_enabled').catch(() => null)
   usePeerTablesStore.getState().setSyncEnabled(shared !== '0')
   subscribePeerEvents()
+  const known = await api.invoke('peer:tables').catch(() => null)
+  for (const news of known ?? []) usePeerTablesStore.getState().applyFromPeer(news)
 }
 
 let unsubscribe: (() => void) | undefined

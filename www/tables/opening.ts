@@ -71,6 +71,12 @@ export async function openFreeTable(go: Go, table: ListedTable, guests: number |
       closeDialog()
       return wanted ? adopt(go, table, peer) : undefined
     }
+    // Another till's bill may not be on this page yet: a second one would take its place at the back office.
+    const taken = await api.invoke('db:tables:take-over', table.id)
+    if (taken) {
+      closeDialog()
+      return openOrder(go, taken, table)
+    }
     const { id } = await api.createOrder({
       type: 'dine-in',
       table_id: table.id,

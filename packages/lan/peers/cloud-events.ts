@@ -6,6 +6,7 @@ import { hasValidReceipt } from '@zoltpos/pos-services/orders/money/paid'
 import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { startLoop } from '@zoltpos/runtime/loop'
+import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { takePeerNews } from './news'
 
@@ -51,7 +52,7 @@ function isOverHere({ db }: Till, { entity_type, payload }: PeerState): boolean 
 }
 
 /** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
-export async function pollPeerEvents(till: Till) {
+export const pollPeerEvents = singleFlight(async (till: Till) => {
   if (!till.cloud.token()) return
   const untold = untoldTables(till)
   const owesWord = untold.size > 0 && till.cloud.online()
@@ -68,7 +69,7 @@ export async function pollPeerEvents(till: Till) {
   takePeerNews(till, { events, states, complete: true })
   if (news.maxEventId > last) till.settings.set(LAST_EVENT, news.maxEventId)
   fetched()
-}
+})
 
 export const startPeerSyncLoop = (till: Till) =>
   startLoop({ name: 'peer', firstMs: PERIOD_MS, everyMs: PERIOD_MS, step: () => pollPeerEvents(till) }, till)

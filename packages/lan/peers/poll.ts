@@ -9,6 +9,7 @@ import type { Bell } from './bell'
 import type { PeerFetch } from './client'
 import type { Discovery, LanPeer } from './discovery'
 import { takePeerNews } from './news'
+import { askForSilent } from './office-tables'
 import { sameStore } from './scope'
 
 const PERIOD_MS = 4000
@@ -23,8 +24,9 @@ export function startLanPeer(
 ) {
   const poll = createPeerPoll({ db: till.db, discovery, fetch, scope: till.peers.scope })
   const look = async () => {
-    const news = await poll()
+    const { lost, ...news } = await poll()
     if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
+    if (lost.length > 0) askForSilent(till, lost)
   }
   const step = latestOnly(look)
   discovery.start()
@@ -58,6 +60,11 @@ interface PollOptions {
   scope(): string
 }
 
+interface Heard extends PeerNews {
+  /** Tables of tills that aren't heard any more. */
+  lost: string[]
+}
+
 /** Asks every till around for its tables; the answer says which are taken, which are free again and what was cashed. */
 export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   /** What each till said last: one that misses a question keeps its tables. */
@@ -72,7 +79,7 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     return found.state
   }
 
-  return async (): Promise<PeerNews> => {
+  return async (): Promise<Heard> => {
     const live = discovery.live()
     // All at once: one till that hangs must not hide the others' tables.
     const served = [...openOrders(db).keys()]
@@ -92,8 +99,13 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
       })
       events.push(...endedOrderEvents(ended, seenEnded, open))
     }
-    for (const id of tablesOf.keys()) if (!live.some((peer) => peer.id === id)) tablesOf.delete(id)
     const isOver = overIn(answers)
+    const unheard = new Set<string>()
+    for (const [id, tables] of tablesOf) {
+      if (live.some((peer) => peer.id === id)) continue
+      tablesOf.delete(id)
+      for (const table of tables) if (!isOver(table)) unheard.add(table.entity_id)
+    }
     for (const [at, { id }] of live.entries())
       if (!answers[at])
         tablesOf.set(
@@ -106,11 +118,13 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
       .flatMap(({ id }) => tablesOf.get(id) ?? [])
       .sort((a, b) => revisionOf(a) - revisionOf(b))
     const present = new Set(taken.map(({ entity_id }) => entity_id))
-    const released = [...occupied]
-      .filter((id) => !present.has(id))
-      .map((entity_id) => ({ entity_type: 'table', entity_id, payload: null }))
+    const left = [...occupied].filter((id) => !present.has(id))
     occupied = present
-    return { events, states: [...taken, ...released] }
+    return {
+      events,
+      states: [...taken, ...left.filter((id) => !unheard.has(id)).map(freeTable)],
+      lost: left.filter((id) => unheard.has(id)),
+    }
   }
 }
 
@@ -131,19 +145,22 @@ export async function fetchPeerState(
   return null
 }
 
+const freeTable = (entity_id: string): PeerState => ({ entity_type: 'table', entity_id, payload: null })
+
 const orderOf = ({ payload }: PeerState) => textOf(fieldsOf(payload).order_id)
 
-/** What a silent till said last counts until one that answers says that the order is over. */
+/** What a silent till said last counts until one that answers says that the order is over, and knew what it had. */
 function overIn(answers: readonly (Fields | null)[]) {
-  const ended = new Map(
-    answers
-      .flatMap((state) => recordsOf(state?.ended_orders) ?? [])
-      .map(({ order_id, status, merged_into, revision }) => [
-        textOf(order_id),
-        status === 'closed' || merged_into ? Infinity : numberOr(revision, 0),
-      ]),
-  )
-  return (table: PeerState) => revisionOf(table) <= (ended.get(orderOf(table)) ?? -1)
+  const ended = answers.flatMap((state) => recordsOf(state?.ended_orders) ?? [])
+  return (table: PeerState) =>
+    ended.some(({ order_id, status, merged_into, revision, lines }) => {
+      if (order_id !== orderOf(table)) return false
+      if (status === 'closed' || merged_into) return true
+      const items = itemsOf(fieldsOf(table.payload).items) ?? []
+      return Array.isArray(lines)
+        ? items.every(({ id }) => lines.includes(id))
+        : revisionOf(table) <= numberOr(revision, 0)
+    })
 }
 
 const revisionOf = ({ payload }: PeerState) => numberOr(fieldsOf(payload).revision, 0)

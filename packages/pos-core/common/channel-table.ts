@@ -284,6 +284,7 @@ export const CHANNELS = {
   'db:combos:list': { generic: true, member: 'listCombos', alone: list },
   'db:promotions:list': { generic: true, member: 'listPromotions', alone: list },
   'peer:set-sync': { generic: true },
+  'peer:tables': { generic: true },
   'peer:kds': { outside: 'polled', generic: true },
   'peer:kds-bump': { outside: 'asked', generic: true },
   'bridge:push': { outside: 'asked', generic: true },

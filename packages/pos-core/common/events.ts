@@ -69,6 +69,8 @@ export interface PeerNews {
   states: PeerState[]
   /** The states are all that the shop has; otherwise what isn't named stays as it was. */
   complete?: true
+  /** Nobody has left these tables: their till isn't heard any more, and the back office spoke of them last. */
+  silent?: true
   /** Orders that another till cancelled, and this one with it. */
   cancelled?: string[]
   /** Euros that guests have to get back: two tills that didn't reach one another have both taken money for a bill. */

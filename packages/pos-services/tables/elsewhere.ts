@@ -12,19 +12,33 @@ type Till = Parameters<typeof told>[0] & { db: Parameters<typeof orderById>[0] }
 const told = perTill(() => ({ lan: new Map<string, PeerOrder>(), cloud: new Map<string, PeerOrder>() }))
 
 /** Answers the orders that were named. */
-export function noteTablesElsewhere(till: Till, { states, complete }: PeerNews): PeerOrder[] {
-  const known = told(till)[complete ? 'cloud' : 'lan']
+export function noteTablesElsewhere(till: Till, { states, complete, silent }: PeerNews): PeerOrder[] {
+  const { lan, cloud } = told(till)
+  const known = complete ? cloud : lan
   if (complete) known.clear()
   const orders: PeerOrder[] = []
   for (const { entity_type, entity_id, payload } of states) {
     if (entity_type !== 'table') continue
     known.delete(entity_id)
+    // Whoever left it tells this till sooner than the back office.
+    if (!complete && !silent && !payload) cloud.delete(entity_id)
     if (!isRecord(payload) || !textOf(payload.order_id)) continue
     const order = { ...payload, order_id: textOf(payload.order_id), table_id: entity_id } as PeerOrder
     known.set(entity_id, order)
     orders.push(order)
   }
   return orders
+}
+
+/** All that is known, by source: for a page that knows nothing yet. */
+export const tablesElsewhere = (till: Till): PeerNews[] => {
+  const { lan, cloud } = told(till)
+  const statesOf = (known: ReadonlyMap<string, PeerOrder>) =>
+    [...known].map(([entity_id, payload]) => ({ entity_type: 'table', entity_id, payload }))
+  return [
+    { events: [], states: statesOf(cloud), complete: true },
+    { events: [], states: statesOf(lan) },
+  ]
 }
 
 /** The order that another till has on this table. One that ended here has only not been heard of there. */
