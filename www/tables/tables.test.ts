@@ -2,6 +2,7 @@ import {
   closePeerEndedOrders,
   endedOrdersFromEvents,
 } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { noteTablesElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { fiscalChannels } from '../../backend/fiscal/channels'
@@ -53,6 +54,17 @@ test('a table that was opened meanwhile gets no second bill', async () => {
   const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
   await openFreeTable(go, table('t4'), 2)
   expect(useCartStore.getState().orderId).toBe(id)
+  expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 1 })
+})
+
+test('a table that another till has taken gets no second bill, though the page hasn’t heard of it', async () => {
+  const payload = { order_id: 'far', items: [{ id: 'l1', product_name: 'Soup', qty: 1, unit_price: 5 }] }
+  noteTablesElsewhere(shop.till, {
+    events: [],
+    states: [{ entity_type: 'table', entity_id: 't4', payload }],
+  })
+  await openFreeTable(go, table('t4'), 2)
+  expect(useCartStore.getState().orderId).toBe('far')
   expect(shop.row('SELECT COUNT(*) AS n FROM orders')).toEqual({ n: 1 })
 })
 

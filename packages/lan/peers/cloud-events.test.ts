@@ -88,3 +88,17 @@ test('a table that nobody sat at is free again for everybody, also when its till
   expect(till.events.sent.at(-1)?.args).toEqual([{ events: [], states: [], complete: true }])
   expect(told).toEqual([state(null), state(null)])
 })
+
+test('a table with two bills stays taken for everybody when one of them is closed', async () => {
+  const cloud = testCloud(() => accepted({ ok: true, states: [], events: [], max_event_id: 0 }))
+  const told: PeerState[] = []
+  const broadcast = async (_: unknown, states: PeerState[]) => ({ ok: told.push(...states) > 0 })
+  const till = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+  till.db.write((tx) => {
+    tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('t1', 'room', '1')").run()
+    tx.prepare("INSERT INTO orders (id, status, table_id) VALUES ('other', 'in-progress', 't1')").run()
+  })
+  for (const _ of [1, 2]) await pollPeerEvents(till)
+  expect(told).toMatchObject([{ entity_id: 't1', payload: { order_id: 'other' } }])
+})

@@ -1,12 +1,12 @@
 import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
-import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { isActive, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/money/paid'
 import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { startLoop } from '@zoltpos/runtime/loop'
-import { singleFlight } from '@zoltpos/runtime/memory'
+import { perTill, singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { takePeerNews } from './news'
 
@@ -51,10 +51,38 @@ function isOverHere({ db }: Till, { entity_type, payload }: PeerState): boolean 
   return status === 'closed' && hasValidReceipt(db, id) && !isClosedByPeer(db, id)
 }
 
+const tablesWithOrder = ({ db }: Till) =>
+  db
+    .prepare<{ id: string; table_id: string }>(
+      `SELECT id, table_id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND table_id IS NOT NULL`,
+    )
+    .all()
+
+/** Orders of which the back office was told once more, and which it hasn't shown since. */
+const reminded = perTill(() => new Set<string>())
+
+/** A table that had two bills was told free when another till closed its own. */
+function remind(
+  till: Till,
+  own: ReturnType<typeof tablesWithOrder>,
+  untold: ReadonlySet<string>,
+  states: readonly PeerState[],
+) {
+  const taken = new Set(states.flatMap(({ payload, entity_id }) => (payload ? entity_id : [])))
+  for (const { id, table_id } of own) {
+    if (taken.has(table_id)) reminded(till).delete(id)
+    else if (!untold.has(table_id) && !reminded(till).has(id) && isActive(till.db, id)) {
+      reminded(till).add(id)
+      bcastTable(till, table_id)
+    }
+  }
+}
+
 /** Fetches what the other tills told since the last time; what fails to be taken in comes again. */
 export const pollPeerEvents = singleFlight(async (till: Till) => {
   if (!till.cloud.token()) return
   const untold = untoldTables(till)
+  const ownTables = tablesWithOrder(till)
   const owesWord = untold.size > 0 && till.cloud.online()
   if (!changesGate(till, 'peers') && !owesWord) return
   const fetched = changesBegin(till, 'peers')
@@ -67,6 +95,7 @@ export const pollPeerEvents = singleFlight(async (till: Till) => {
   tellMissed(till, new Set(states.filter(({ payload }) => payload).map(({ entity_id }) => entity_id)))
   const events = news.events.filter(({ mine }) => mine !== true)
   takePeerNews(till, { events, states, complete: true })
+  remind(till, ownTables, untold, news.states)
   if (news.maxEventId > last) till.settings.set(LAST_EVENT, news.maxEventId)
   fetched()
 })
