@@ -1,8 +1,11 @@
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
 import { activeOrderOf, type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -109,4 +112,32 @@ test.each<[string, (bar: ShopTill) => unknown, (terrace: ShopTill) => unknown, s
   expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: true })
   await atTerrace(terrace)
   await heal([bar, terrace], () => expect(served(terrace)).toEqual(left))
+})
+
+test('what was ordered on a cancelled table can be paid where it was cancelled, though its till sleeps', async () => {
+  const [bar, terrace] = await part('Bar', 'Terrace')
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: true })
+  await add(terrace, 'Steak', 60)
+  const payload = JSON.parse(JSON.stringify(peerOrderSnapshot(terrace.till.db, 'order-1')))
+  const table = { entity_type: 'table', entity_id: 'table-5', payload: { order_id: 'order-1', ...payload } }
+  takePeerNews(bar.till, { events: [], states: [table], complete: true })
+  const id = await takeOverTable(bar.till, 'table-5')
+  expect(served(bar)).toEqual(['a new bill', '1 Steak'])
+  await heal([bar, terrace], () =>
+    expect(activeOrderOf(terrace.till.db, 'table-5')).toMatchObject({ id, total: 60 }),
+  )
+})
+
+test('who asks before he acts on a cancelled table acts on what was ordered there since', async () => {
+  const [bar, terrace, kitchen] = await part('Bar', 'Terrace', 'Kitchen')
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: true })
+  for (const { till } of [terrace, kitchen])
+    await addOrderItem(till, { order_id: 'order-1', product_name: 'Steak', unit_price: 60 })
+  meet([bar, terrace])
+  expect(await fireAll(terrace.till, 'order-1')).toEqual({ ok: true, fired: 1 })
+  expect(served(terrace)).toEqual(['a new bill', '1 Steak'])
+  // He sees the steak, and cancels it too.
+  meet([bar, kitchen])
+  expect(await cancelOrder(kitchen.till, 'order-1')).toEqual({ ok: true })
+  expect(served(kitchen)).toEqual([])
 })

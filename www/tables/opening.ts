@@ -48,7 +48,8 @@ async function adopt(go: Go, table: ListedTable, peer: PeerTable) {
     if (answer.ended) {
       // Its till hasn't told yet, or nobody is left to tell.
       usePeerTablesStore.getState().forget(table.id)
-      return openDialog({ kind: 'guests', table })
+      const since = await api.invoke('db:tables:take-over', table.id)
+      return since ? openOrder(go, since, table) : openDialog({ kind: 'guests', table })
     }
     openOrder(go, peer.order_id, table)
   } catch (error) {

@@ -16,7 +16,10 @@ function askNow(till: Till) {
 export function askForSilent(till: Till, tableIds: readonly string[]) {
   const free = tableIds.map((entity_id) => ({ entity_type: 'table', entity_id, payload: null }))
   noteTablesElsewhere(till, { events: [], states: free, silent: true })
-  const states = free.map((state) => ({ ...state, payload: orderElsewhere(till, state.entity_id) }))
+  const states = free.map((state) => {
+    const order = orderElsewhere(till, state.entity_id)
+    return { ...state, payload: order && { occupied: true, ...order } }
+  })
   till.events.emit('peer:events', { events: [], states, silent: true })
   askNow(till)
 }

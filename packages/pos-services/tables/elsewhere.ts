@@ -4,6 +4,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { perTill } from '@zoltpos/runtime/memory'
 import { orderById } from '../orders/bill/order'
 import { isTakenUpAgain } from '../orders/peers/ended-elsewhere'
+import { leftThere } from '../orders/peers/ordered-since'
 import type { PeerOrder } from '../orders/peers/peer-order'
 
 type Till = Parameters<typeof told>[0] & { db: Parameters<typeof orderById>[0] }
@@ -48,6 +49,8 @@ export function orderElsewhere(till: Till, tableId: string): PeerOrder | null {
     if (!order) continue
     const own = orderById(till.db, order.order_id)
     if (!own || !hasEnded(own.status) || isTakenUpAgain(till.db, order)) return order
+    const left = leftThere(till.db, order)
+    if (left) return left
   }
   return null
 }

@@ -6,7 +6,9 @@ import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/totals'
 import { paymentsOn, writePayments } from '../money/waiting-payments'
-import type { KnownLines } from './known-lines'
+import { type KnownLines, knownLinesOf } from './known-lines'
+import { wasMerged } from './merged'
+import type { PeerOrder } from './peer-order'
 import { sharedId } from './shared-id'
 import { carrySigned } from './signed-lines'
 import { keepAddOns, splitOff } from './split-line'
@@ -71,6 +73,21 @@ export function keepOrderedSince(tx: Tx, order: Order, known: KnownLines): KeptO
 export const billSince = (db: Db, orderId: string): string | null =>
   db.prepare<{ order_id: string }>('SELECT order_id FROM kept_orders WHERE ended_id = ?').get(orderId)
     ?.order_id ?? null
+
+/**
+ * What another till has on an order that was cancelled here: the bill that it gets there, too, once that till has heard.
+ * Older tills go on with all of it.
+ */
+export function leftThere(db: Db, { order_id, items = [], ...peer }: PeerOrder): PeerOrder | null {
+  const own = orderById(db, order_id)
+  if (own?.status !== 'cancelled' || wasMerged(own) || peer.waits === undefined) return null
+  const { lines } = knownLinesOf(db, order_id)
+  const isHere = db.prepare('SELECT 1 FROM order_items WHERE id = ?')
+  const left = items.filter(({ id }) => id && !lines.includes(id) && !isHere.get(id))
+  if (!left.length) return null
+  const { table_id, type, guests, training } = peer
+  return { order_id: idSince(db, order_id), table_id, type, guests, training, items: left }
+}
 
 /** The same on each till that has the lines: they serve one bill, not one each. */
 function idSince(db: Db, orderId: string): string {
