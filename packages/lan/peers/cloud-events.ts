@@ -82,10 +82,10 @@ function remind(
 export const pollPeerEvents = singleFlight(async (till: Till) => {
   if (!till.cloud.token()) return
   const untold = untoldTables(till)
-  const ownTables = tablesWithOrder(till)
   const owesWord = untold.size > 0 && till.cloud.online()
   if (!changesGate(till, 'peers') && !owesWord) return
   const fetched = changesBegin(till, 'peers')
+  const ownTables = tablesWithOrder(till)
   const last = till.settings.number(LAST_EVENT, 0)
   const news = await pullPeerState(till, last)
   if (!news) return

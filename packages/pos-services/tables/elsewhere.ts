@@ -32,10 +32,12 @@ export function noteTablesElsewhere(till: Till, { states, complete, silent }: Pe
 }
 
 /** All that is known, by source: for a page that knows nothing yet. */
-export const tablesElsewhere = (till: Till): PeerNews[] => {
+export function tablesElsewhere(till: Till): PeerNews[] {
   const { lan, cloud } = told(till)
   const statesOf = (known: ReadonlyMap<string, PeerOrder>) =>
-    [...known].map(([entity_id, payload]) => ({ entity_type: 'table', entity_id, payload }))
+    [...known]
+      .filter(([tableId]) => orderElsewhere(till, tableId))
+      .map(([entity_id, payload]) => ({ entity_type: 'table', entity_id, payload }))
   return [
     { events: [], states: statesOf(cloud), complete: true },
     { events: [], states: statesOf(lan) },
