@@ -1,6 +1,7 @@
 import type { BridgeTill } from '@zoltpos/lan/bridge/memory'
 import { pushToPeers } from '@zoltpos/lan/bridge/push'
 import { tablesForPage } from '@zoltpos/lan/peers/office-tables'
+import { jobRuns, readDeviceMode } from '../start/jobs'
 import { bumpPeerTickets, peerTickets } from './kitchen'
 import { networkSummary } from './network-summary'
 
@@ -8,7 +9,8 @@ const BRIDGE_MODES = ['ask', 'always', 'never']
 
 export const peerChannels = (till: BridgeTill) => ({
   'net:info': () => networkSummary(till),
-  'peer:tables': () => tablesForPage(till),
+  // A kitchen display serves no tables.
+  'peer:tables': () => (jobRuns('peerSync', readDeviceMode(till.settings)) ? tablesForPage(till) : []),
   'peer:kds': () => peerTickets(till),
   'peer:kds-bump': (url: string, itemIds: string[], status: string) =>
     bumpPeerTickets(till, url, itemIds, status),
