@@ -9,6 +9,7 @@ import { autoZ } from '../closures/close'
 import { customerChannels } from '../customers/channels'
 import { written } from '../receipts/testing'
 import { tableChannels } from '../tables/channels'
+import { terminalChannels } from '../terminals/channels'
 import { CASHIER, openBelgianShop } from './testing'
 
 const by = { staff_id: CASHIER.id }
@@ -51,6 +52,19 @@ test('real receipts, points, vouchers and tables are out of reach in training', 
   expect(await orders['db:orders:delete'](real, CASHIER.id)).toMatchObject(isReal)
   expect(signed()).toEqual(['1 SALE 10', '2 ORDER 10'])
   expect(row('SELECT COUNT(*) AS n FROM receipts')).toEqual({ n: 1 })
+})
+
+test("whoever practises charges no guest's card", async () => {
+  const { till, practice } = await openSchool()
+  till.settings.set('payterm.enabled', '1')
+  const terminals = terminalChannels(till)
+  const training = { ok: false, code: 'FDM_TRAINING' }
+  expect(await terminals['viva:pay'](1000, practice)).toMatchObject(training)
+  expect(await terminals['viva:pay'](1000, null)).toMatchObject(training)
+  expect(await terminals['payterm:pay'](1000, 'debit', practice)).toMatchObject(training)
+  expect(await terminals['payterm:pay'](1000, 'refund')).toMatchObject(training)
+  till.settings.set('fdm.training', '0')
+  expect(await terminals['viva:pay'](1000, null)).toEqual({ ok: false, code: 'NOT_CONFIGURED' })
 })
 
 test('practice ends as practice, and what was begun so is never paid for real', async () => {

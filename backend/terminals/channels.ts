@@ -1,3 +1,4 @@
+import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
 import {
@@ -44,7 +45,7 @@ function payByCaisseAp(till: Till, cents: number, kind: 'debit' | 'refund', orde
     return { ok: false, message: 'Module terminal de paiement désactivé' }
   }
   const pay = () => payOnTerminal(terminalConfig(settings), cents, kind, clock)
-  if (!orderId || kind !== 'debit') return pay()
+  if (!orderId || kind !== 'debit') return trainingRefusal(till.db) ?? pay()
   return chargeOnce(till, orderId, cents, () =>
     chargeFor(till, orderId, cents, (errand) => chargeUnseen(till, errand, pay)),
   )

@@ -78,6 +78,7 @@ test.each([
   ['BUSY', 'manual', true, /busy/],
   ['UNREACHABLE', 'manual', false, /unreachable/],
   ['OUTCOME_UNKNOWN', 'manual', false, /result unknown/],
+  ['FDM_TRAINING', 'manual', false, /^Training mode/],
   ['CANCELLED', 'cancelled', undefined, undefined],
 ])('after %s', async (code, step, refused, fault) => {
   terminalSays({ ok: false, code })

@@ -26,6 +26,7 @@ const FAULTS = {
   LESS_DUE: 'tables.less_due',
   PAID_ELSEWHERE: 'tables.charged_elsewhere',
   INTERRUPTED: 'pos.card_interrupted',
+  FDM_TRAINING: 'fiscaldev.be_mode_training',
   FDM_ORDER_IS_REAL: 'fiscal_errors.FDM_ORDER_IS_REAL',
   FDM_ORDER_IS_TRAINING: 'fiscal_errors.FDM_ORDER_IS_TRAINING',
 } as const

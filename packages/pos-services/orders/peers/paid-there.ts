@@ -1,3 +1,4 @@
+import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
@@ -34,16 +35,16 @@ export async function chargeOnce<A>(
   cents: number,
   charge: () => Promise<A>,
 ) {
-  if (!orderId || !moneyTaken(till.db, orderId) || openCharge(till.db, orderId)) return charge()
+  if (orderId && openCharge(till.db, orderId)) return charge()
+  // A receipt of the other mode would be refused, and who practises charges no real card.
+  const chargeForReal = () =>
+    modeRefusal(till.db, orderById(till.db, orderId ?? '')) ?? trainingRefusal(till.db) ?? charge()
+  if (!orderId || !moneyTaken(till.db, orderId)) return chargeForReal()
   const { answer } = await inTurnOfOrders(till, [orderId], async () => {
     const claim = await claimOrder(till, orderId)
     if (!claim.ok) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
     try {
-      const order = orderById(till.db, orderId)
-      // Its receipt would be refused.
-      const refusal = modeRefusal(till.db, order)
-      if (refusal) return { answer: refusal }
-      const isCancelled = order?.status === 'cancelled'
+      const isCancelled = orderById(till.db, orderId)?.status === 'cancelled'
       // Whatever promotions may take off besides.
       const sale = { cash_rounding: 0, promo_total: 0 }
       const due = isCancelled ? 0 : stillDue(till.db, orderId, till.clock.now(), sale)
@@ -51,7 +52,7 @@ export async function chargeOnce<A>(
       if (left < 0) return { answer: { ok: false, code: 'LESS_DUE' } as const }
       if (waitingThere(claim.copies) > left) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
       // From here on the others hear of it; nobody waits for the guest.
-      return { answer: charge() }
+      return { answer: chargeForReal() }
     } finally {
       claim.end()
     }
