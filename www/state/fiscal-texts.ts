@@ -127,6 +127,13 @@ export function fiscalRefusalText(result: Refusal, context: 'sale' | 'slice' | '
   return translator.t(context === 'slice' ? 'pos.fiscal_blocked_slice' : 'pos.fiscal_blocked', { reason })
 }
 
+/** Why something was refused, within a sentence. */
+export const refusalReason = ({ code, message, reason }: Refusal): string =>
+  (isFiscalErrorCode(code)
+    ? knownFiscalErrorText(code, message)
+    : readable(message) || String(reason)
+  ).replace(/\.+$/, '')
+
 const reasonOf = ({ message }: Refusal) =>
   readable(message).replace(/\.+$/, '') || translator.t('common.error')
 const codeOf = ({ code }: Refusal) => String(code ?? 'UNDEFINED_ERROR')

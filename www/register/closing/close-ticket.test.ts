@@ -147,6 +147,17 @@ test.each<[string, () => unknown]>([
   expect(dialogData('receipt')?.receipt.change).toBe(0)
 })
 
+test('a module that does not sign what goes back: the cashier reads what to do, not what the device said', async () => {
+  await addPrepaidLine({ media: 'card', amount: 12.32 })
+  cart().setItemPrice(cart().items[0]!.id, 5)
+  const message = 'FDM request timed out after 8000ms'
+  shell.answers['db:orders:give-back'] = () => ({ ok: false, fiscal_error: true, reason: message, message })
+  expect(await closeTicket(paid({}))).toBe(false)
+  expect(useDialogStore.getState().dialog?.message).toMatch(
+    /the module doesn't answer.* then try again\. The sale/,
+  )
+})
+
 test('a bill that came to nothing gives the card payment back and leaves no receipt', async () => {
   await addPrepaidLine({ media: 'card', amount: 12.32 })
   cart().takeOff(cart().items[0]!.id)

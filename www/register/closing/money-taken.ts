@@ -3,6 +3,7 @@ import { chargeId, moneyToHandBack, type PaymentLine } from '@zoltpos/pos-core/p
 import type { PendingCardAuth } from '../../payment/card-auths'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
+import { refusalReason } from '../../state/fiscal-texts'
 import { newUuid } from '../../state/uuid'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
@@ -61,7 +62,7 @@ export function toHandBack(): number {
 /** Records it and takes it off the order; answers what to hand over now. Rejects when that is refused. */
 export async function handBackSurplus(orderId: string, promo_total: number): Promise<number> {
   const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, promo_total })
-  if (!answer.ok) throw new Error(answer.message || answer.reason)
+  if (!answer.ok) throw new Error(refusalReason(answer))
   screen.setState({ prepaidLines: answer.payments })
   return answer.cash
 }
@@ -69,7 +70,7 @@ export async function handBackSurplus(orderId: string, promo_total: number): Pro
 /** The sale is given up: everything that was paid for it goes back. Answers what to hand over now, in cash and by card. */
 export async function handBackAll(orderId: string) {
   const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, all: true })
-  if (!answer.ok) throw new Error(answer.message || answer.reason)
+  if (!answer.ok) throw new Error(refusalReason(answer))
   screen.setState({ prepaidLines: answer.payments })
   return { cash: answer.cash, cards: answer.cards }
 }
