@@ -3,7 +3,9 @@ import { onPaper, readPdf } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { noPeers } from '@zoltpos/till/peers'
 import { closedPrinter } from '@zoltpos/till/printer'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { expect, test } from 'vitest'
+import { CASHIER, openBelgianShop } from '../fiscal/testing'
 import { openCounter, written } from '../receipts/testing'
 import { printingChannels } from './channels'
 
@@ -117,4 +119,21 @@ test.each<[string, string, (table: Table) => unknown, string[]]>([
   expect(paper[0]).toBe(`TOTAL ${left}`)
   expect(paper.filter((line) => line.includes(' | '))).toEqual(sums)
   expect(phone.slice(-2)).toEqual([sums.at(-1)!.split(' | ')[0], `€ ${left.slice(0, -4).replace(',', '.')}`])
+})
+
+test('the signed bill says what a card has paid that has no receipt yet', async () => {
+  let paper: string[] = []
+  const print = async (lines: readonly TicketLine[]) => {
+    paper = onPaper(lines)
+    return { ok: true } as const
+  }
+  const { till, order, orders } = await openBelgianShop({ printer: { ...closedPrinter, print } })
+  order('o1', [{}], { table_id: 't4' })
+  await orders['db:orders:add-payment']('o1', { id: 'c', media: 'card', amount: 4 })
+  await printingChannels(till)['print:preconto']('o1', CASHIER.id)
+  expect(paper.filter((line) => / EUR|^TOTAL/.test(line))).toEqual([
+    'TOTAL : | EUR 10,00',
+    'Payé | -4,00 EUR',
+    'Reste à payer | 6,00 EUR',
+  ])
 })

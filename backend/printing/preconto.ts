@@ -46,7 +46,8 @@ export async function printPreconto(
   const layout = bill.eventId ? fiscal.belgian.eventLayout(bill.eventId) : null
   if (layout) {
     const signedContext = { ...context, cashier_code: cashierCodeFor(db, staffId, orderId) }
-    return printer.print(layout(template, (text) => renderTicket(text, signedContext)))
+    const waiting = waitingOn(askedBill(db, orderId, till.clock.now()), context.lang)
+    return printer.print(layout(template, (text) => [...renderTicket(text, signedContext), ...waiting]))
   }
   return printer.print(plainPreconto(till, orderId, template, context))
 }
@@ -101,10 +102,23 @@ function deductionsOf(bill: AskedBill, language?: string): TicketLine[] {
     paid: bill.paid,
   })
   if (rows.length === 0) return []
-  const left = { left: ticketLabels(language).left_to_pay, right: fmtMoney(bill.left) }
   return [
     ...deductionLines(bill.gross, rows, language),
-    ...(bill.paid > 0 ? [{ kind: 'two-col' as const, ...left }] : []),
+    ...(bill.paid > 0 ? [leftToPay(bill, language)] : []),
     { kind: 'feed', lines: 1 },
   ]
 }
+
+/** The module knows what receipts have sold, not who has paid without one. */
+function waitingOn(bill: AskedBill, language?: string): TicketLine[] {
+  const waiting = r2(bill.paid - bill.paidAmount)
+  if (waiting <= 0) return []
+  const paid = { left: ticketLabels(language).paid, right: `-${fmtMoney(waiting)}` }
+  return [{ kind: 'two-col', ...paid }, leftToPay(bill, language)]
+}
+
+const leftToPay = ({ left }: AskedBill, language?: string): TicketLine => ({
+  kind: 'two-col',
+  left: ticketLabels(language).left_to_pay,
+  right: fmtMoney(left),
+})
