@@ -67,6 +67,7 @@ test.each([
     written(await pay('o1', 0, { payments: [] }))
     expect(papers[1]).toMatchObject({
       totalCents: 0,
+      payments: [{ text: 'CONTANTI', cents: 0 }],
       lines: [{ text: 'Soup', cents: 1500 }, { cents: -1500 }],
     })
   },

@@ -15,6 +15,12 @@ import type { RtPayment } from './client'
 /** What the document calls a medium. */
 const documentName = (media: Media) => PAYMENT_MEDIA[media].names[1].replace(/[()]/g, '').toUpperCase()
 
+/** For a sale without payments: a credit covered it, or it cost nothing. */
+export function onlyPayment(method: string | null | undefined, amount: number): RtPayment {
+  const type = method || 'cash'
+  return { type, amount, description: documentName(normalizeMedia(type)) }
+}
+
 /** The payments of an earlier sale, as its own document has them. */
 export const paymentsOfReceipt = (db: Db, receiptId: string): RtPayment[] =>
   rtPaymentsFromLines(

@@ -14,7 +14,7 @@ import { orderLines as linesOfOrder } from '@zoltpos/receipt/sale-pricing'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import type { RtOutcome } from '@zoltpos/till/fiscal'
 import type { RtPayment, RtSignResult } from './client'
-import { rtPaymentsFromLines } from './payments'
+import { onlyPayment, rtPaymentsFromLines } from './payments'
 import { checkSaleConsistency, inconsistent, saleGuardMessage, tooMuchDiscount } from './sale-guard'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
 import { documentSeen } from './seen'
@@ -75,7 +75,7 @@ function explainedCents({ db, clock, log }: RtTill, sale: SaleRequest): number {
 
 function paymentsOf(sale: SaleRequest, total: number): RtPayment[] {
   const payments = rtPaymentsFromLines(sanitizePaymentLines(sale.payments, sale))
-  return payments.length > 0 ? payments : [{ type: sale.payment_method || 'cash', amount: total }]
+  return payments.length > 0 ? payments : [onlyPayment(sale.payment_method, total)]
 }
 
 function outcomeOf(result: RtSignResult, simulated: boolean): RtOutcome {

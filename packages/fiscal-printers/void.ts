@@ -8,7 +8,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
 import type { RtRefundRef, RtSale } from './client'
-import { paymentsOfReceipt } from './payments'
+import { onlyPayment, paymentsOfReceipt } from './payments'
 import { parseStoredRtRef, referenceOf, refused, unknownVoid } from './reference'
 import { rtLinesWithDiscounts, soldLines } from './sale-lines'
 import { itService, type RtTill } from './service'
@@ -54,7 +54,7 @@ function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSal
   return {
     items: rtLinesWithDiscounts(soldLines(db, storedList(split_lines), linesSold(db, id, order_id)), total)
       .items,
-    payments: payments.length > 0 ? payments : [{ type: payment_method || 'cash', amount: total }],
+    payments: payments.length > 0 ? payments : [onlyPayment(payment_method, total)],
     refundRef,
   }
 }
