@@ -239,6 +239,18 @@ test('what was practised is cleared away after training, and no real event tells
   expect(orders['db:orders:at-register']().orders.map(({ id }) => id)).not.toContain(counter)
 })
 
+test('nobody hands back what was paid in practice', async () => {
+  const { till, practice, orders, receipts } = await openSchool()
+  await orders['db:orders:add-payment'](practice, { id: 'c', media: 'card', amount: 4 })
+  await orders['db:orders:add-payment'](practice, { id: 'm', media: 'meal_voucher', amount: 3, qty: 1 })
+  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ toHandBack: 7, onCards: 4 })
+  till.settings.set('fdm.training', '0')
+  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ toHandBack: 0, onCards: 0 })
+  expect(await orders['db:orders:give-back'](practice, { all: true })).toMatchObject({ cash: 0, cards: 0 })
+  expect(await orders['db:orders:delete'](practice, CASHIER.id)).toEqual({ ok: true })
+  expect(receipts['db:cash:summary']()).toMatchObject({ cash_out: 0, movements: [] })
+})
+
 test('guests who order from their table are served for real, whoever practises there', async () => {
   const { till, real, practice, orders, pay, fdm } = await openSchool()
   const { 'db:tables:take-over': seated } = tableChannels(till)

@@ -18,6 +18,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCard, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { approvedCharges, settleCharges } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
+import { otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
 import { inTurnOfOrders } from '../bill/turn'
@@ -49,7 +50,7 @@ interface MoneyTaken {
 }
 
 const waitingOn = (db: Db, order: Order): PaymentLine[] => [
-  ...paymentsOn(order),
+  ...moneyOn(db, order),
   ...approvedCharges(db, order.id),
 ]
 
@@ -72,6 +73,12 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
     credits: creditsOf(db, orderId),
   }
 }
+
+/** Of what somebody practised, only a card that a terminal charged all the same is money once the practice is over. */
+const moneyOn = (db: Db, order: Order): PaymentLine[] =>
+  otherMode(db, order) === 'order_is_training'
+    ? paymentsOn(order).filter(({ automatic }) => automatic)
+    : paymentsOn(order)
 
 /** A card may have paid without its payment on the order: the page was loaded again, or the till stopped. */
 export function takeInCharges(tx: Tx, order: Order): Order {
@@ -152,7 +159,7 @@ export interface Surplus {
 
 /** Of a sale that goes on, the customer gets cash for what a card paid too much. */
 export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false): Surplus {
-  const lines = paymentsOn(order)
+  const lines = moneyOn(db, order)
   const onCard = isGiftCard(db)
   // A gift card gives back first: of what it only reserved, less is taken.
   const { used, left } = takePayments(
