@@ -239,13 +239,15 @@ test('what was practised is cleared away after training, and no real event tells
   expect(orders['db:orders:at-register']().orders.map(({ id }) => id)).not.toContain(counter)
 })
 
-test('nobody hands back what was paid in practice', async () => {
-  const { till, practice, orders, receipts } = await openSchool()
+test('nobody hands back what was paid in practice, with a receipt or without', async () => {
+  const { till, practice, pay, orders, receipts } = await openSchool()
+  const split_lines = [{ product_name: 'Pizza', qty: 1, unit_price: 2, vat_rate: 12 }]
+  written(await pay(practice, 2, { ...by, split_mode: 'equal', split_lines }))
   await orders['db:orders:add-payment'](practice, { id: 'c', media: 'card', amount: 4 })
   await orders['db:orders:add-payment'](practice, { id: 'm', media: 'meal_voucher', amount: 3, qty: 1 })
-  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ toHandBack: 7, onCards: 4 })
+  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ receipts: 2, toHandBack: 7, onCards: 4 })
   till.settings.set('fdm.training', '0')
-  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ toHandBack: 0, onCards: 0 })
+  expect(orders['db:orders:money-taken'](practice)).toMatchObject({ receipts: 0, toHandBack: 0, onCards: 0 })
   expect(await orders['db:orders:give-back'](practice, { all: true })).toMatchObject({ cash: 0, cards: 0 })
   expect(await orders['db:orders:delete'](practice, CASHIER.id)).toEqual({ ok: true })
   expect(receipts['db:cash:summary']()).toMatchObject({ cash_out: 0, movements: [] })

@@ -65,7 +65,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   const payments = waitingOn(db, order)
   const onCard = isGiftCard(db)
   return {
-    receipts: order.paid_amount,
+    receipts: wasPractised(db, order) ? 0 : order.paid_amount,
     payments,
     toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
     onCards: sumPayments(payments.filter(isCharged)),
@@ -74,11 +74,11 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
   }
 }
 
+const wasPractised = (db: Db, order: Order) => otherMode(db, order) === 'order_is_training'
+
 /** Of what somebody practised, only a card that a terminal charged all the same is money once the practice is over. */
 const moneyOn = (db: Db, order: Order): PaymentLine[] =>
-  otherMode(db, order) === 'order_is_training'
-    ? paymentsOn(order).filter(({ automatic }) => automatic)
-    : paymentsOn(order)
+  wasPractised(db, order) ? paymentsOn(order).filter(({ automatic }) => automatic) : paymentsOn(order)
 
 /** A card may have paid without its payment on the order: the page was loaded again, or the till stopped. */
 export function takeInCharges(tx: Tx, order: Order): Order {
