@@ -64,8 +64,8 @@ export interface Payable {
   onSplit?(): void
   /** `left`: what this dialog still asks for; a card pays no more than that. */
   onGiftCard?(left: number): void
-  /** True: the voucher is taken, and the bill is lower now. */
-  onScanVoucher?(media: 'avoir' | 'vidange', code: string, left: number): Promise<boolean>
+  /** True: the voucher is taken, and the bill is lower now. "told": it isn't, and the cashier knows why. */
+  onScanVoucher?(media: 'avoir' | 'vidange', code: string, left: number): Promise<boolean | 'told'>
   /** For the customer's display. */
   onCashShown?(cash: { given: number; change: number } | null): void
 }

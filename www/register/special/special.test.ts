@@ -155,9 +155,13 @@ test('a credit note pays no more than the payment still asks for, and only once'
   shell.answers['gift_cards:cloud-hold'] = () => ({ ok: true, hold_id: 'hold-0001' })
   shell.answers['gift_cards:order-hold-add'] = () => ({ ok: true })
   expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe(true)
-  expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe(false)
+  expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe('told')
   expect(cart().items.at(-1)).toMatchObject({ unit_price: -4 })
   expect(shell.called('gift_cards:cloud-hold')).toEqual([[{ code: '1234567', amount: 4 }]])
+  // Nobody has judged this one.
+  shell.answers['gift_cards:cloud-lookup'] = () => ({ ok: false, reason: 'net' })
+  expect(await scanVoucherForPayment('avoir', '7654321', 4)).toBe('told')
+  expect(toast()).toBe('Cloud unreachable — check the connection and try again.')
 })
 
 test.each([1.5, -1.5])('a deposit voucher lowers the bill once, answered as %d', async (amount) => {

@@ -159,11 +159,15 @@ export async function takeScannedCard(code: string): Promise<void> {
   tell('ok', t('pos.gift_card_scan_balance', { code, amount: formatMoney(card.available) }), 4000)
 }
 
-/** A voucher typed or scanned in the payment, which still asks for `left`. */
+/** A voucher typed or scanned in the payment, which still asks for `left`. "told": the cashier knows why it isn't taken. */
 export async function scanVoucherForPayment(media: 'avoir' | 'vidange', code: string, left: number) {
-  if (media === 'vidange') return /^vd/i.test(code) && redeemDepositVoucher(code)
+  if (media === 'vidange') return /^vd/i.test(code) && ((await redeemDepositVoucher(code)) || 'told')
   if (!/^\d{4,40}$/.test(code)) return false
   const card = await askCloud(api.giftCardLookupCloud(code))
-  if (!card?.ok || !card.found || card.kind !== 'credit' || card.voided || card.expired) return false
-  return redeemCreditVoucher(code, card.available, left)
+  if (!card?.ok) {
+    tell('err', translator.t('cloud_check.offline'), 3000)
+    return 'told'
+  }
+  if (!card.found || card.kind !== 'credit' || card.voided || card.expired) return false
+  return (await redeemCreditVoucher(code, card.available, left)) || 'told'
 }
