@@ -1,5 +1,5 @@
 import { receiptUploadRecord } from '@zoltpos/cloud-sync/receipts/receipt-record'
-import { returnToRedeemer } from '@zoltpos/pos-services/orders/customer'
+import { returnToRedeemer } from '@zoltpos/local-db/schema/until-1.2/bring-over'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import type { PeerOrder } from '@zoltpos/pos-services/orders/peers/peer-order'
 import { expect, test } from 'vitest'
@@ -133,7 +133,7 @@ test('of two tills, only the one that changes the customer gives the points back
 test('a sale that an earlier release gave to somebody else with its points is for who redeemed them', async () => {
   const { run, till, bill } = await open()
   run("UPDATE orders SET customer_id = 'dan'")
-  returnToRedeemer(till)
+  till.db.write(returnToRedeemer)
   expect(bill()).toEqual({ of: 'cem', total: 45, off: 5, points: 100 })
 })
 
@@ -141,6 +141,6 @@ test('of two customers who redeemed points with an earlier release, the sale sta
   const { run, till, redeem, bill } = await open()
   run("UPDATE orders SET customer_id = 'dan'")
   await redeem(20)
-  returnToRedeemer(till)
+  till.db.write(returnToRedeemer)
   expect(bill()).toMatchObject({ of: 'dan', points: 120 })
 })

@@ -1,11 +1,11 @@
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { NOTHING_SETTLED, openLines, settledFrom } from '@zoltpos/pos-core/settled'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
-import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
+import { settleEarlierReceipts } from '../start/until-1.2/earlier-receipts'
 
 const HOUR = 3_600_000
 

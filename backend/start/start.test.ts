@@ -101,6 +101,28 @@ test('a till with a full disk starts, and says in its calls why it can write not
   })
 })
 
+test('a till that comes from 1.0 with an open bill knows who had what of it, and whose points lower it', async () => {
+  const dataDir = newFolder()
+  const left = await start(dataDir)
+  left.till.db.write((tx) => {
+    for (const sql of [
+      "INSERT INTO customers (id, name) VALUES ('cem', 'Cem'), ('dan', 'Dan')",
+      "INSERT INTO orders (id, status, total, paid_amount, customer_id) VALUES ('o1', 'open', 10, 4, 'dan')",
+      "INSERT INTO order_items (id, order_id, product_name, unit_price) VALUES ('soup', 'o1', 'Soup', 4), ('pie', 'o1', 'Pie', 6)",
+      "INSERT INTO order_credits (order_id, kind, owner, points, euros) VALUES ('o1', 'points', 'cem', 20, 1)",
+      `INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, split_mode, split_lines)
+       VALUES ('r1', 'o1', 1, 'cash', 4, 'items', '[{"order_item_id":"soup","qty":1}]')`,
+    ])
+      tx.prepare(sql).run()
+  })
+  left.till.db.close()
+  const { till } = await start(dataDir)
+  expect(till.db.prepare("SELECT customer_id, settled -> '$.qty' AS settled FROM orders").get()).toEqual({
+    customer_id: 'cem',
+    settled: '{"soup":1}',
+  })
+})
+
 test('a till that cannot even open its database on a full disk asks for room, not for a backup', async () => {
   const said: string[] = []
   const host = { showError: async (_: string, text: string) => void said.push(text), exit: () => {} }

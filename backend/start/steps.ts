@@ -28,11 +28,10 @@ import { dropGivenUp } from '@zoltpos/local-db/errands'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
-import { returnToRedeemer } from '@zoltpos/pos-services/orders/customer'
-import { settleEarlierReceipts } from '@zoltpos/pos-services/orders/money/earlier-receipts'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { letOthers } from '@zoltpos/runtime/turns'
@@ -59,6 +58,7 @@ import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
+import { settleEarlierReceipts } from './until-1.2/earlier-receipts'
 
 export interface Step {
   name: string
@@ -100,8 +100,14 @@ export const steps: Step[] = [
   },
   { name: 'secure storage', run: protectStaffNumbers },
   { name: 'fiscal time', run: startFiscalClock },
-  { name: 'receipts of an earlier release', canWait: true, run: settleEarlierReceipts },
-  { name: 'points of an earlier release', canWait: true, run: returnToRedeemer },
+  {
+    name: 'data of an earlier release',
+    canWait: true,
+    run(till) {
+      settleEarlierReceipts(till)
+      till.db.write(bringOver)
+    },
+  },
   { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),

@@ -16,7 +16,6 @@ import { isOutOfReach, isPermanentRejection } from '../line/refusals'
 
 type Entity = 'category' | 'product'
 type Kind = Entity | `${Entity}_delete`
-const KINDS = new Set<string>(['category', 'category_delete', 'product', 'product_delete'] satisfies Kind[])
 
 interface Change {
   kind: Kind
@@ -151,8 +150,6 @@ function enqueue(till: Till, { kind, id, payload }: Change): boolean {
 const entityOf = (kind: Kind) => kind.replace('_delete', '') as Entity
 
 async function send(till: Till, { kind, id, payload }: Change): Promise<CloudAnswer> {
-  // An older release may have queued what nobody takes any more.
-  if (!KINDS.has(kind)) return { ok: true, status: 200, json: {} }
   const collection = entityOf(kind) === 'category' ? '/api/pos/categories' : '/api/pos/products'
   const path = kind.endsWith('_delete') ? `${collection}/${encodeURIComponent(id)}/delete` : collection
   return deliver(till, { path, body: bodyOf(payload), timeoutMs: 10_000 })

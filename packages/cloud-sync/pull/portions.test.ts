@@ -1,4 +1,5 @@
 import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
 import { createStore, type Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { letOthers } from '@zoltpos/runtime/turns'
@@ -52,6 +53,7 @@ test('what an earlier release has left half written is written whole by this one
   disk.write((tx) => {
     tx.prepare('UPDATE pull_parts SET question = NULL').run()
     tx.prepare('DELETE FROM questions').run()
+    bringOver(tx)
   })
   const till = testTill(disk)
   await finishPull(till)

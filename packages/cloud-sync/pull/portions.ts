@@ -3,7 +3,7 @@ import type { Fields } from '@zoltpos/pos-core/fields'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
 import type { Till } from '@zoltpos/till/till'
-import { endQuestion, openQuestion, type Question, watch, writeAnswer } from '../line/question'
+import { endQuestion, type Question, watch, writeAnswer } from '../line/question'
 import { SECTIONS, type Section } from './sections'
 
 // Thousands of rows in one transaction would keep a cashier waiting. They are written in portions, and the till sells
@@ -65,22 +65,14 @@ export async function writeParts(till: Till, question: Question, parts: Part[]):
 export async function finishPull(till: Till) {
   try {
     forgetParts(till.db, { unlessComplete: true })
-    const kept = till.db.prepare<{ question: Question | null }>(FIRST_PART).get()
+    const kept = till.db.prepare<KeptPart>(FIRST_PART).get()
     if (!kept) return
     watch(till)
-    const question = kept.question ?? nameQuestion(till)
     await writeKeptParts(till)
-    endQuestion(till, question)
+    endQuestion(till, kept.question)
   } catch (error) {
     till.log.error('[sync] pull cut short:', error)
   }
-}
-
-/** Earlier releases kept a pull without its question. */
-function nameQuestion(till: Till): Question {
-  const question = openQuestion(till)
-  till.db.write((tx) => tx.prepare('UPDATE pull_parts SET question = ?').run(question))
-  return question
 }
 
 interface KeptPart {

@@ -1,6 +1,7 @@
 import { k3fLink } from '@zoltpos/escpos/k3f/link'
 import { printNonFiscal } from '@zoltpos/escpos/k3f/printer'
 import { errandsOf } from '@zoltpos/local-db/errands'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
@@ -210,6 +211,7 @@ test('a document that an earlier release left to a silent printer may still be o
   const unknown = { code: 'OUTCOME_UNKNOWN' }
   await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject(unknown)
   till.db.write((tx) => tx.prepare("UPDATE errands SET trail = json_remove(trail, '$.phase')").run())
+  till.db.write(bringOver)
   await expect(client.signSale(sale(), 'o1')).rejects.toMatchObject(unknown)
 })
 

@@ -17,10 +17,8 @@ import type { LastDocument } from './last-document'
 import { type DocumentRun, type Settled, settleAfterFailure } from './settle'
 
 /** The printer knows nothing but its last document: what it takes to tell whether that is the one. */
-interface Trail extends Pick<DocumentRun, 'startedAt' | 'docCents' | 'tolCents' | 'baseline'> {
+interface Trail extends Pick<DocumentRun, 'phase' | 'startedAt' | 'docCents' | 'tolCents' | 'baseline'> {
   printer: string
-  /** Earlier releases don't say how far it came. */
-  phase?: DocumentRun['phase']
   /** Another document came after it, and nobody can find out any more. */
   isLost?: true
 }
@@ -86,7 +84,7 @@ export const hasOpenErrands = (printer: K3fPrinter) => openErrands(printer).leng
 /** Every document whose end nobody saw, before another one covers it. While the printer is silent, nothing new begins. */
 export async function settleOpen(printer: K3fPrinter, asked?: Errand) {
   for (const { errand, trail } of openErrands(printer)) {
-    const run: DocumentRun = { phase: 'closing', ...trail, isOld: true, error: nobodyAnswers('1011') }
+    const run: DocumentRun = { ...trail, isOld: true, error: nobodyAnswers('1011') }
     const settled = await settle(printer, errand, run)
     if (settled.state === 'still_open') throw settled.error
     if (settled.state !== 'unknown' || !settled.isSilent) continue

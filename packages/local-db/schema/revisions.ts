@@ -38,7 +38,7 @@ export function ensureRevisions(tx: Tx) {
   for (const [name, rule] of Object.entries(triggers)) ensureTrigger(tx, name, rule)
 }
 
-/** An earlier release may have made it otherwise; one that is as it should be costs a start nothing. */
+/** Another release may have made it otherwise; one that is as it should be costs a start nothing. */
 function ensureTrigger(tx: Tx, name: string, rule: string) {
   const sql = `CREATE TRIGGER ${name} ${rule}`
   const known = tx.prepare("SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?").get(name)

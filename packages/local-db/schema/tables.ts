@@ -1,6 +1,6 @@
 import type { Tx } from '../store'
 import { ensureRevisions } from './revisions'
-import { carryOverSigned } from './signed-tables'
+import { markPractised } from './until-1.2/bring-over'
 import { addMissingColumns } from './version'
 
 /**
@@ -15,7 +15,7 @@ export function ensureTables(tx: Tx) {
   ensureJournalQueue(tx)
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
-  // Tables of older tills lack them.
+  // Tables that a till already has lack them.
   if (addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])) markPractised(tx)
   addMissingColumns(tx, 'orders', ['settled TEXT'])
   addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT'])
@@ -31,20 +31,7 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
-  tx.prepare(
-    'UPDATE receipt_taken SET order_id = (SELECT order_id FROM receipts WHERE id = receipt_id) WHERE order_id IS NULL',
-  ).run()
-  carryOverSigned(tx)
 }
-
-/** Which open orders somebody has begun in training, only the journal of the Belgian module can still tell. */
-const markPractised = (tx: Tx) =>
-  tx
-    .prepare(
-      `UPDATE orders SET training = 1 WHERE status IN ('open', 'in-progress', 'ready')
-         AND (SELECT training FROM fdm_events WHERE order_id = orders.id ORDER BY rowid LIMIT 1) = 1`,
-    )
-    .run()
 
 const TABLES = [
   // Sales and orders

@@ -43,19 +43,3 @@ export function returnPoints(
   recalcOrderTotal(tx, order.id)
   return { giftCards: false, credits }
 }
-
-/** An earlier release gave a sale to somebody else with the points on it: it is for one who redeemed some of them. */
-export const returnToRedeemer = ({ db }: Pick<Till, 'db'>) =>
-  db.write((tx) =>
-    tx
-      .prepare(
-        `UPDATE orders SET customer_id = (SELECT owner FROM order_credits WHERE order_id = orders.id AND ${REDEEMED})
-         WHERE status IN ('open', 'in-progress', 'ready')
-           AND EXISTS (SELECT 1 FROM order_credits WHERE order_id = orders.id AND ${REDEEMED})
-           AND NOT EXISTS (
-             SELECT 1 FROM order_credits WHERE order_id = orders.id AND ${REDEEMED} AND owner = customer_id)`,
-      )
-      .run(),
-  )
-
-const REDEEMED = "kind = 'points' AND points > 0"

@@ -1,11 +1,11 @@
 import { readStamp } from '@zoltpos/pos-core/time'
-import { closeUnattended, noteTrail } from '../errands'
-import { readSetting, writeSetting } from '../settings'
-import type { Tx } from '../store'
-import { storedJson, storedList, storedRecord } from '../stored-json'
+import { closeUnattended, noteTrail } from '../../errands'
+import { readSetting, writeSetting } from '../../settings'
+import type { Tx } from '../../store'
+import { storedJson, storedList, storedRecord } from '../../stored-json'
 
-// Earlier versions kept in two tables of their own what a fiscal device was signing. A till may have died, and been
-// updated, with rows in them.
+// Until 1.2: two tables of their own kept what a fiscal device was signing. A till may have died, and been updated,
+// with rows in them.
 
 interface Kept {
   kind: string

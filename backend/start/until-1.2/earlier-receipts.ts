@@ -6,17 +6,17 @@ import { computeBill } from '@zoltpos/pos-core/bill'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { addSettled, KEPT, NOTHING_SETTLED, settledFrom } from '@zoltpos/pos-core/settled'
 import { readStamp } from '@zoltpos/pos-core/time'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { inChosen, keepSoldLines, linesSold, orderLines, salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
-import { orderById } from '../bill/order'
-import { recomputePaidAmount } from './paid'
 
 const IS_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
 /**
- * Receipts of earlier releases say neither what they settled of their order nor, all of them, what they sold. For the next
- * guest of an open one, that is worked out before anything is added to it.
+ * Until 1.2: receipts of 1.0 say neither what they settled of their order nor, all of them, what they sold. For the
+ * next guest of an open one, that is worked out before anything is added to it.
  */
 export function settleEarlierReceipts({ db, log }: Pick<Till, 'db' | 'log'>) {
   const open = db
