@@ -16,7 +16,7 @@ export function protectStaffNumbers({ db, vault, log }: { db: Store; vault: Vaul
   vault.warnIfUnprotected()
 }
 
-/** Seals the national numbers that older releases stored in the clear; answers how many. */
+/** Seals the national numbers that were stored in the clear, as without secure storage; answers how many. */
 export function migrateStaffInsz({ db, vault }: { db: Store; vault: Vault }): number {
   const clear = clearNumbers(db)
   if (clear.length === 0) return 0

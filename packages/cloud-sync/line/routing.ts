@@ -34,7 +34,7 @@ export function createRouting(
   { primaryBase, backupBase, token, ask }: RoutingOptions,
 ) {
   const followed = settings.get(FOLLOWED)
-  // The servers of the former back office would get the token of the new one. Earlier releases didn't note theirs.
+  // The servers of the former back office would get the token of the new one.
   if (followed !== null && followed !== primaryBase) beginAnew({ db })
   if (followed !== primaryBase) settings.set(FOLLOWED, primaryBase)
   const clustered = primaryBase.startsWith('https://')

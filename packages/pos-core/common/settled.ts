@@ -8,7 +8,7 @@ type Amounts = Readonly<Record<string, number>>
 export interface Settled {
   /** Order line id → quantity; an equal share settles a fraction of every line. */
   qty: Amounts
-  /** Promotion id → euros that it took off, 0 for one that took off nothing. Receipts of earlier releases lack it. */
+  /** Promotion id → euros that it took off, 0 for one that took off nothing. Missing where only the sum is known. */
   promos?: Amounts
   /** Of how many receipts it is the sum. */
   receipts?: number

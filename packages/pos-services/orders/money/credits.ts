@@ -65,7 +65,7 @@ export const takeCredits = (tx: Tx, order: Order, rate: number): OrderCredit[] =
 
 export function takePoints(tx: Tx, order: Order, rate: number): OrderCredit[] {
   const redeemed = creditsOfKind(tx, order.id, 'points')
-  // Redeemed by an earlier release, or on another till: nobody noted by whom.
+  // Redeemed on another till: nobody noted here by whom.
   const others = numberOf(order.loyalty_redeemed) - sum(redeemed, 'points')
   if (others > 0 && order.customer_id) {
     const euros = r2(others * rate)

@@ -22,7 +22,7 @@ interface NoteDebit {
   amount: number
 }
 
-/** Earlier releases kept its id alone; so does a refund, of the gift cards that came back. */
+/** A refund keeps the id alone, of the gift cards that came back; so do sales in the books of 1.0. */
 type Debit = NoteDebit | string
 
 const idOf = (debit: Debit) => (typeof debit === 'string' ? debit : debit.id)
