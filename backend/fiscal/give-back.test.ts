@@ -1,5 +1,5 @@
 import { runErrand } from '@zoltpos/local-db/errands'
-import { carryOverSigned } from '@zoltpos/local-db/schema/until-1.2/signed-tables'
+import { carryOverSigned } from '@zoltpos/local-db/schema/until-1.3/signed-tables'
 import { CASH_MOVEMENT } from '@zoltpos/sale-flow/cash'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { signedBy } from '@zoltpos/till/fiscal'

@@ -1,5 +1,5 @@
 import { errandsOf } from '@zoltpos/local-db/errands'
-import { carryOverSigned } from '@zoltpos/local-db/schema/until-1.2/signed-tables'
+import { carryOverSigned } from '@zoltpos/local-db/schema/until-1.3/signed-tables'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
 import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test, vi } from 'vitest'

@@ -1,5 +1,5 @@
 import { receiptUploadRecord } from '@zoltpos/cloud-sync/receipts/receipt-record'
-import { returnToRedeemer } from '@zoltpos/local-db/schema/until-1.2/bring-over'
+import { returnToRedeemer } from '@zoltpos/local-db/schema/until-1.3/bring-over'
 import { writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import type { PeerOrder } from '@zoltpos/pos-services/orders/peers/peer-order'
 import { expect, test } from 'vitest'

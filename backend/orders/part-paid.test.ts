@@ -5,7 +5,7 @@ import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'
-import { settleEarlierReceipts } from '../start/until-1.2/earlier-receipts'
+import { settleEarlierReceipts } from '../start/until-1.3/earlier-receipts'
 
 const HOUR = 3_600_000
 

@@ -101,7 +101,7 @@ test('a till with a full disk starts, and says in its calls why it can write not
   })
 })
 
-test('a till that comes from 1.0 with an open bill knows who had what of it, and whose points lower it', async () => {
+test('a till that comes from 1.1 with an open bill knows who had what of it, and whose points lower it', async () => {
   const dataDir = newFolder()
   const left = await start(dataDir)
   left.till.db.write((tx) => {

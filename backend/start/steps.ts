@@ -28,7 +28,7 @@ import { dropGivenUp } from '@zoltpos/local-db/errands'
 import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
-import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.3/bring-over'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
@@ -58,7 +58,7 @@ import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
 import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
-import { settleEarlierReceipts } from './until-1.2/earlier-receipts'
+import { settleEarlierReceipts } from './until-1.3/earlier-receipts'
 
 export interface Step {
   name: string

@@ -18,7 +18,7 @@ export const wholeOf = (lines: readonly Line[]): Settled => ({
   qty: Object.fromEntries(lines.map(({ id, qty }) => [id, numberOf(qty)])),
 })
 
-/** What receipts have settled of an order. Only the sum is known in the books of 1.0 and, until 1.2, of its tills. */
+/** What receipts have settled of an order. Only the sum is known in the books of 1.1 and, until 1.3, of its tills. */
 export function settledOf(
   order: { settled: string | null; paid_amount?: number | null; total: number } | undefined,
   lines: readonly Line[],

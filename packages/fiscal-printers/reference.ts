@@ -10,7 +10,7 @@ interface StoredRtRef {
   doc: number | null
   serial: string
   date: string
-  /** Whose date it is; empty in the books of 1.0. */
+  /** Whose date it is; empty in the books of 1.1. */
   dateSource: string
   /** Nothing was printed: the simulator signed. */
   isSimulated: boolean

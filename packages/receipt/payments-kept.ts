@@ -8,7 +8,7 @@ interface KeptPayment {
   amount: number
 }
 
-/** What a receipt was paid with, without the change; in the books of 1.0, some receipts have only their sums. */
+/** What a receipt was paid with, without the change; in the books of 1.1, some receipts have only their sums. */
 export function paymentsKept(db: Db, receipt: ReceiptRow): KeptPayment[] {
   const stored = db
     .prepare<{ media: string; label: string | null; amount: number; is_change: number }>(

@@ -93,7 +93,7 @@ export interface OrderedLine extends PricedLine {
   created_at: string
 }
 
-/** A receipt that ended its order has all of it. In the books of 1.0, those of a part don't say their lines either. */
+/** A receipt that ended its order has all of it. In the books of 1.1, those of a part don't say their lines either. */
 function soldOf(lines: OrderedLine[], sale: Sale | undefined) {
   const chosen = chosenQty(storedList(sale?.split_lines))
   if (sale?.split_mode === 'items') return inChosen(lines, chosen)

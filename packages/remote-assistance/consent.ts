@@ -11,7 +11,7 @@ export function setRdpEnabled(settings: Settings, on: boolean) {
 
 export const dismissRdpConsentNotice = (settings: Settings) => settings.set('rdp.consent_notice', '0')
 
-/** Until 1.2: what earlier versions left, their own answer and whether their server had been installed. */
+/** Until 1.3: what earlier versions left, their own answer and whether their server had been installed. */
 interface EarlierConsent {
   enabled: string | null
   optin: string | null
@@ -29,7 +29,7 @@ function planRdpConsentMigration({ enabled, optin, installed }: EarlierConsent):
   return installed === '1' ? answer(true, true) : answer(false)
 }
 
-/** Until 1.2: brings that answer over, once. Answers whether the till just learned that nobody agreed. */
+/** Until 1.3: brings that answer over, once. Answers whether the till just learned that nobody agreed. */
 export function migrateRdpConsent({ db, settings, log }: Pick<Till, 'db' | 'settings' | 'log'>): {
   refused: boolean
 } {

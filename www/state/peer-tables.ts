@@ -17,7 +17,7 @@ export interface PeerTable {
   total?: number
   guests?: number
   items?: Record<string, unknown>[]
-  /** Counts the order's changes. Until 1.2: tills of 1.0 don't. */
+  /** Counts the order's changes. Until 1.3: tills of 1.1 don't. */
   revision?: number
   [field: string]: unknown
 }

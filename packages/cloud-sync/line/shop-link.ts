@@ -43,7 +43,7 @@ export function createShopLink(
   let foreign: string | null = null
   let told: ShopFault | null = null
 
-  // Until 1.2: a till of 1.0 noted the company alone, and the token that it used is its own.
+  // Until 1.3: a till of 1.1 noted the company alone, and the token that it used is its own.
   if (company() && settings.get(LINKED) === null) db.write((tx) => noteLinked(tx, stored()))
 
   function fault(): ShopFault | null {

@@ -1,5 +1,5 @@
 import { emptyFolder } from '@zoltpos/local-db/file/fixtures'
-import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.3/bring-over'
 import { createStore, type Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { letOthers } from '@zoltpos/runtime/turns'

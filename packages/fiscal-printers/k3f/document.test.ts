@@ -1,7 +1,7 @@
 import { k3fLink } from '@zoltpos/escpos/k3f/link'
 import { printNonFiscal } from '@zoltpos/escpos/k3f/printer'
 import { errandsOf } from '@zoltpos/local-db/errands'
-import { bringOver } from '@zoltpos/local-db/schema/until-1.2/bring-over'
+import { bringOver } from '@zoltpos/local-db/schema/until-1.3/bring-over'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'

@@ -11,7 +11,7 @@ export interface Announcement {
   /** Of its web server, the best first. */
   urls: string[]
   scope: string
-  /** Shows that the sender has the shop's key; one that has none yet doesn't sign. Until 1.2: nor do tills of 1.0. */
+  /** Shows that the sender has the shop's key; one that has none yet doesn't sign. Until 1.3: nor do tills of 1.1. */
   sig?: string
 }
 

@@ -123,7 +123,7 @@ export function createOrderClaims(
   }
 }
 
-/** Until 1.2: tills of 1.0 only tell its revision. */
+/** Until 1.3: tills of 1.1 only tell its revision. */
 function cancellationIn(answer: Fields | null, order_id: string): PeerEvent | null {
   const revision = numberOr(answer?.cancelled, null)
   if (revision === null) return null

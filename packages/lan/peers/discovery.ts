@@ -125,7 +125,7 @@ export function createDiscovery(
   async function isTill(url: string, announcedId: string): Promise<boolean> {
     const path = `/peer/hello?company_id=${encodeURIComponent(scope())}&till=${id}&port=${webPort()}`
     const { ok, status, verified, text } = await fetch(url + path, { timeoutMs: ANSWER_MS })
-    // Until 1.2: tills of 1.0 don't know the question, but sign that they don't.
+    // Until 1.3: tills of 1.1 don't know the question, but sign that they don't.
     return verified && (status === 404 || (ok && storedRecord(text)?.till === announcedId))
   }
 

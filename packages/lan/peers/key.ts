@@ -124,7 +124,7 @@ const keyText = (value: unknown): string | null => {
   return /^[0-9a-f]{64}$/.test(text) ? text : null
 }
 
-/** Until 1.2: a till of 1.0 kept the bare key, bound to nothing. */
+/** Until 1.3: a till of 1.1 kept the bare key, bound to nothing. */
 function parseStored(text: string | null): (Held & { legacy: boolean }) | null {
   const legacy = !text?.startsWith('{')
   const { k, c, t } = legacy ? { k: text } : (storedRecord(text) ?? {})

@@ -157,7 +157,7 @@ function overIn(answers: readonly (Fields | null)[]) {
       if (order_id !== orderOf(table)) return false
       if (status === 'closed' || merged_into) return true
       const items = itemsOf(fieldsOf(table.payload).items) ?? []
-      // Until 1.2: tills of 1.0 tell the revision alone.
+      // Until 1.3: tills of 1.1 tell the revision alone.
       return Array.isArray(lines)
         ? items.every(({ id }) => lines.includes(id))
         : revisionOf(table) <= numberOr(revision, 0)

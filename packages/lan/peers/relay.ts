@@ -20,7 +20,7 @@ import { peerOpen, peerSeal } from './signing'
 
 const PROBE_MS = 3500
 const RELAY_MS = 30_000
-/** Until 1.2: the first tills of 1.0 don't carry others' requests. */
+/** Older tills don't carry others' requests. */
 const FIRST_RELAY_VERSION = '1.0.27'
 
 interface RelayOptions {

@@ -76,7 +76,7 @@ export function peerRoutes(
       return { json: { ok: true } }
     }),
 
-    // Until 1.2: tills of 1.0 ask here for their payments.
+    // Until 1.3: tills of 1.1 ask here for their payments.
     'POST /peer/paying': guarded(({ body }) => ({
       json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till), body.receipts) },
     })),

@@ -69,7 +69,7 @@ const takenTables = (db: Db) =>
         ...table,
         items: [],
         ...peerOrderSnapshot(db, table.order_id),
-        // Until 1.2: tills of 1.0 go by it.
+        // Until 1.3: tills of 1.1 go by it.
         at: at === null ? undefined : isoStamp(at),
       }
     })

@@ -1,6 +1,6 @@
 import type { Tx } from '../store'
 import { ensureRevisions } from './revisions'
-import { markPractised } from './until-1.2/bring-over'
+import { markPractised } from './until-1.3/bring-over'
 import { addMissingColumns } from './version'
 
 /**

@@ -212,7 +212,7 @@ export function promotionsOn(
   const open = known && promoLinesOf(openPartOf(orderLines, settled), categoryOf).lines
   const promos: Record<string, number> = {}
   let kept = sumOfAmounts(known ?? {})
-  // Until 1.2: 1.0 lowered what was priced elsewhere, too, and whoever paid his part of it so has paid it.
+  // Until 1.3: 1.1 lowered what was priced elsewhere, too, and whoever paid his part of it so has paid it.
   if (kept > 0 && !lines.length) return { total: r2(kept), promos: { [KEPT]: kept }, perLine, index }
   for (const promotion of promotions) {
     if (!isOn(promotion, at, context)) continue

@@ -11,7 +11,7 @@ type Counts = Record<string, number>
 interface Entry {
   /** Quantity of each item that was printed. */
   counts: Counts
-  /** As the ticket stood last. Until 1.2: missing from entries of 1.0. */
+  /** As the ticket stood last. Until 1.3: missing from entries of 1.1. */
   seen?: { counts: Counts; note: string | null }
   /** When the ticket was first seen. */
   at: number
@@ -83,7 +83,7 @@ export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now:
 
 /** A dish that is wanted otherwise now goes under one key and comes back under another: nobody makes it again. */
 function newsOf(items: readonly KdsItem[], counts: Counts, { counts: known, seen }: Entry) {
-  // Until 1.2: what 1.0 printed and is gone may have been cancelled, and a dish beside it is a new one.
+  // Until 1.3: what 1.1 printed and is gone may have been cancelled, and a dish beside it is a new one.
   const before = seen?.counts ?? {}
   // Quantities only grow here: three pizzas that were two for a while are no new pizza.
   const printed = { ...known }

@@ -28,7 +28,7 @@ const MOST_HEARD = 300
 /** What other tills tell of their tables goes into the copies that this one has of the same orders. */
 export function followTablesElsewhere(till: Till, news: PeerNews) {
   for (const order of noteTablesElsewhere(till, news)) {
-    // Until 1.2: tills of 1.0 don't say which copy is the later one.
+    // Until 1.3: tills of 1.1 don't say which copy is the later one.
     if (order.revision === undefined || !isServed(till, order)) continue
     const words = heard(till)
     const word = JSON.stringify(order)

@@ -83,7 +83,7 @@ export function applyOrderInventory(tx: Tx, orderId: string) {
 
 /** A line that a refund gave back, as the credit receipt stores it. */
 export interface RefundedLine extends SplitLine {
-  /** What really went back into stock; absent in the books of 1.0, whose refunds put back everything. */
+  /** What really went back into stock; absent in the books of 1.1, whose refunds put back everything. */
   stock_back?: number
   variant_back?: number
 }

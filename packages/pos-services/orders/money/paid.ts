@@ -47,7 +47,7 @@ export interface PaidPart {
   id: string
   total: number
   paid_qty: LineQty
-  /** Until 1.2: null of a till of 1.0, and of receipts that one wrote. */
+  /** Until 1.3: null of a till of 1.1, and of receipts that one wrote. */
   settled: Settled | null
   voided: 0 | 1
 }
@@ -82,7 +82,7 @@ export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
     .all(orderId)
     .map(({ paid_qty, settled, ...part }) => {
       const qty = storedPeerQty(paid_qty)
-      // Until 1.2: a till of 1.0 tells only of chosen dishes.
+      // Until 1.3: a till of 1.1 tells only of chosen dishes.
       const known = settledFrom(storedJson(settled)) ?? (Object.keys(qty).length ? { qty } : null)
       return { ...part, paid_qty: qty, settled: known }
     })

@@ -22,7 +22,7 @@ interface NoteDebit {
   amount: number
 }
 
-/** A refund keeps the id alone, of the gift cards that came back; so do sales in the books of 1.0. */
+/** A refund keeps the id alone, of the gift cards that came back; so do sales in the books of 1.1. */
 type Debit = NoteDebit | string
 
 const idOf = (debit: Debit) => (typeof debit === 'string' ? debit : debit.id)

@@ -18,7 +18,7 @@ export interface EndedOrder {
   receipts?: readonly PaidPart[]
   /** The order that took it in, when two tables were put on one bill. */
   merged_into?: string
-  /** Until 1.2: tills of 1.0 don't say. */
+  /** Until 1.3: tills of 1.1 don't say. */
   known?: KnownLines
   /** Of who took the money. */
   paid?: PaidThere

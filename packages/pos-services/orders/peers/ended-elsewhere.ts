@@ -189,7 +189,7 @@ export const isClosedByPeer = (db: Db, orderId: string | null | undefined): bool
 /**
  * The other till had cashed the order, and has taken it back into service: a receipt of it is voided. Before it was cashed
  * it had none, so an old word doesn't open a paid order. One that was cancelled here goes on when somebody has paid there
- * since; what was ordered there gets a bill of its own. Until 1.2: tills of 1.0 go on with all of it.
+ * since; what was ordered there gets a bill of its own. Until 1.3: tills of 1.1 go on with all of it.
  */
 export function isTakenUpAgain(db: Db, { order_id, receipts, items, waits }: PeerOrder): boolean {
   const own = orderById(db, order_id)

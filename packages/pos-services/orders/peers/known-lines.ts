@@ -27,7 +27,7 @@ export function knownLinesOf(db: Db, orderId: string): KnownLines {
   }
 }
 
-/** What another till told of it. Until 1.2: one of 1.0 tells nothing, or the lines alone. */
+/** What another till told of it. Until 1.3: one of 1.1 tells nothing, or the lines alone. */
 export function knownLinesFrom({ lines, items }: Fields): KnownLines | undefined {
   if (!Array.isArray(lines)) return undefined
   const counted = itemsOf(items) ?? []

@@ -12,7 +12,7 @@ import type { PeerLine } from './peer-order'
 
 // Lines that another till sent, and how they take the place of this till's own.
 
-/** Until 1.2: what a till of 1.0 says counts, as it doesn't know how often a line changed. */
+/** Until 1.3: what a till of 1.1 says counts, as it doesn't know how often a line changed. */
 export function isLater(theirs: PeerLine, mine: OrderLine | undefined): boolean {
   if (!mine || theirs.revision === undefined) return true
   if (theirs.revision !== mine.revision) return theirs.revision > mine.revision

@@ -76,7 +76,7 @@ export const billSince = (db: Db, orderId: string): string | null =>
 
 /**
  * What another till has on an order that was cancelled here: the bill that it gets there, too, once that till has heard.
- * Until 1.2: tills of 1.0 go on with all of it.
+ * Until 1.3: tills of 1.1 go on with all of it.
  */
 export function leftThere(db: Db, { order_id, items = [], ...peer }: PeerOrder): PeerOrder | null {
   const own = orderById(db, order_id)

@@ -9,12 +9,12 @@ export interface PeerOrder {
   guests?: number
   items?: PeerLine[]
   deleted_ids?: string[]
-  /** Which of two copies is the later one. Until 1.2: tills of 1.0 don't count their changes. */
+  /** Which of two copies is the later one. Until 1.3: tills of 1.1 don't count their changes. */
   revision?: number
   terms_revision?: number
   receipts?: PaidPart[]
   training?: 0 | 1
-  /** Payments wait there for their receipt. Until 1.2: tills of 1.0 don't say. */
+  /** Payments wait there for their receipt. Until 1.3: tills of 1.1 don't say. */
   waits?: 0 | 1
   /** Served course by course. */
   suite_mode?: 0 | 1

@@ -48,7 +48,7 @@ export function sumPaidElsewhere(tx: Tx, orderId: string) {
 
 const lineQtyOf = (told: unknown) => (isRecord(told) ? fieldsOf(told) : {}) as LineQty
 
-/** Until 1.2: null from a till of 1.0, which tells sums alone. */
+/** Until 1.3: null from a till of 1.1, which tells sums alone. */
 export const paidPartsOf = (told: unknown): PaidPart[] | null =>
   recordsOf(told)?.map((part) => ({
     id: textOf(part.id),

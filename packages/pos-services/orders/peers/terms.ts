@@ -17,7 +17,7 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
   if (told !== undefined && told < own.terms_revision) return false
   const discount = amount(peer.discount_value)
   const type = peer.discount_type === 'percent' || peer.discount_type === 'fixed' ? peer.discount_type : null
-  // Until 1.2: a till of 1.0 doesn't count its changes, and only adds to what stands here.
+  // Until 1.3: a till of 1.1 doesn't count its changes, and only adds to what stands here.
   const counts = told !== undefined
   const terms: Terms = {
     prepaid_total: amount(peer.prepaid_total) ?? own.prepaid_total,
@@ -57,7 +57,7 @@ type Terms = Pick<Order, (typeof TERMS)[number]>
 /** What a till doesn't know, as a customer who is new, never wins. */
 const wordOf = (terms: Terms) => JSON.stringify(TERMS.map((field) => terms[field] ?? ''))
 
-/** Until 1.2: a till of 1.0 tells how much was paid, not by which receipts. */
+/** Until 1.3: a till of 1.1 tells how much was paid, not by which receipts. */
 export function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
   const paid = amount(peer.paid_amount)
   if (paid === null && !isRecord(peer.paid_qty)) return false

@@ -2,7 +2,7 @@ import type { Tx } from '../../store'
 import { carryOverSigned } from './signed-tables'
 
 /**
- * Until 1.2: what a till of 1.0 has stored in another form. At every start, for a shop may go back one release and forward
+ * Until 1.3: what a till of 1.1 has stored in another form. At every start, for a shop may go back one release and forward
  * again; where nothing is left in that form, nothing changes.
  */
 export function bringOver(tx: Tx) {

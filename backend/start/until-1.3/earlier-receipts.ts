@@ -15,7 +15,7 @@ import type { Till } from '@zoltpos/till/till'
 const IS_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
 /**
- * Until 1.2: receipts of 1.0 say neither what they settled of their order nor, all of them, what they sold. For the
+ * Until 1.3: receipts of 1.1 say neither what they settled of their order nor, all of them, what they sold. For the
  * next guest of an open one, that is worked out before anything is added to it.
  */
 export function settleEarlierReceipts({ db, log }: Pick<Till, 'db' | 'log'>) {

@@ -4,7 +4,7 @@ import { readSetting, writeSetting } from '../../settings'
 import type { Tx } from '../../store'
 import { storedJson, storedList, storedRecord } from '../../stored-json'
 
-// Until 1.2: two tables of their own kept what a fiscal device was signing. A till may have died, and been updated,
+// Until 1.3: two tables of their own kept what a fiscal device was signing. A till may have died, and been updated,
 // with rows in them.
 
 interface Kept {
