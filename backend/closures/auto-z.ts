@@ -1,6 +1,7 @@
 import { type AutoZConfig, autoDueAt, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
 import { ageMs } from '@zoltpos/pos-core/age'
 import type { ZAutoStatus } from '@zoltpos/pos-core/events'
@@ -42,7 +43,7 @@ function autoZStep(till: Till) {
       readAt = till.clock.now()
       config = await fetchZAutoConfig(till)
     }
-    if (!till.cloud.token() || till.fiscal.belgian.isTerminal()) return
+    if (!hasBackOffice(till) || till.fiscal.belgian.isTerminal()) return
     till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
     const hour = dayBoundaryHour(till.db)
     const due = (retryMinutes?: number) => dueAutoDay(till.db, till.clock.now(), config, hour, retryMinutes)

@@ -119,6 +119,15 @@ test('the day closes by itself at the time that the back office set, once', asyn
   expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
 })
 
+test('the day closes also while nobody can say whose the till’s new token is', async () => {
+  const till = testTill(db, { clock, printer })
+  till.settings.set('pos_token', 'new')
+  till.settings.set('z_auto.time', '22:00')
+  startAutoZ(till)
+  await clock.advance(14 * MINUTE)
+  expect(isOpen()).toBe(false)
+})
+
 test('a clock that was ahead and is put right leaves no automatic Z out, and no receipt', async () => {
   const till = testTill(db, { clock, cloud, printer })
   startAutoZ(till)

@@ -183,6 +183,18 @@ test('a dish that the kitchen list could not take is sent again, also by the nex
   expect(next.asked).toHaveLength(1)
 })
 
+test('a dish that is sent while nobody knows whose the till’s new token is reaches the list once that is known', async () => {
+  const cloud = testCloud(() => unreachable)
+  cloud.token = () => null
+  const { orders, seat, till } = open({ cloud })
+  till.settings.set('pos_token', 'new')
+  await orders['db:orders:fire-all'](await seat())
+  await till.clock.advance(1_000)
+  Object.assign(cloud, testCloud())
+  await till.clock.advance(10_000)
+  expect(cloud.asked.map(({ path }) => path)).toEqual(['/api/pos/kds/push'])
+})
+
 test('guests who owe nothing for a moment stay at their table, and order on', async () => {
   const { orders, seat, pay, add, row, status } = open()
   const id = await seat()

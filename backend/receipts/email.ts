@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import {
   type EmailAnswer,
   type ReceiptEmail,
@@ -38,7 +39,7 @@ export async function emailReceipt(
   till: Till,
   { receiptId, to, lang }: EmailRequest,
 ): Promise<EmailAnswer & { pdf_attached?: boolean }> {
-  if (!till.cloud.token()) return { ok: false, reason: 'not_activated' }
+  if (!hasBackOffice(till)) return { ok: false, reason: 'not_activated' }
   try {
     const receipt = sentReceipt(till.db, receiptId)
     if (!receipt) return { ok: false, reason: 'receipt_not_found' }

@@ -72,12 +72,15 @@ export async function resetLocal(till: Till, acts: ResetActs, letGo?: Pending): 
  * does it get where it belongs.
  */
 function missed({ cloud }: Till, pending: Pending, acts: ResetActs, letGo: Pending = {}): Refused | null {
+  const isElsewhere = cloud.shopFault() === 'other_shop'
   const left = waiting(pending)
+  // Every touch of the register adds to it: nobody would ever get the till empty.
+  if (isElsewhere) delete left.activity
   const isWithin = (most: Pending) =>
     Object.entries(left).every(([kind, count]) => count <= (most[kind] ?? 0))
   const isRefused = isWithin(acts.refused())
   if (isRefused && isWithin(letGo)) return null
-  const unsent = cloud.shopFault() === 'other_shop' ? 'other_shop' : 'unsynced'
+  const unsent = isElsewhere ? 'other_shop' : 'unsynced'
   return { ok: false, reason: isRefused ? 'refused' : unsent, pending: left }
 }
 

@@ -277,6 +277,7 @@ test('a till with another shop’s token sends nothing there and takes nothing, 
 
   const emptied = await begin(next)
   await vi.waitFor(() => expect(emptied.till.cloud.shopFault()).toBe('other_shop'))
+  await emptied.call('activity:log', { action: 'order.create' })
   expect(await emptied.call('db:reset-local')).toMatchObject({ ok: true })
   expect(told(next)).toEqual(['/api/sync/pull'])
   await emptied.call('db:settings:set', 'pos_token', next.token)

@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { isUploaded } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { type GiftHold, queueGiftHoldReleases } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
@@ -69,7 +70,7 @@ export async function worthOfCards(
   refund: PreparedRefund,
 ): Promise<PreparedRefund | CardRefusal> {
   // A till without a back office has sold a card that nobody can pay with.
-  if (!till.cloud.token() && !isUploaded(till.db, refund.source)) return refund
+  if (!hasBackOffice(till) && !isUploaded(till.db, refund.source)) return refund
   const lines: PreparedRefund['lines'] = []
   for (const line of refund.lines) {
     const { gift_card_code: code } = line.src

@@ -65,10 +65,10 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     primaryBase: options.primaryBase,
     backupBase: options.backupBase,
     token,
-    ask: (base, path, { timeoutMs, withToken }) =>
+    ask: (base, path, { timeoutMs, token: key }) =>
       send(base, path, {
         timeoutMs,
-        headers: withToken ? { 'X-POS-Token': token() ?? '', Accept: 'application/json' } : {},
+        headers: key ? { 'X-POS-Token': key, Accept: 'application/json' } : {},
       }),
   })
 
@@ -113,8 +113,9 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
 
     const answer = await (relayed ? relayed.send(path, ask) : netFetch(base + path, direct))
     if (answer.status === 429) gate.note(retryAfterSeconds(answer.headers))
-    if ((answer.status === 421 || answer.status === 503) && headers['X-POS-Token']) {
-      routing.follow(answer).catch((error) => log.warn('[cloud] cluster:', error))
+    const key = headers['X-POS-Token']
+    if ((answer.status === 421 || answer.status === 503) && key) {
+      routing.follow(answer, key).catch((error) => log.warn('[cloud] cluster:', error))
     }
     note(answer)
     return answer

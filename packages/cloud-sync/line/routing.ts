@@ -22,7 +22,7 @@ interface RoutingOptions {
   backupBase: string
   token(): string | null
   /** Asks one server; rejects when nothing sound came back. */
-  ask(base: string, path: string, options: { timeoutMs: number; withToken?: boolean }): Promise<HttpAnswer>
+  ask(base: string, path: string, options: { timeoutMs: number; token?: string }): Promise<HttpAnswer>
 }
 
 /** Not under "cloud.", where the back office's own settings are: "cloud.address" is the shop's, on every receipt. */
@@ -78,13 +78,11 @@ export function createRouting(
     if (changed) settings.set('cloud.cluster_route', { nodes, fetched_at: clock.now() })
   }
 
-  async function fetchRoute(): Promise<boolean> {
+  async function fetchRoute(token: string): Promise<boolean> {
     const company = settings.text('cloud.company_id')
     const servers = [...new Set([active, ...candidates()])].filter((base) => base.startsWith('https://'))
     for (const base of servers.slice(0, 3)) {
-      const answer = await ask(base, '/api/cluster/route', { timeoutMs: 6 * SECOND, withToken: true }).catch(
-        () => null,
-      )
+      const answer = await ask(base, '/api/cluster/route', { timeoutMs: 6 * SECOND, token }).catch(() => null)
       if (!answer) continue
       const route = jsonOf(answer)
       const { company_id } = fieldsOf(route)
@@ -97,12 +95,11 @@ export function createRouting(
     return false
   }
 
-  function refreshRoute(): Promise<boolean> {
+  function refreshRoute(key = token()): Promise<boolean> {
     if (running.refresh) return running.refresh
-    if (!clustered || !token() || ageMs(lastRefresh.at, clock.now()) < 30 * SECOND)
-      return Promise.resolve(false)
+    if (!clustered || !key || ageMs(lastRefresh.at, clock.now()) < 30 * SECOND) return Promise.resolve(false)
     lastRefresh = { at: clock.now(), base: active, token: fingerprint() }
-    running.refresh = fetchRoute()
+    running.refresh = fetchRoute(key)
       .catch(() => false)
       .finally(() => {
         running.refresh = undefined
@@ -112,12 +109,13 @@ export function createRouting(
 
   async function discoverStoreServer() {
     // That of a former shop knows nobody here.
-    if (!token()) storeServer = ''
-    if (!token()) return
+    const key = token()
+    if (!key) storeServer = ''
+    if (!key) return
     for (const base of candidates().slice(0, 3)) {
       const answer = await ask(base, '/api/storeserver/discover', {
         timeoutMs: 5 * SECOND,
-        withToken: true,
+        token: key,
       }).catch(() => null)
       if (!answer?.ok) continue
       const found = storeServerOf(jsonOf(answer))
@@ -144,8 +142,8 @@ export function createRouting(
     },
     penalise: (node: string) => void penalties.set(node, clock.now() + MINUTE),
 
-    /** A server said that the company lives elsewhere or is on the move. */
-    async follow(answer: HttpAnswer) {
+    /** A server said to a token that its company lives elsewhere or is on the move. */
+    async follow(answer: HttpAnswer, key: string) {
       if (!clustered) return
       const json = jsonOf(answer)
       if (answer.status === 421) {
@@ -153,7 +151,7 @@ export function createRouting(
         apply(route)
         if (route.length) await failover()
       } else if (['home_fenced', 'company_moving'].includes(String(fieldsOf(json).reason))) {
-        await refreshRoute()
+        await refreshRoute(key)
       }
     },
 

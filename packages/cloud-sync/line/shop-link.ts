@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
 import type { ShopFault } from '@zoltpos/pos-core/events'
-import { fieldsOf, isRecord, textOf } from '@zoltpos/pos-core/fields'
+import { fieldsOf, isRecord, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer, CloudRequest } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -26,8 +26,10 @@ export function noteLinked(tx: Tx, token: string | null) {
 }
 
 /** All that the company has, or what has changed since a UTC time. */
-export const pullPath = (since: string | null) =>
-  `/api/sync/pull?stock_untracked=1${since ? `&since=${encodeURIComponent(since)}` : ''}`
+export const pullRequest = (since: string | null) => ({
+  path: `/api/sync/pull?stock_untracked=1${since ? `&since=${encodeURIComponent(since)}` : ''}`,
+  timeoutMs: since ? 45_000 : 180_000,
+})
 
 export type TimedRequest = CloudRequest & { timeoutMs: number }
 
@@ -67,12 +69,20 @@ export function createShopLink(
     tell()
   }
 
-  async function findOwner(token: string) {
-    // Nothing has changed since now: the answer says little more than whose it is.
-    const answer = await ask(token, { path: pullPath(utcStamp(clock.now())), timeoutMs: 45_000 })
+  /** Empty when it wasn't the back office that answered: nobody else at its address knows whose a token is. */
+  async function askOwner(token: string, since: string | null): Promise<string> {
+    const answer = await ask(token, pullRequest(since))
     heard(token, answer)
-    const owner = textOf(fieldsOf(fieldsOf(answer.ok && answer.json).company).id)
-    // Only the back office knows the company's name; anybody else at its address doesn't.
+    const told = fieldsOf(answer.ok && answer.json)
+    const owner = textOf(fieldsOf(told.company).id)
+    if (owner || !answer.ok) return owner
+    // The company hasn't changed either, and may be left out. One that is never named is no other one.
+    return since ? askOwner(token, null) : recordsOf(told.products) ? company() : ''
+  }
+
+  async function findOwner(token: string) {
+    // Nothing has changed since now: the answer says little more than whose the token is.
+    const owner = await askOwner(token, utcStamp(clock.now()))
     if (!owner || token !== stored()) return
     if (owner === company()) db.write((tx) => noteLinked(tx, token))
     else {

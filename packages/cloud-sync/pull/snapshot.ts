@@ -1,7 +1,7 @@
 import { type Fields, fieldsOf, itemsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 import { asking, type Question } from '../line/question'
-import { pullPath } from '../line/shop-link'
+import { pullRequest } from '../line/shop-link'
 import { isCustomerNews } from '../people/snapshot-people'
 import { type CatalogueNews, newProducts, newStock, newVariants, repriced, together } from './catalogue-parts'
 import { pullInTurn, sift, writeParts } from './portions'
@@ -19,11 +19,7 @@ export async function pullCloudSnapshot(
   { cloud, log }: Pick<Till, 'cloud' | 'log'>,
   since: string | null,
 ): Promise<Fields> {
-  const answer = await cloud.request({
-    path: pullPath(since),
-    timeoutMs: since ? 45_000 : 180_000,
-    background: true,
-  })
+  const answer = await cloud.request({ ...pullRequest(since), background: true })
   if (answer.ok) return fieldsOf(answer.json)
   log.warn('[cloud] pull sync failed:', answer.reason)
   return { ok: false }

@@ -6,6 +6,7 @@ import { type Fields, fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
+import { hasBackOffice } from '../line/connected'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isClusterRetry, isOutOfReach } from '../line/refusals'
@@ -42,7 +43,7 @@ export async function sendOrQueueReceiptEmail(
   receiptId: string,
   email: ReceiptEmail,
 ): Promise<EmailAnswer> {
-  if (!till.cloud.token()) return { ok: false, reason: 'not_activated' }
+  if (!hasBackOffice(till)) return { ok: false, reason: 'not_activated' }
   const id = randomUUID()
   const answer = await till.cloud.request({ method: 'POST', ...emailRequest(id, email) })
   if (answer.ok) {

@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmFailure } from '@zoltpos/till/fiscal'
@@ -130,7 +131,7 @@ async function signAndSend(
     const lineIds = markSent(tx, orderId, 'waiting', wanted)
     if (lineIds.length) {
       // With the lines, or a till that ends now would take them for told.
-      if (till.cloud.token()) noteUndelivered(tx, orderId)
+      if (hasBackOffice(till)) noteUndelivered(tx, orderId)
       // An order that is being served already keeps its version.
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1

@@ -1,3 +1,4 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { isPermanentRejection } from '@zoltpos/cloud-sync/line/refusals'
 import {
   kdsCloseByRef,
@@ -36,14 +37,14 @@ const timers = perTill(() => new Map<string, Stop>())
 
 /** Brings the order's tickets on the shop's kitchen list up to date once a burst of changes is over. */
 export function scheduleKdsPush(till: Till, orderId: string, news?: StationNews) {
-  if (!till.cloud.token()) return
+  if (!hasBackOffice(till)) return
   till.db.write((tx) => noteUndelivered(tx, orderId, news))
   pushAfter(till, orderId, PUSH_AFTER_MS)
 }
 
 /** Nobody will eat it: the order's tickets leave the list, now. */
 export function closeTickets(till: Till, orderId: string) {
-  if (!till.cloud.token()) return
+  if (!hasBackOffice(till)) return
   till.db.write((tx) => noteUndelivered(tx, orderId))
   timers(till).get(orderId)?.()
   void deliver(till, orderId)
