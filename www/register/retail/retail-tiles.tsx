@@ -121,7 +121,7 @@ function Menu({ page, onPage, onOpen }: MenuProps) {
           <>
             <Labelled icon={<Icon />}>{t(label)}</Labelled>
             {(waiting[path] ?? 0) > 0 && (
-              <Badge variant="destructive" className="absolute top-1.5 right-1.5">
+              <Badge variant="destructive" className="shrink-0">
                 {waiting[path]}
               </Badge>
             )}
