@@ -196,9 +196,9 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
       await options.detour?.().refresh()
       await routing.check()
       await line.check()
-      if (!line.now()) return
+      // One that is too slow for whoever waits still takes and gives everything else.
       await link.check()
-      await routing.refreshWhenDue()
+      if (line.now()) await routing.refreshWhenDue()
     },
   }
 }
