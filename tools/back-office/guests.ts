@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { type PriceChange, priceEffective } from '@zoltpos/cloud-sync/catalogue/service-prices'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { stamp } from './answers'
 import type { Item, Shop } from './shop'
@@ -19,16 +20,26 @@ interface Ordered {
   vat_rate: number
 }
 
-function basket({ products }: Shop): Ordered[] {
-  const dishes = products.filter(({ price, active }) => Number(price) > 0 && active !== 0)
+function basket(shop: Shop, source: GuestSource): Ordered[] {
+  const dishes = shop.products.filter(({ price, active }) => Number(price) > 0 && active !== 0)
   const chosen = new Set(Array.from({ length: 2 + Math.floor(Math.random() * 3) }, () => pick(dishes)))
-  return [...chosen].map(({ id, name, price, vat_rate }) => ({
-    product_id: id,
-    name: String(name),
+  return [...chosen].map((dish) => ({
+    product_id: dish.id,
+    name: String(dish.name),
     qty: pick([1, 1, 2]),
-    unit_price: Number(price),
-    vat_rate: Number(vat_rate ?? 10),
+    unit_price: source === 'online' ? pickupPrice(shop, dish) : Number(dish.price),
+    vat_rate: Number(dish.vat_rate ?? 10),
   }))
+}
+
+/** The pickup page shows what the till will charge. */
+function pickupPrice({ productPrices, pricingRules }: Shop, { id, category_id, price }: Item): number {
+  const change = [...productPrices, ...pricingRules].find(
+    (each) =>
+      each.service_type === 'takeaway' &&
+      (each.product_id ? each.product_id === id : each.category_id === category_id),
+  )
+  return change ? priceEffective(Number(price), change as unknown as PriceChange) : Number(price)
 }
 
 const NOTES = [null, null, 'Senza cipolla, per favore', 'Ben cotta']
@@ -104,7 +115,7 @@ const ORDERS: Record<GuestSource, (shop: Shop, items: Ordered[], total: number, 
 
 /** A guest orders something, as the till will find it in its list. */
 export function placeOrder(shop: Shop, source: GuestSource): Item {
-  const items = basket(shop)
+  const items = basket(shop, source)
   const total = euros(items.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0))
   shop.orders[source] ??= []
   const queue = shop.orders[source]
