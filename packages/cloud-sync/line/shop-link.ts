@@ -40,13 +40,19 @@ export function createShopLink(
 ) {
   const stored = () => settings.secret('pos_token') || null
   const company = () => settings.text('cloud.company_id')
-  const isLinked = (token: string) => !company() || settings.get(LINKED) === fingerprintOf(token)
+  // Until 1.3: a till of 1.1 noted the company alone, and the token that it used is its own.
+  const adopted = company() && settings.get(LINKED) === null ? stored() : null
+  const isLinked = (token: string) =>
+    !company() || (settings.get(LINKED) ?? fingerprintOf(adopted)) === fingerprintOf(token)
   let unknown: string | null = null
   let foreign: string | null = null
   let told: ShopFault | null = null
 
-  // Until 1.3: a till of 1.1 noted the company alone, and the token that it used is its own.
-  if (company() && settings.get(LINKED) === null) db.write((tx) => noteLinked(tx, stored()))
+  try {
+    if (adopted) db.write((tx) => noteLinked(tx, adopted))
+  } catch (error) {
+    log.error('[cloud] whose the token is will be noted by a later start:', error)
+  }
 
   function fault(): ShopFault | null {
     if (!readSetting(db, 'pos_token')) return null
