@@ -226,6 +226,22 @@ test.each([12.29, 12.35])(
   },
 )
 
+test('points leave two cents of a bill: no coin pays them, and a receipt of nothing sells the rest', async () => {
+  const [pizza] = cart().items
+  const share = { order_item_id: pizza!.db_id!, qty: 1, unit_price: 3 }
+  await receipts['db:receipts:create']({
+    order_id: order,
+    total: 3,
+    payments: [{ media: 'cash', amount: 3 }],
+    split_mode: 'equal',
+    split_lines: [share],
+  })
+  shop.run('UPDATE orders SET prepaid_total = 9.3 WHERE id = ?', order)
+  await reloadCart('')
+  expect(await closeTicket(paid({}))).toBe(true)
+  expect([written(), status()]).toMatchObject([[{ total: 3 }, { total: 0 }], 'closed'])
+})
+
 test('a bill that shrank to what its receipts took in: the rest of the money goes back, and is recorded', async () => {
   await addPrepaidLine({ media: 'card', amount: 5 })
   shop.run('UPDATE orders SET paid_amount = 12.32 WHERE id = ?', order)

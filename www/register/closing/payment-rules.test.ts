@@ -69,7 +69,7 @@ test('what a receipt of nothing has settled is on no later one', () => {
     orderId: 'order',
     close: { method: 'card', cash: 0, card: 11.2, cardMedia: 'card', cardAutomatic: false, extra: [] },
     lines,
-    bill: computeBill(lines),
+    bill: { ...computeBill(lines), mayLack: 0 },
     settled: { qty: { beer: 1, bottles: 1 } },
     since: null,
     shown: 11.2,

@@ -1,18 +1,18 @@
-import type { Bill } from '@zoltpos/pos-core/bill'
 import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
-import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
+import { buildPayments, checkChargedTotal, leftToPay } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { isBegun, openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
+import type { billWith } from '../cart/bill'
 
 interface Sale {
   orderId: string
   close: CloseRecord
   /** The order's stored lines, and the bill that they make. */
   lines: readonly (SplittableLine & { id: string })[]
-  bill: Bill
+  bill: ReturnType<typeof billWith>
   /** By earlier receipts. */
   settled: Settled
   /** When the bill was shown. */
@@ -40,7 +40,7 @@ export function saleRequest({
 }: Sale): Priced {
   const extra = [...prepaid, ...close.extra]
   const checked = checkChargedTotal({
-    dueExact: bill.due,
+    dueExact: leftToPay(bill, cashRounding),
     shownExact: shown,
     cashOnly: close.method === 'cash',
     paidOtherwise: sumPayments(extra),
