@@ -270,6 +270,32 @@ test('the money for a returned bottle is no refund of what somebody has paid', a
   expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
 })
 
+test.each<[string, number, number, Partial<SaleRequest>]>([
+  [
+    'his own',
+    9.4,
+    0.3,
+    {
+      split_mode: 'items',
+      split_lines: ['o1-1', 'o1-4'].map((order_item_id, at) => ({
+        order_item_id,
+        qty: 1 + at,
+        unit_price: [10, -0.3][at]!,
+      })),
+    },
+  ],
+  ['half of all', 7.05, 0.45, { split_mode: 'equal', split_people: 2 }],
+])('a guest paid with %s bottles: what is left of them is paid out once', async (_, total, cash, part) => {
+  const { order, pay, orders } = open()
+  const bottles = { product_id: null, product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0 }
+  order('o1', [{}, { unit_price: 5 }, bottles, { ...bottles, qty: 2 }])
+  written(await pay('o1', total, part))
+  // Nothing is left of the other dish, either.
+  await orders['db:orders:update']('o1', { discount_type: 'fixed', discount_value: 10 })
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash })
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
+})
+
 test('whoever has his money back keeps nobody from joining another table', async () => {
   const { order, pay, part, refund, till } = open()
   order('o1', [{ qty: 2 }], { table_id: 't4' })
