@@ -270,6 +270,16 @@ test('the money for a returned bottle is no refund of what somebody has paid', a
   expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
 })
 
+test('a happy hour leaves less to pay than the bottles are worth: the customer gets the rest, once', async () => {
+  const { order, pay, orders, promote } = open()
+  promote({})
+  const bottles = { product_id: null, product_name: 'VIDANGE Cola', unit_price: -4, vat_rate: 0 }
+  order('o1', [{ unit_price: 5 }, bottles])
+  const back = () => orders['db:orders:give-back']('o1', { promo_total: 2.5 })
+  expect([await back(), await back()]).toMatchObject([{ cash: 1.5 }, { cash: 0 }])
+  written(await pay('o1', 0, { payments: [], promo_total: 2.5 }))
+})
+
 test.each<[string, number, number, Partial<SaleRequest>]>([
   [
     'his own',

@@ -79,15 +79,17 @@ export function billOf(db: Db, orderId: string, at: Instant, promotion?: number)
     )
     .get(orderId)
   const settled = settledOf(order, lines)
-  const promotions = asTold(promotionsOnOrder(db, lines, settled, orderId, at), promotion)
+  const own = promotionsOnOrder(db, lines, settled, orderId, at)
+  const promotions = asTold(own, computeBill(lines, order, own.total).promo, promotion)
   const { lineTotals, ...figures } = computeBillMath(lines, order ?? {}, promotions.total)
   const priced = lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! }))
   return { ...figures, lines: priced, settled, promotions }
 }
 
 /** What the register says, when it is something else, isn't worked out again. */
-function asTold(promotions: PromotionsOn, told?: number): PromotionsOn {
-  if (told === undefined || Math.abs(told - promotions.total) < 0.005) return promotions
+function asTold(promotions: PromotionsOn, takenOff: number, told?: number): PromotionsOn {
+  if (told === undefined || [promotions.total, takenOff].some((own) => Math.abs(told - own) < 0.005))
+    return promotions
   return { ...promotions, total: told, promos: { [KEPT]: told }, ...(told > 0 ? {} : { perLine: [] }) }
 }
 

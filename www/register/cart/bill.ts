@@ -20,19 +20,28 @@ import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { rowId } from './stored-line'
 
-/** What the customer gets for bottles, beyond the goods that are left to pay. */
-export const owedOn = (
-  lines: readonly Pick<CartLine, 'id' | 'product_id' | 'product_name' | 'qty' | 'unit_price'>[],
-  settled: Settled,
-  { goods, credits, orderDiscount, promo, paid }: Bill,
-) => owedForBottles(openPartOf(lines, settled), r2(goods + credits - orderDiscount - promo - paid))
+type BilledLine = PricedLine & Pick<CartLine, 'id' | 'product_id' | 'product_name' | 'unit_price'>
 
-/** The bill that stored lines make, with what receipts may miss it by. */
-export const billWith = (
-  lines: readonly (PricedLine & { id: string })[],
-  meta: Pick<OrderMeta, 'settled'> & OrderAmounts,
+/** The bill that stored lines make. */
+export function billWith(
+  lines: readonly BilledLine[],
+  { settled, ...order }: Pick<OrderMeta, 'settled'> & OrderAmounts,
   promotion: number,
-) => ({ ...computeBill(lines, meta, promotion), mayLack: mayLack(lines, meta.settled) })
+) {
+  const bill = computeBill(lines, order, promotion)
+  const { goods, credits, orderDiscount, paid } = bill
+  return {
+    ...bill,
+    /** What promotions take off, also where bottles leave less than that. */
+    promotion,
+    /** A happy hour that begins after somebody has paid lowers no receipt. */
+    total: Math.max(bill.total, paid),
+    /** What receipts may miss it by. */
+    mayLack: mayLack(lines, settled),
+    /** What the customer gets for bottles, beyond the goods that are left to pay. */
+    owed: owedForBottles(openPartOf(lines, settled), r2(goods + credits - orderDiscount - promotion - paid)),
+  }
+}
 
 /** Its receipts cover an order, and have sold all of it. */
 export const isCovered = (
@@ -107,7 +116,7 @@ const billOf = lastAnswer(
       billTotal: bill.total,
       amountDue,
       promoAmount: total,
-      owed: owedOn(lines, meta.settled, bill),
+      owed: bill.owed,
       dueAfterPrepaid: Math.max(0, r2(amountDue - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
       mealCap: mealVoucherCap({

@@ -1,4 +1,3 @@
-import type { Bill } from '@zoltpos/pos-core/bill'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -13,7 +12,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, billWith, currentBill, isCovered, owedOn, promoFor } from '../cart/bill'
+import { askedSince, billWith, currentBill, isCovered, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -64,12 +63,12 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
   let { order, meta, bill } = await billOf(orderId)
-  const owed = owedOn(order.items, meta.settled, bill) > 0
+  const owed = bill.owed > 0
   if (isCovered(order.items, meta.settled, bill, cashRounding)) {
     // Only the order was left open.
     if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
-    bill = billWith(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promo)
+    bill = billWith(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promotion)
   }
   const back = await handBack(orderId, bill, owed)
   given.back = back
@@ -144,9 +143,13 @@ const closeOrder = (orderId: string) =>
   api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
 
 /** Answers the cash that the customer gets. */
-async function handBack(orderId: string, { due, promo }: Bill, owed = false): Promise<number> {
+async function handBack(
+  orderId: string,
+  { due, promotion }: ReturnType<typeof billWith>,
+  owed = false,
+): Promise<number> {
   if (!owed && sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0
-  const back = await handBackSurplus(orderId, promo)
+  const back = await handBackSurplus(orderId, promotion)
   if (back > 0) void openDrawer()
   return back
 }

@@ -1,3 +1,4 @@
+import type { Bill } from '@zoltpos/pos-core/bill'
 import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { buildPayments, checkChargedTotal, leftToPay } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
@@ -5,14 +6,13 @@ import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { isBegun, openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
-import type { billWith } from '../cart/bill'
 
 interface Sale {
   orderId: string
   close: CloseRecord
   /** The order's stored lines, and the bill that they make. */
   lines: readonly (SplittableLine & { id: string })[]
-  bill: ReturnType<typeof billWith>
+  bill: Bill & { mayLack: number }
   /** By earlier receipts. */
   settled: Settled
   /** When the bill was shown. */

@@ -44,7 +44,9 @@ export const owedInCash = (db: Db, orderId: string, now: number, sale: SaleShown
   owedOn(db, billShown(db, orderId, now, sale), sale)
 
 export function owedOn(db: Db, bill: OrderBill, sale: SaleShown): number {
-  const { lines, settled, gross, discountTotal, paidAmount } = bill
-  const owed = owedForBottles(openPartOf(lines, settled), r2(gross - discountTotal - paidAmount))
+  const { lines, settled, gross, lineDiscount, orderDiscount, promotions, paidAmount } = bill
+  // A promotion lowers the goods, not the money for the bottles beside them.
+  const net = r2(gross - lineDiscount - orderDiscount - promotions.total - paidAmount)
+  const owed = owedForBottles(openPartOf(lines, settled), net)
   return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
 }
