@@ -1,3 +1,4 @@
+import { computeBill } from '@zoltpos/pos-core/bill'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
@@ -8,7 +9,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import type { CloseRecord } from '../../payment/payable'
-import { billWith, isCovered, owedOn, parsePrepaidLines } from '../cart/bill'
+import { billWith, isCovered, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
@@ -33,19 +34,24 @@ export function look({ call, till }: Evening, id: string) {
   return {
     order,
     bill,
+    /** What it would come to if somebody paid for all of it now. */
+    cost: computeBill(order.items, meta, promo).total,
     meta,
     waiting: parsePrepaidLines(order.prepaid_lines),
-    owed: owedOn(order.items, meta.settled, bill),
   }
 }
 
 const withoutGiftCards = (lines: NonNullable<SaleRequest['payments']>) =>
   sumPayments(lines.filter(({ media }) => media !== 'gift_card'))
 
-/** Cash and cards that a customer gives, or gets back. */
-function take(evening: Evening, amount: number) {
-  evening.taken = r2(evening.taken + amount)
+/** What a customer gives, or gets back: in cash, and on cards. */
+function take(evening: Evening, cash: number, cards = 0) {
+  evening.drawer = r2(evening.drawer + cash)
+  evening.taken = r2(evening.taken + cash + cards)
 }
+
+const cashIn = (lines: NonNullable<SaleRequest['payments']>) =>
+  sumPayments(lines.filter(({ media }) => media === 'cash'))
 
 async function record(evening: Evening, sale: SaleRequest, waiting: readonly PaymentLine[]) {
   const { call, receipts } = evening
@@ -53,7 +59,8 @@ async function record(evening: Evening, sale: SaleRequest, waiting: readonly Pay
   if (answer.ok === false || receipts.has(answer.id)) return answer
   receipts.set(answer.id, evening.saidBy(answer.id))
   const own = (sale.payments ?? []).filter((line) => !waiting.some((one) => one.id === line.id && line.id))
-  take(evening, withoutGiftCards(own))
+  const cash = cashIn(own)
+  take(evening, cash, withoutGiftCards(own) - cash)
   return answer
 }
 
@@ -65,20 +72,20 @@ function closeWith({ pick }: Evening, rest: number, coin = 0): CloseRecord {
   return { method, cash, card, cardMedia: 'card', cardAutomatic: false, extra: [] }
 }
 
-async function giveBack(evening: Evening, id: string, isAll = false) {
-  const back = await evening.call['db:orders:give-back'](id, { all: isAll })
-  if (back.ok) take(evening, -back.cash - back.cards)
+async function giveBack(evening: Evening, id: string, ask: { all?: true; promo_total?: number }) {
+  const back = await evening.call['db:orders:give-back'](id, ask)
+  if (back.ok) take(evening, -back.cash, -back.cards)
   return back
 }
 
 export async function pay(evening: Evening, id: string) {
   const { call, rounding } = evening
   const first = look(evening, id)
-  const { owed } = first
+  const { owed } = first.bill
   let { order, bill, waiting, meta } = first
   const shown = leftToPay(bill, rounding)
   if (sumPayments(waiting) > bill.due + 0.005 || owed > 0) {
-    const back = await giveBack(evening, id)
+    const back = await giveBack(evening, id, { promo_total: bill.promotion })
     if (!back.ok) return back
     if (owed > 0) ({ order, bill, meta } = look(evening, id))
     waiting = back.payments
@@ -104,7 +111,7 @@ export async function pay(evening: Evening, id: string) {
 }
 
 export async function payPart(evening: Evening, id: string) {
-  const { call, below, changed, rounding } = evening
+  const { call, below, rounding } = evening
   const { order, bill, waiting, meta } = look(evening, id)
   const isByItems = below(2) === 0
   const choice: Choice = {
@@ -121,7 +128,8 @@ export async function payPart(evening: Evening, id: string) {
   // Somebody closes the bill: what was taken gets its receipt, the rest is given up.
   const gives = shares.prepaid > 0 && below(4) === 0
   const part = gives ? shares.byAmount(shares.prepaid) : shares.next
-  if (part.amount <= 0 || part.amount - shares.left > 0.005) return
+  // Nobody shares a few cents.
+  if (part.amount < 0.05 || part.amount - shares.left > 0.005) return
   const { used } = takePayments(waiting, part.amount)
   const rest = r2(part.amount - sumPayments(used))
   const sale = {
@@ -135,7 +143,6 @@ export async function payPart(evening: Evening, id: string) {
   }
   const answer = await record(evening, sale, waiting)
   if (!gives || answer.ok === false) return answer
-  changed.add(id)
   return call['db:orders:update'](id, { status: 'closed', give_up_rest: true })
 }
 
@@ -151,13 +158,14 @@ export async function payByCard(evening: Evening, id: string) {
     amount: r2(1 + below(900) / 100),
   }
   const answer = await call['db:orders:add-payment'](id, line)
-  if (answer.ok) take(evening, line.amount)
+  if (answer.ok) take(evening, 0, line.amount)
   return answer
 }
 
-export async function payByGiftCard({ call, below }: Evening, id: string) {
+export async function payByGiftCard({ call, below, pick, cards }: Evening, id: string) {
   const amount = r2(1 + below(900) / 100)
-  const hold = await call['gift_cards:cloud-hold']({ code: 'GIFT', amount })
+  const code = pick('GIFT', ...cards.slice(-2))
+  const hold = await call['gift_cards:cloud-hold']({ code, amount })
   if (!hold.ok) return hold
   const { hold_id } = hold
   const line = {
@@ -165,8 +173,8 @@ export async function payByGiftCard({ call, below }: Evening, id: string) {
     media: 'gift_card' as const,
     amount,
     hold_id,
-    code: 'GIFT',
-    label: 'GIFT',
+    code,
+    label: code,
   }
   const answer = await call['db:orders:add-payment'](id, line)
   if (!answer.ok) await call['gift_cards:release-queue']([hold_id])
@@ -176,7 +184,7 @@ export async function payByGiftCard({ call, below }: Evening, id: string) {
 export async function cancel(evening: Evening, id: string) {
   const { call } = evening
   if (call['db:orders:money-taken'](id)?.receipts) return
-  await giveBack(evening, id, true)
+  await giveBack(evening, id, { all: true })
   return call['db:orders:delete'](id)
 }
 
@@ -193,13 +201,11 @@ export async function refund(evening: Evening) {
   const items = found.items
     .map(({ id, qty }) => ({ order_item_id: id, qty: r2(qty - (found.refunded_qty[id] ?? 0)) }))
     .filter(({ qty }) => qty > 0 && below(2))
-  const back = await call['db:receipts:refund']({
-    number: sale!.receipt_number,
-    items,
-    method: pick('cash', 'card'),
-  })
+  const method = pick('cash', 'card')
+  const back = await call['db:receipts:refund']({ number: sale!.receipt_number, items, method })
   if (back.ok) {
-    take(evening, back.total)
+    const cash = method === 'cash' ? back.total : 0
+    take(evening, cash, back.total - cash)
     repriced.add(sale!.order_id)
   }
   return back
@@ -226,7 +232,8 @@ export async function reopen(evening: Evening) {
   if (!answer.ok) return answer
   changed.delete(id)
   // What wasn't paid beforehand is handed back, and paid anew.
-  take(evening, paidBefore - onReceipts)
+  const { cash = 0 } = answer
+  take(evening, -cash, paidBefore - onReceipts + cash)
   return answer
 }
 
@@ -244,4 +251,12 @@ export function correctPayment({ call, all, pick }: Evening) {
     sale &&
     call['db:receipts:correct-payment']({ receiptId: sale.id, payments: [{ media, amount: sale.total }] })
   )
+}
+
+export async function moveCash(evening: Evening) {
+  const { call, pick, below } = evening
+  const movement = { type: pick('opening', 'in', 'out'), amount: 1 + below(50) } as const
+  const moved = await call['db:cash:add'](movement)
+  if (moved.ok) evening.drawer += movement.type === 'out' ? -movement.amount : movement.amount
+  return moved
 }

@@ -1,5 +1,6 @@
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { look } from './bills'
 import { type Evening, NOTE } from './testing'
 
@@ -10,7 +11,13 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
   const goods = pick<Record<string, unknown>>(
     { product_id: 'pizza', product_name: 'Pizza', unit_price: 9.99, vat_rate: 12, qty: 1 + below(3) },
     { product_id: 'beer', product_name: 'Beer', unit_price: 4.35, vat_rate: 21, qty: 1 + below(2) },
-    { product_id: 'bag', product_name: 'Bag (0.350 kg)', unit_price: 18, vat_rate: 6, qty: 0.35 },
+    {
+      product_id: 'bag',
+      product_name: 'Bag (kg)',
+      unit_price: 18,
+      vat_rate: 6,
+      qty: toThousandths(0.05 + below(900) / 1000),
+    },
     { product_id: 'beer', product_name: 'Free beer', unit_price: 0, vat_rate: 21, qty: 1 },
     {
       product_id: 'pizza',
@@ -61,6 +68,16 @@ export async function redeemNote({ call, below, office, edited, notes }: Evening
   return line
 }
 
+/** Sold cards are paid with, too, once the back office has heard of them. */
+export function sellGiftCard({ call, pick, cards, edited }: Evening, id: string) {
+  edited.add(id)
+  const code = `28${1e6 + cards.length}`
+  cards.push(code)
+  const unit_price = pick(10, 25)
+  const card = { product_name: `Gift card ${code}`, gift_card_code: code, unit_price, vat_rate: 0 }
+  return call['db:order-items:add']({ order_id: id, ...card })
+}
+
 /** One of a few deposit vouchers, which customers try again and again. */
 export async function redeemDeposit({ call, pick, edited, deposits }: Evening, id: string) {
   edited.add(id)
@@ -106,6 +123,26 @@ export function discountLine(evening: Evening, id: string) {
       discount_value: pick(5, 33),
     })
   )
+}
+
+/** After somebody has paid a share of it, a dish only gets dearer: the others would eat for that money. */
+export function changePrice(evening: Evening, id: string) {
+  const { call, pick } = evening
+  const line = lineOfOrder(evening, id)
+  if (!line || line.unit_price < 0 || line.gift_card_code) return
+  const unit_price = call['db:orders:get'](id).paid_amount ? r2(line.unit_price + 1.5) : pick(0, 3.33, 12)
+  return call['db:order-items:update'](line.id, { unit_price })
+}
+
+export function redeemCoupon({ call, pick, below, edited }: Evening, id: string) {
+  edited.add(id)
+  return call['db:orders:set-coupon'](id, pick(null, { code: 'SUMMER', euros: r2(0.5 + below(800) / 100) }))
+}
+
+/** To take away, or to stay after all: some dishes have another VAT rate. */
+export function serveElsewhere({ call, pick, repriced }: Evening, id: string) {
+  if (call['db:orders:get'](id).paid_amount) repriced.add(id)
+  return call['db:orders:update'](id, { price_list: pick(1, 2) })
 }
 
 export function discountOrder({ call, pick, edited }: Evening, id: string) {

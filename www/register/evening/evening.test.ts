@@ -80,19 +80,28 @@ function auditPaper(evening: Evening, { valid, flaws }: Books) {
   }
 }
 
-/** What a guest eats is on a receipt, whatever paid for it. */
-function auditGoods({ all, call, till }: Evening, { valid, flaws }: Books) {
-  const closed = all<{ id: string }>(
-    `SELECT id FROM orders WHERE status = 'closed'
-       AND id NOT IN (SELECT entity_id FROM activity_log WHERE action = 'order.rest_given_up')`,
-  )
-  for (const { id } of closed) {
+/** Nobody has given up what was left of them. */
+const PAID_ORDERS = `SELECT id FROM orders WHERE status = 'closed'
+  AND id NOT IN (SELECT entity_id FROM activity_log WHERE action = 'order.rest_given_up')`
+
+/** Parts of weighed goods are rounded. */
+const GRAMS = 0.005
+
+/** What a guest eats is on a receipt, whatever paid for it, and once. */
+function auditGoods(evening: Evening, { valid, flaws }: Books) {
+  const { all, till, changed } = evening
+  for (const { id } of all<{ id: string }>(PAID_ORDERS)) {
     const sold = valid
       .filter(({ order_id, refund_of }) => order_id === id && !refund_of)
       .flatMap((receipt) => linesSold<{ id: string }>(till.db, receipt.id, id))
     const isSold = (line: { id: string }) => sold.some((one) => one.id === line.id)
-    for (const line of call['db:orders:get'](id).items)
+    const { order, meta } = look(evening, id)
+    for (const line of order.items) {
       if (lineNet(line) > 0 && !isSold(line)) flaws.push(['on no receipt', id, line.product_name])
+      const more = (meta.settled.qty[line.id] ?? 0) - line.qty
+      if (Math.abs(more) > GRAMS && lineNet(line) > 0 && !changed.has(id))
+        flaws.push(['sold', more, id, line.product_name])
+    }
   }
 }
 
@@ -101,10 +110,11 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
   const closed = evening.all<Pick<Order, 'id' | 'prepaid_lines' | 'gift_holds'>>(
     "SELECT * FROM orders WHERE status = 'closed'",
   )
-  for (const { id, prepaid_lines, gift_holds } of closed) {
+  for (const { id, prepaid_lines, gift_holds } of closed)
     if (prepaid_lines || gift_holds) flaws.push(['money left on', id, prepaid_lines, gift_holds])
-    if (evening.changed.has(id)) continue
-    const { bill, order } = look(evening, id)
+  for (const { id } of evening.all<{ id: string }>(PAID_ORDERS)) {
+    const { bill, order, cost } = look(evening, id)
+    const isChanged = evening.changed.has(id) || evening.repriced.has(id)
     // What went back while guests sat there was paid anew.
     const own = valid.filter(
       ({ order_id, refund_of, settled }) => order_id === id && (!refund_of || settled !== null),
@@ -112,10 +122,11 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
     same(
       `bill ${id}`,
       sumOf(own, ({ total }) => total),
-      bill.total,
-      CENT + evening.rounding / 2,
+      isChanged ? bill.total : cost,
+      // What receipts have rounded is nobody's money.
+      CENT * (isChanged ? own.length : 1) + evening.rounding / 2,
     )
-    if (evening.repriced.has(id)) continue
+    if (isChanged) continue
     for (const [rate, tax] of Object.entries(vatBreakdown(order.items, bill.total))) {
       const charged = own.flatMap(({ vat_breakdown }) => taxesOf(vat_breakdown)[rate] ?? [])
       // Every part rounds once for each line.
@@ -129,15 +140,21 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
   }
 }
 
-function auditMoney({ all, office, taken }: Evening, { valid, flaws, same, paymentsOf }: Books) {
-  const [card] = office.giftCards
-  if (Object.keys(card!.held).length) flaws.push(['still held', card!.held])
+function auditMoney({ all, office, taken }: Evening, { valid, same, paymentsOf }: Books) {
+  // What a sold card gave back with its receipt has paid for nothing.
+  const paidOut = all<{ debits: string }>(
+    'SELECT t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id WHERE r.refund_of IS NOT NULL',
+  ).flatMap(({ debits }): string[] => JSON.parse(debits))
+  const byCard = office.giftCards
+    .filter(({ kind }) => kind === 'gift')
+    .flatMap(({ debits }) => Object.entries(debits))
+    .filter(([id]) => !paidOut.includes(id))
   const out = all<{ amount: number; reason: string }>("SELECT * FROM cash_movements WHERE type = 'out'")
   const bottles = out.filter(({ reason }) => reason === 'Bottle deposits paid out')
   // Together: a debit can only be taken back as a whole, and what is too much of it goes back in cash.
   same(
     'money and gift cards',
-    r2(taken + sumOf(bottles, ({ amount }) => amount) + PLENTY - card!.balance),
+    r2(taken + sumOf(bottles, ({ amount }) => amount) + sumOf(byCard, ([, amount]) => amount)),
     sumOf(valid, ({ id }) => sumPayments(paymentsOf(id))),
     // What is handed out is rounded to coins, too.
     CENT * (valid.length + out.length),
@@ -164,7 +181,7 @@ function auditPoints({ all }: Evening, { valid, same }: Books) {
   }
   const told = all<{ id: string; used: number; told: number }>(
     `SELECT o.id, o.loyalty_redeemed AS used, SUM(m.points) AS told
-     FROM orders o JOIN loyalty_redeem_map m ON m.order_id = o.id GROUP BY o.id`,
+     FROM orders o JOIN loyalty_redeem_map m ON m.order_id = o.id WHERE o.id IN (${PAID_ORDERS}) GROUP BY o.id`,
   )
   for (const order of told) same(`points told of ${order.id}`, order.told, order.used)
 }
@@ -175,7 +192,7 @@ function auditCredits({ all, office, notes, deposits }: Evening, { flaws, same }
     `SELECT i.*, EXISTS (SELECT 1 FROM receipts r WHERE r.order_id = o.id AND r.refund_of IS NOT NULL) AS back
      FROM orders o JOIN order_items i ON i.order_id = o.id WHERE o.status = 'closed' AND i.unit_price < 0`,
   )
-  for (const { code, balance, held } of office.giftCards.slice(1)) {
+  for (const { code, balance, held } of office.giftCards) {
     if (Object.keys(held).length) flaws.push(['still held', code, held])
     const line = sold.find(({ product_name }) => product_name.endsWith(code.slice(-6)))
     if (notes.has(code) && !(line?.back && balance === NOTE))
@@ -205,8 +222,11 @@ function auditStock({ all }: Evening, { valid, flaws, same }: Books) {
   if (pool.length) flaws.push(['shirts that no cart has', pool])
 }
 
+const cashOf = (payments: string) =>
+  sumPayments((JSON.parse(payments) as PaymentLine[]).filter(({ media }) => media === 'cash'))
+
 /** Whatever was voided or corrected after its closure, all closures together say what the receipts say. */
-function auditClosures({ all }: Evening, { receipts, valid, flaws, same }: Books) {
+function auditClosures({ all, drawer }: Evening, { receipts, valid, flaws, same, paymentsOf }: Books) {
   const closures = all<{ id: string; totals_json: string; receipt_count: number }>(
     "SELECT * FROM z_closures WHERE status = 'done'",
   ).map(({ totals_json, ...closure }) => ({ ...closure, totals: JSON.parse(totals_json) as ClosureTotals }))
@@ -216,32 +236,48 @@ function auditClosures({ all }: Evening, { receipts, valid, flaws, same }: Books
     same(`count of ${id}`, receipt_count, receipts.filter(({ closed_z_id }) => closed_z_id === id).length)
     same(`unexplained of ${id}`, totals.unexplained, 0, CENT * documents)
   }
-  const kept = valid.map(({ amount_cash, amount_change, ...receipt }) => ({
-    ...receipt,
-    cash: amount_cash - amount_change,
-  }))
   const closed = (of: (totals: ClosureTotals) => number) => sumOf(closures, ({ totals }) => of(totals))
+  const cash = sumOf(valid, ({ amount_cash, amount_change }) => amount_cash - amount_change)
+  const card = sumOf(valid, ({ amount_card }) => amount_card)
+  const paid = sumOf(valid, ({ id }) => sumPayments(paymentsOf(id)))
   same(
     'revenue',
     closed(({ revenue }) => revenue),
-    sumOf(kept, ({ total }) => total),
+    sumOf(valid, ({ total }) => total),
   )
   same(
     'cash',
-    closed(({ cash }) => cash),
-    sumOf(kept, ({ cash }) => cash),
+    closed((totals) => totals.cash),
+    cash,
   )
   same(
     'cards',
-    closed(({ card }) => card),
-    sumOf(kept, ({ amount_card }) => amount_card),
+    closed((totals) => totals.card),
+    card,
+  )
+  same(
+    'other media',
+    closed(({ other }) => other),
+    r2(paid - cash - card),
+  )
+  // What was corrected after its closure had been in the drawer, or missing, before.
+  const corrected = all<{ before_json: string; after_json: string }>(
+    'SELECT * FROM receipt_payment_corrections',
+  )
+  const now = sumOf(corrected, ({ after_json, before_json }) => cashOf(after_json) - cashOf(before_json))
+  const late = closed((totals) => totals.late?.corrections.media.cash ?? 0)
+  same(
+    'drawer',
+    closed(({ expected_drawer }) => expected_drawer),
+    r2(drawer + now - late),
   )
   if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
 }
 
-/** Of an order without credit notes and bottles: what remains of them may be worth all the rest. */
-const WITHOUT_CREDITS =
-  "order_id NOT IN (SELECT order_id FROM receipts, json_each(vat_breakdown) WHERE key = '0')"
+/** Of an order without credit notes, bottles and gift cards: what remains of them may be worth all the rest. */
+const WITHOUT_CREDITS = `order_id NOT IN (
+  SELECT order_id FROM order_items WHERE vat_rate = 0
+  UNION SELECT order_id FROM receipts, json_each(vat_breakdown) WHERE key = '0')`
 
 /** Everybody brings back all he has: no VAT rate has anything left. */
 async function auditReturns({ call, all }: Evening) {

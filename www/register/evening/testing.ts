@@ -15,6 +15,7 @@ import {
   cancel,
   correctPayment,
   duplicate,
+  moveCash,
   pay,
   payByCard,
   payByGiftCard,
@@ -26,17 +27,21 @@ import {
 import {
   addGoods,
   changeCustomer,
+  changePrice,
   changeQty,
   discountLine,
   discountOrder,
   mergeTables,
   moveTable,
   park,
+  redeemCoupon,
   redeemDeposit,
   redeemNote,
   redeemPoints,
   removeLine,
   resume,
+  sellGiftCard,
+  serveElsewhere,
   TABLES,
 } from './dishes'
 
@@ -57,15 +62,25 @@ export const PLENTY = 100_000
 /** On each credit note. */
 export const NOTE = 50
 
+const BASE = 'https://cloud.test'
+
 /** A shop whose back office keeps one gift card with more on it than an evening costs. */
 export function openEvening(seed: number) {
   const office = demoShop()
   office.giftCards = [{ code: 'GIFT', kind: 'gift', balance: PLENTY, held: {}, debits: {} }]
   office.depositVouchers = ['VD1', 'VD2', 'VD3'].map((code) => ({ code, amount: 4 }))
   const cloud = testCloud(({ method = 'GET', path, body, headers }) => {
+    const { pathname, searchParams } = new URL(path, BASE)
+    const query = Object.fromEntries(searchParams)
     const answer =
-      /gift-cards|vidange/.test(path) &&
-      PATHS[`${method} ${path}`]?.({ shop: office, body, headers } as never)
+      /gift-cards|vidange|receipts/.test(pathname) &&
+      PATHS[`${method} ${pathname}`]?.({
+        shop: office,
+        body: body ?? {},
+        query,
+        headers,
+        base: BASE,
+      } as never)
     if (!answer) return accepted()
     return (answer.status ?? 200) < 300
       ? accepted(answer.json)
@@ -117,8 +132,12 @@ export function openEvening(seed: number) {
     notes: new Set<string>(),
     /** The lines that deposit vouchers had, by their codes. */
     deposits: [] as [code: string, lineId: string][],
+    /** Codes of gift cards that were rung up. */
+    cards: [] as string[],
     /** Cash and cards that customers have given, less what they got back. */
     taken: 0,
+    /** What is in the drawer. */
+    drawer: 0,
     /** What each receipt said when it was written. */
     receipts: new Map<string, string>(),
     /** Orders that somebody is changing. */
@@ -165,12 +184,16 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   fire: [2, ({ call }, id) => call['db:orders:fire-all'](id, 'ada')],
   lineDiscount: [1, discountLine],
   discount: [1, discountOrder],
+  price: [1, changePrice],
+  takeaway: [1, serveElsewhere],
   customer: [1, changeCustomer],
   redeem: [2, redeemPoints],
   card: [1, payByCard],
   gift: [1, payByGiftCard],
   note: [1, redeemNote],
   deposit: [1, redeemDeposit],
+  coupon: [1, redeemCoupon],
+  sellCard: [1, sellGiftCard],
   pay: [3, pay],
   part: [4, payPart],
   parts: [1, payPartsAtOnce],
@@ -184,6 +207,7 @@ const ACTS: Record<string, [chance: number, act: (evening: Evening, orderId: str
   duplicate: [1, duplicate],
   promote: [1, changePromotions],
   correct: [1, correctPayment],
+  cash: [1, moveCash],
   close: [1, ({ call }) => call['closure:do']({ type: 'z' })],
   floor: [1, ({ run }) => run("UPDATE feature_flags SET enabled = 1 - enabled WHERE key = 'module.tables'")],
 }
