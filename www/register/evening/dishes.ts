@@ -105,6 +105,7 @@ export function changeQty(evening: Evening, id: string) {
   return (
     line &&
     line.unit_price > 0 &&
+    !line.gift_card_code &&
     Number.isInteger(line.qty) &&
     evening.call['db:order-items:update'](line.id, { qty: 1 + evening.below(4) })
   )

@@ -271,6 +271,18 @@ function auditClosures({ all, drawer }: Evening, { receipts, valid, flaws, same,
     closed(({ expected_drawer }) => expected_drawer),
     r2(drawer + now - late),
   )
+  const voided = all<Pick<Receipt, 'vat_breakdown'>>(
+    "SELECT * FROM receipts WHERE id IN (SELECT receipt_id FROM late_changes WHERE kind = 'void')",
+  )
+  for (const rate of ['0', '6', '12', '21']) {
+    const of = ({ [rate]: tax }: VatBreakdown) => (tax ? grossOf(tax) : 0)
+    const takenBack = closed((totals) => of(totals.late?.voids.vat ?? {}))
+    same(
+      `${rate} % taken back`,
+      -takenBack,
+      sumOf(voided, ({ vat_breakdown }) => of(taxesOf(vat_breakdown))),
+    )
+  }
   if (receipts.some(({ closed_z_id }) => !closed_z_id)) flaws.push(['in no closure'])
 }
 
