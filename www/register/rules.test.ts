@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { billWith } from './cart/bill'
 import { isOutOfStock, parseTagList, variantPrice, vatRatesFromRules } from './cart/line-rules'
 import { couponReasonKey } from './codes/coupon-reasons'
 
@@ -11,6 +12,13 @@ test('quick notes as JSON or between commas', () => {
 test('the rates of a country, with none at all among them', () => {
   expect(vatRatesFromRules({ vatRates: [21, '6', 12, 'x', -1] })).toEqual([0, 6, 12, 21])
   expect(vatRatesFromRules({ vatRates: [] })).toBeNull()
+})
+
+test('a happy hour after the first guest has paid takes no more off than was left', () => {
+  const pizzas = { id: 'pizzas', product_id: 'pizza', product_name: 'Pizza', qty: 2, unit_price: 10 }
+  const settled = { qty: { pizzas: 1 }, promos: {} }
+  const order = { settled, discount_type: 'fixed', discount_value: 10, paid_amount: 5 }
+  expect(billWith([pizzas], order, 7)).toMatchObject({ total: 5, paid: 5, due: 0 })
 })
 
 test('a variant may be free, and may not be counted', () => {
