@@ -270,6 +270,17 @@ test('the money for a returned bottle is no refund of what somebody has paid', a
   expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
 })
 
+test('points pay for what somebody was about to give up: it is sold', async () => {
+  const { order, pay, orders, run, row } = open()
+  order('o1', [{}])
+  written(await pay('o1', 5, { split_mode: 'equal', split_people: 2 }))
+  run('UPDATE orders SET prepaid_total = 5')
+  const close = () => orders['db:orders:update']('o1', { status: 'closed', give_up_rest: true })
+  expect(await close()).toMatchObject({ reason: 'still_due', due: 0 })
+  written(await pay('o1', 0, { payments: [] }))
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
 test('a happy hour leaves less to pay than the bottles are worth: the customer gets the rest, once', async () => {
   const { order, pay, orders, promote } = open()
   promote({})

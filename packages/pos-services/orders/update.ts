@@ -108,7 +108,8 @@ function settleBill(
 ): OrderUpdated | Pick<Written, 'lost'> {
   const now = till.clock.now()
   const due = stillDue(tx, order.id, now)
-  if (!givesUp && !isCovered(tx, order.id, now)) return { ok: false, reason: 'still_due', due }
+  // Only money is given up: what somebody's points cover by now is sold to him.
+  if (!(givesUp && due > 0) && !isCovered(tx, order.id, now)) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
   if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
   takeCreditNotes(tx, order, now)
