@@ -47,7 +47,7 @@ import {
 
 // Several people at once do whatever a shop can do, with the register's own sums. What they did is the same for a seed.
 
-const STEPS = 64
+const STEPS = 70
 
 /** The same numbers at each run. */
 function randomNumbers(seed: number) {
