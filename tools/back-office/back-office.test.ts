@@ -196,6 +196,44 @@ test('a note on a finished dish stands on its ticket, and one more of the dish i
   await listed('ready: 1', 'new: 1')
 })
 
+test('a dish that went back to the kitchen is made again when it is ordered again', async () => {
+  const { office, till } = await startConnected()
+  await syncOnce(till)
+  const display = connectTill(office, { token: `${office.token}-kitchen` })
+  const orders = orderChannels(till)
+  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
+  const toMake = async (wanted: string[]) => {
+    await orders['db:orders:fire-all'](order_id)
+    await till.clock.advance(900)
+    const dishes = () =>
+      office.shop.tickets
+        .filter(({ status }) => status === 'new')
+        .flatMap(({ items }) =>
+          (items as { qty: number; name: string }[]).map(({ qty, name }) => `${qty} ${name}`),
+        )
+    await vi.waitFor(() => expect(dishes()).toEqual(wanted))
+  }
+  const order = async (product_name: string, qty = 1) =>
+    (await orders['db:order-items:add']({ order_id, product_name, qty, unit_price: 10 })).id!
+  const steak = await order('Steak')
+  const menus = await order('Lunch (2 x Soup, 2 x Tea)', 2)
+  await toMake(['1 Steak', '2 Lunch (2 x Soup, 2 x Tea)'])
+  await kdsSetStatus(display, office.shop.tickets[0]!.id, 'served')
+
+  await orders['db:order-items:remove'](steak)
+  // Two menus are on two lines now.
+  await orders['db:order-items:update'](menus, { qty: 1, product_name: 'Lunch (Soup, Tea)' })
+  await orders['db:order-items:add']({
+    order_id,
+    product_name: 'Lunch (Soup, Tea)',
+    unit_price: 10,
+    part_of: menus,
+  })
+  await toMake([])
+  await order('Steak')
+  await toMake(['1 Steak'])
+})
+
 test('tables that get one bill: what the cooks have finished is not made again', async () => {
   const { office, till } = await startConnected()
   await syncOnce(till)

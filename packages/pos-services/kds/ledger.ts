@@ -1,8 +1,7 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { ageMs } from '@zoltpos/pos-core/age'
-import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import type { KdsItem, KdsTicket } from '@zoltpos/pos-core/kitchen-display'
-import { isDeltaTicket, isOpenTicket } from './ticket'
+import { dishOf, isDeltaTicket, isOpenTicket } from './ticket'
 
 // What this display has already seen, so that it prints every ticket and every added line once, also after a restart.
 
@@ -96,7 +95,7 @@ function newsOf(items: readonly KdsItem[], counts: Counts, { counts: known, seen
     const now = counts[key] ?? 0
     let grown = now - (before[key] ?? 0)
     let noted = 0
-    const same = gone.filter((other) => dishOf(other.key) === dishOf(key))
+    const same = gone.filter((other) => dishOf(nameOf(other.key)) === dishOf(item.name))
     for (const other of same.toSorted(
       (a, b) => Number(hasNote(b.key, item)) - Number(hasNote(a.key, item)),
     )) {
@@ -118,12 +117,7 @@ function newsOf(items: readonly KdsItem[], counts: Counts, { counts: known, seen
 
 const hasNote = (key: string, { note }: KdsItem) => key.endsWith(`\u0001${note ?? ''}`)
 
-/** Two menus have "2 x Soup", one of them "Soup"; and meat that was weighed again has another weight. */
-const dishOf = (key: string) =>
-  key
-    .split('\u0001')[0]!
-    .replace(/(?<=[(,] ?)[\d.]+ x /g, '')
-    .replace(WEIGHT, '')
+const nameOf = (key: string) => key.split('\u0001')[0]!
 
 const KEPT_MS = 48 * 3_600_000
 const MOST = 2000

@@ -1,4 +1,5 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import {
   type KdsItem,
@@ -62,6 +63,9 @@ function itemsOf(value: unknown): KdsItem[] {
     return title ? [{ name: title, qty: wholeQty(qty), note: str(note ?? notes) }] : []
   })
 }
+
+/** Two menus have "2 x Soup", one of them "Soup"; and meat that was weighed again has another weight. */
+export const dishOf = (name: string) => name.replace(/(?<=[(,] ?)[\d.]+ x /g, '').replace(WEIGHT, '')
 
 /** Weighed goods are one piece, or a few. */
 export const wholeQty = (qty: unknown) => Math.max(1, Math.round(Number(qty)) || 1)

@@ -2,7 +2,7 @@ import { kdsHistory, kdsListFor, ticketsOf } from '@zoltpos/cloud-sync/orders/ki
 import { type KdsItem, STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import { isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
+import { dishOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
 import { isCooking, linesOfOrder, stationFinder } from './lines'
 import { deliver, isTicketOf, listedDish } from './push'
@@ -81,11 +81,14 @@ function finished(lines: readonly KitchenLine[], dishes: readonly ListedDish[]):
     }
   })
   const left = dishes.map((dish) => ({ ...dish }))
-  // A note may have changed since the dish was finished.
-  for (const isSameNote of [true, false])
+  // Since it was finished, a dish may have got another note, and a menu may be on two lines.
+  for (const isExact of [true, false])
     for (const dish of left)
       for (const row of rows) {
-        if (row.name !== dish.name || (isSameNote && row.note !== dish.note)) continue
+        const fits = isExact
+          ? row.name === dish.name && row.note === dish.note
+          : dishOf(row.name) === dishOf(dish.name)
+        if (!fits) continue
         const units = Math.min(row.left, dish.qty)
         if (units <= 0) continue
         row.left -= units

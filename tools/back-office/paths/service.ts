@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { dishOf } from '@zoltpos/pos-services/kds/ticket'
 import { done, type Paths, refuse, remove, stamp } from '../answers'
 import type { Item } from '../shop'
 
@@ -35,10 +36,11 @@ export const servicePaths: Paths = {
   'POST /api/pos/kds/:id/status': ({ shop, params: [id], body, headers }) => {
     const ticket = shop.tickets.find((each) => each.id === id)
     if (!ticket) return refuse(404, 'not_found')
-    // What its own till has marked ready, that till doesn't send again.
-    const left_out = isCooking(ticket)
-      ? shop.received[`kds:till:${id}`] === headers['x-pos-token']
-      : ticket.left_out
+    // What its own till has marked ready or taken off, that till doesn't send again.
+    const left_out =
+      isCooking(ticket) || body.status === 'cancelled'
+        ? shop.received[`kds:till:${id}`] === headers['x-pos-token']
+        : ticket.left_out
     Object.assign(ticket, { status: body.status, updated_at: stamp(), left_out })
     return { json: done }
   },
@@ -94,21 +96,25 @@ interface Dish {
   name: string
   qty: number
   note?: string
+  /** Its till has taken it off since: who orders another one gets another one. */
+  off?: true
 }
 
 /** A finished dish as the till sends it now; as it was when the till has taken it off. */
 function takeOut(items: Dish[], dish: Dish): Dish[] {
-  const same = items.filter(({ name }) => name === dish.name)
+  if (dish.off) return [dish]
+  const same = items.filter(({ name }) => dishOf(name) === dishOf(dish.name))
   const taken: Dish[] = []
   let { qty } = dish
-  for (const item of same.toSorted((a, b) => Number(b.note === dish.note) - Number(a.note === dish.note))) {
+  const likeness = ({ name, note }: Dish) => Number(note === dish.note) + Number(name === dish.name)
+  for (const item of same.toSorted((a, b) => likeness(b) - likeness(a))) {
     const units = Math.min(qty, item.qty)
     if (units <= 0) continue
     qty -= units
     item.qty -= units
     taken.push({ ...item, qty: units })
   }
-  return qty > 0 ? [...taken, { ...dish, qty }] : taken
+  return qty > 0 ? [...taken, { ...dish, qty, off: true }] : taken
 }
 
 const MOST_OVER = 200
