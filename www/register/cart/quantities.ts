@@ -22,7 +22,7 @@ import { lineName } from './line-name'
 import { withWeight } from './line-rules'
 import { afterSaves, saveSoon } from './saving'
 import { lineOf, mayBeStored, rowId } from './stored-line'
-import { isInKitchen, takeUnsent } from './units'
+import { isInKitchen, takeUnsent, unsentTwin } from './units'
 
 const inTurn = createQueue()
 
@@ -70,6 +70,8 @@ export async function weighAgain(shown: CartLine, weight: number): Promise<void>
 async function raise(shown: CartLine, by: number) {
   const line = lineNow(shown)
   if (!line || by === 0 || isRefused(line, line.qty + by)) return
+  const more = isInKitchen(line) && unsentTwin(line)
+  if (more) return raise(more, by)
   moveVariantStock(line, line.qty + by)
   moveQty(line, by)
   if (isInKitchen(line)) takeUnsent(lineNow(line)!, by)

@@ -1,3 +1,4 @@
+import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { api } from '../../shell/api'
 import { STICKER, withQty } from '../codes/scan-codes'
 import { isAvoirLine, sale } from '../sale'
@@ -6,6 +7,23 @@ import { mayBeStored, rowId } from './stored-line'
 
 /** More of such a line is another one: the kitchen makes what it was told. */
 export const isInKitchen = ({ status }: Pick<CartLine, 'status'>) => (status ?? 'pending') !== 'pending'
+
+/** The same goods with the same add-ons that the kitchen doesn't have yet: more of them is no other line. */
+export function unsentTwin(line: CartLine): CartLine | undefined {
+  const { items } = useCartStore.getState()
+  const goodsOf = (one: CartLine) => ({ ...lineFields(one), ...discountOf(one, 1), qty: 1 })
+  const unitOf = (dish: CartLine) =>
+    JSON.stringify([
+      goodsOf(dish),
+      ...addOnsWith(dish, -dish.qty, items).map(({ line }) => ({
+        ...goodsOf(line),
+        parent_item_id: null,
+        qty: line.qty / dish.qty,
+      })),
+    ])
+  if (!items.includes(line)) return
+  return items.find((one) => !isInKitchen(one) && unitOf(one) === unitOf(line))
+}
 
 /**
  * Some units leave a line, with their share of the add-ons, but for those that `stay`. The kitchen has them as it had the
@@ -29,7 +47,7 @@ function separate(
   inKitchen: (from: CartLine) => Pick<CartLine, 'status' | 'part_of' | 'origin_device'>,
   stay: (addOn: CartLine) => boolean = () => false,
 ): string[] {
-  const { items, left, updateItemQty, addItem, appendItem } = useCartStore.getState()
+  const { items, left, updateItemQty, appendItem } = useCartStore.getState()
   const leave = (from: CartLine, qty: number): NewCartLine => {
     const { id, db_id, stored, part_of, ...goods } = from
     updateItemQty(id, from.qty - qty)
@@ -41,13 +59,9 @@ function separate(
       .consumeVariantStock(line.variant_id, units)
       .catch((error) => console.error('[pos] variant stock:', error))
   }
-  const lines = [...items, ...left]
-  const hasAddOns = lines.some(({ parent_item_id }) => parent_item_id === rowId(line))
-  const unit = { ...leave(line, units), ...change }
-  const own =
-    isInKitchen(unit) || hasAddOns || !items.includes(line) ? appendItem(unit, line.id) : addItem(unit)
+  const own = appendItem({ ...leave(line, units), ...change }, line.id)
   if (isAvoirLine(line)) sale.avoirIds.add(own)
-  const moved = addOnsWith(line, units, lines)
+  const moved = addOnsWith(line, units, [...items, ...left])
     .filter((addOn) => !stay(addOn.line))
     .map((addOn) => {
       const goods = leave(addOn.line, addOn.units)

@@ -2,13 +2,13 @@ import '../../shell/testing'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../../shell/testing'
 import { useSupervisorStore } from '../../state/supervisor'
-import { addProduct, addProductDirect } from '../cart/adding'
+import { addCombo, addProduct, addProductDirect } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { changeQty } from '../cart/quantities'
 import { persistAllNewItems } from '../cart/saving'
 import { rowId } from '../cart/stored-line'
 import { reloadCart } from '../order'
-import { usePosScreenStore, type Variant } from '../screen'
+import { type Combo, usePosScreenStore, type Variant } from '../screen'
 import { openRegister } from '../testing'
 import { editLine, type LineChange } from './edit-line'
 import { discountOf, hasNote, toggleNote } from './line-notes'
@@ -134,6 +134,39 @@ describe('a changed line', () => {
     const more = ['1, Pizza, Vegan, course 2, pending', '1, + Olives, course 2, pending, Vegan']
     expect(stored()).toEqual([...sent, ...more])
     expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 2 })
+  })
+
+  test('one of several that is changed while the kitchen gets them is made once', async () => {
+    await editLine(lines()[0]!).save(change({ notes: 'Vegan' }))
+    await addProduct(shop.product('pizza'))
+    await settled()
+    await shop.orders['db:orders:fire-all'](order, 'ada')
+    // The cart has heard nothing of that.
+    await editLine(lines()[0]!).save(change({ applyTo: 'one' }))
+    await settled()
+    expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 0 })
+  })
+
+  test('quick taps on what the kitchen has are one more line, whatever it is', async () => {
+    const variants = (await shell.answers['db:variants:list']!('shirt' as never)) as Variant[]
+    addProductDirect(shop.product('shirt'), variants[0])
+    addCombo({ id: 'lunch', name: 'Lunch', price: 12, vat_rate: 12 } as Combo)
+    const [pizza] = lines()
+    useCartStore.getState().setItemDiscount(pizza!.id, 'percent', 10)
+    editLine(pizza!).add('Olives', 1, 3)
+    await settled()
+    await shop.orders['db:orders:fire-all'](order, 'ada')
+    await reloadCart('')
+    const sent = lines().filter(({ parent_item_id }) => !parent_item_id)
+    for (const line of [...sent, ...sent, ...sent]) void changeQty(line, line.qty + 1)
+    await settled()
+    expect(stored().slice(4)).toEqual([
+      '3, Pizza, course 1, pending, -10',
+      '3, + Olives, course 1, pending',
+      '3, Shirt · L, course 1, pending',
+      '3, Lunch, course 1, pending',
+    ])
+    expect(shop.row("SELECT stock_qty FROM product_variants WHERE id = 'shirt-l'")).toEqual({ stock_qty: 6 })
   })
 
   test.each(['here', 'elsewhere'])(
