@@ -30,17 +30,16 @@ export const servicePaths: Paths = {
   }),
   'POST /api/pos/kds/push': ({ shop, body, headers }) => {
     const ticket = pushTicket(shop.tickets, body)
-    if (ticket) shop.received[`kds:till:${ticket.id}`] = headers['x-pos-token']
+    if (ticket) shop.received[`kds:sent:${ticket.id}:${headers['x-pos-token']}`] = true
     return { json: done }
   },
   'POST /api/pos/kds/:id/status': ({ shop, params: [id], body, headers }) => {
     const ticket = shop.tickets.find((each) => each.id === id)
     if (!ticket) return refuse(404, 'not_found')
-    // What its own till has marked ready or taken off, that till doesn't send again.
-    const left_out =
-      isCooking(ticket) || body.status === 'cancelled'
-        ? shop.received[`kds:till:${id}`] === headers['x-pos-token']
-        : ticket.left_out
+    // What a till that serves the order has marked ready, none of them sends again.
+    const left_out = isCooking(ticket)
+      ? shop.received[`kds:sent:${id}:${headers['x-pos-token']}`] === true
+      : ticket.left_out
     Object.assign(ticket, { status: body.status, updated_at: stamp(), left_out })
     return { json: done }
   },
@@ -70,7 +69,7 @@ function pushTicket(tickets: Item[], body: Record<string, unknown>): Item | unde
   const sent = tickets.filter(({ local_ref }) => local_ref === ref || String(local_ref).startsWith(`${ref}#`))
   const items = (body.items as Dish[]).map((dish) => ({ ...dish }))
   for (const ticket of sent) {
-    if (isCooking(ticket) || ticket.left_out) continue
+    if (isCooking(ticket) || ticket.status === 'cancelled' || ticket.left_out) continue
     ticket.items = (ticket.items as Dish[]).flatMap((dish) => takeOut(items, dish))
     ticket.note = body.note
   }
