@@ -141,6 +141,24 @@ test('a dish that is ordered while a display is updated is made, also where one 
   expect(pizzas()).toEqual(['>> SUITE << 1 x Pizza'])
 })
 
+test('dishes that come back on another table’s ticket say that the cooks may have them', async () => {
+  const again = async (...tickets: object[]) => {
+    list = tickets
+    await step()
+    return paper.splice(0).map((text) => text.includes('PEUT-ÊTRE DÉJÀ REÇU'))
+  }
+  expect(await again()).toEqual([])
+  expect(await again(ticket('a', 2), ticket('b'))).toEqual([false, false])
+  expect(await again(ticket('b', 3))).toEqual([true])
+  // Served dishes are on nobody's paper any more.
+  expect(await again(ticket('b', 3, { status: 'ready' }))).toEqual([])
+  expect(await again(ticket('c', 3))).toEqual([false])
+  list = []
+  await step()
+  await till.clock.advance(10_000)
+  expect(await again(ticket('d', 3))).toEqual([false])
+})
+
 test('a ticket that was moved on while a poll was on its way does not come back', async () => {
   list = [ticket('a'), ticket('b')]
   await step()

@@ -230,8 +230,13 @@ test('a dish that went back to the kitchen is made again when it is ordered agai
     part_of: menus,
   })
   await toMake([])
-  await order('Steak')
+  const again = await order('Steak')
   await toMake(['1 Steak'])
+
+  // Nothing is left to make: no empty ticket stays on the displays.
+  await orders['db:order-items:remove'](again)
+  await toMake([])
+  expect(office.shop.tickets.map(({ status }) => status)).toEqual(['served', 'cancelled'])
 })
 
 test('tables that get one bill: what the cooks have finished is not made again', async () => {

@@ -1,6 +1,6 @@
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { ageMs } from '@zoltpos/pos-core/age'
-import type { KdsItem, KdsTicket } from '@zoltpos/pos-core/kitchen-display'
+import type { KdsItem, KdsTicket, TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import { dishOf, isDeltaTicket, isOpenTicket } from './ticket'
 
 // What this display has already seen, so that it prints every ticket and every added line once, also after a restart.
@@ -11,9 +11,11 @@ interface Entry {
   /** Quantity of each item that was printed. */
   counts: Counts
   /** As the ticket stood last. Until 1.3: missing from entries of 1.1. */
-  seen?: { counts: Counts; note: string | null }
+  seen?: { counts: Counts; note: string | null; status?: TicketStatus }
   /** When the ticket was first seen. */
   at: number
+  /** When it left the list with dishes that nobody had made. */
+  left?: number
 }
 
 interface Ledger {
@@ -30,6 +32,8 @@ export interface Arrival {
   suite: boolean
   /** Says how it is wanted now, and adds nothing. Without items: the note of the whole ticket. */
   change?: boolean
+  /** Two tables got one bill, it seems: the cooks have these dishes on the other one's paper. */
+  again?: boolean
 }
 
 const itemKey = ({ name, note }: KdsItem) => `${name}\u0001${note ?? ''}`
@@ -51,6 +55,7 @@ export function parseLedger(text: string | null): Ledger {
         {
           counts: Object.fromEntries(Object.entries(entry?.counts ?? {}).filter(([, qty]) => qty > 0)),
           ...(entry?.seen && { seen: entry.seen }),
+          ...(entry?.left && { left: entry.left }),
           at: Number(entry?.at) || 0,
         },
       ]),
@@ -62,6 +67,7 @@ export function parseLedger(text: string | null): Ledger {
 export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now: number) {
   const entries = new Map(Object.entries(ledger.entries))
   const arrivals: Arrival[] = []
+  noteLeft(entries, tickets, now)
   for (const ticket of tickets.filter(isOpenTicket)) {
     const { id, items, note, status } = ticket
     const entry = entries.get(id)
@@ -69,15 +75,42 @@ export function planArrivals(ledger: Ledger, tickets: readonly KdsTicket[], now:
     const { added, changed, printed } = entry
       ? newsOf(items, counts, entry)
       : { added: items, changed: [], printed: counts }
-    entries.set(id, { counts: printed, seen: { counts, note }, at: entry?.at ?? now })
+    entries.set(id, { counts: printed, seen: { counts, note, status }, at: entry?.at ?? now })
     if (!ledger.init) continue
     const isMore = status !== 'ready' && added.length > 0
-    if (isMore) arrivals.push({ ticket, items: added, suite: Boolean(entry) || isDeltaTicket(ticket) })
+    if (isMore) {
+      const from = leftWith(entries, countsOf(added), now)
+      if (from) entries.delete(from)
+      const suite = Boolean(entry) || isDeltaTicket(ticket)
+      arrivals.push({ ticket, items: added, suite, again: from !== undefined })
+    }
     // Whatever is printed has the ticket's note below it.
     const isNoted = !isMore && entry?.seen !== undefined && entry.seen.note !== note
     if (changed.length || isNoted) arrivals.push({ ticket, items: changed, suite: false, change: true })
   }
   return { ledger: { init: true, entries: prune(entries, tickets, now) }, arrivals }
+}
+
+/** An order that joins another one is listed there a moment after its own tickets have gone. */
+const MOVING_MS = 10_000
+
+function noteLeft(entries: Map<string, Entry>, tickets: readonly KdsTicket[], now: number) {
+  const listed = new Set(tickets.map(({ id }) => id))
+  for (const [id, entry] of entries) {
+    const status = entry.seen?.status
+    const isUnmade = status === 'new' || status === 'preparing'
+    if (isUnmade && !entry.left && !listed.has(id)) entries.set(id, { ...entry, left: now })
+  }
+}
+
+/** The ticket that left a moment ago with dishes that have all come back. */
+function leftWith(entries: Map<string, Entry>, added: Counts, now: number): string | undefined {
+  const isBack = ({ left, seen }: Entry) => {
+    if (left === undefined || ageMs(left, now) >= MOVING_MS) return false
+    const dishes = Object.entries(seen?.counts ?? {})
+    return dishes.length > 0 && dishes.every(([key, qty]) => qty <= (added[key] ?? 0))
+  }
+  return [...entries].find(([, entry]) => isBack(entry))?.[0]
 }
 
 /** A dish that is wanted otherwise now goes under one key and comes back under another: nobody makes it again. */

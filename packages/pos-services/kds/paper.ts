@@ -6,7 +6,11 @@ import { buildComandaLines, withNote } from '../kitchen/ticket'
 import type { Arrival } from './ledger'
 
 /** What the display's own printer writes. */
-export function kdsPaper(db: Db, { ticket, items, suite, change }: Arrival, now: number): TicketLine[] {
+export function kdsPaper(
+  db: Db,
+  { ticket, items, suite, change, again }: Arrival,
+  now: number,
+): TicketLine[] {
   const labels = comandaLabels(db)
   const sources: Record<string, string | undefined> = labels.sources
   const header = [
@@ -25,5 +29,6 @@ export function kdsPaper(db: Db, { ticket, items, suite, change }: Arrival, now:
     items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
   })
   const isOnlyNote = change && !items.length
-  return withNote(lines, ticket.note ?? (isOnlyNote ? labels.noNote : null), isOnlyNote)
+  const note = ticket.note ?? (isOnlyNote ? labels.noNote : null)
+  return withNote(lines, [again && labels.again, note].filter(Boolean).join('\n'), isOnlyNote)
 }

@@ -75,7 +75,10 @@ function pushTicket(tickets: Item[], body: Record<string, unknown>): Item | unde
   }
   const left = items.filter(({ qty }) => qty > 0)
   const open = sent.find(isCooking)
-  if (open) return Object.assign(open, body, { items: left, local_ref: open.local_ref })
+  if (open) {
+    const status = left.length ? open.status : 'cancelled'
+    return Object.assign(open, body, { items: left, status, local_ref: open.local_ref })
+  }
   if (!left.length) return
   const ticket = {
     id: randomUUID(),
