@@ -103,12 +103,23 @@ function noteLeft(entries: Map<string, Entry>, tickets: readonly KdsTicket[], no
   }
 }
 
+/** Whatever their notes say. */
+function dishesOf(counts: Counts) {
+  const dishes = new Map<string, number>()
+  for (const [key, qty] of Object.entries(counts)) {
+    const dish = dishOf(nameOf(key))
+    dishes.set(dish, (dishes.get(dish) ?? 0) + qty)
+  }
+  return dishes
+}
+
 /** The ticket that left a moment ago with dishes that have all come back. */
 function leftWith(entries: Map<string, Entry>, added: Counts, now: number): string | undefined {
+  const back = dishesOf(added)
   const isBack = ({ left, seen }: Entry) => {
     if (left === undefined || ageMs(left, now) >= MOVING_MS) return false
-    const dishes = Object.entries(seen?.counts ?? {})
-    return dishes.length > 0 && dishes.every(([key, qty]) => qty <= (added[key] ?? 0))
+    const dishes = [...dishesOf(seen?.counts ?? {})]
+    return dishes.length > 0 && dishes.every(([dish, qty]) => qty <= (back.get(dish) ?? 0))
   }
   return [...entries].find(([, entry]) => isBack(entry))?.[0]
 }

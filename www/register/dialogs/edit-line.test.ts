@@ -147,6 +147,19 @@ describe('a changed line', () => {
     expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 0 })
   })
 
+  test('one more, and a note on one of them, while the kitchen gets the others', async () => {
+    await shop.orders['db:orders:fire-all'](order, 'ada')
+    // The cart has heard nothing of that.
+    void changeQty(lines()[0]!, 4)
+    await editLine(lines()[0]!).save(change({ notes: 'Vegan', applyTo: 'one' }))
+    await settled()
+    expect(stored().sort()).toEqual([
+      '1, Pizza, Vegan, course 1, sent',
+      '1, Pizza, course 1, pending',
+      '2, Pizza, course 1, sent',
+    ])
+  })
+
   test('quick taps on what the kitchen has are one more line, whatever it is', async () => {
     const variants = (await shell.answers['db:variants:list']!('shirt' as never)) as Variant[]
     addProductDirect(shop.product('shirt'), variants[0])

@@ -1,7 +1,7 @@
 import { requireSupervisor } from '../../state/supervisor'
 import { type CartLine, lineNow, useCartStore } from '../cart/cart'
 import { isCharged } from '../cart/charged'
-import { saveSoon } from '../cart/saving'
+import { persistAllNewItems, saveSoon } from '../cart/saving'
 import { rowId } from '../cart/stored-line'
 import { takeUnits } from '../cart/units'
 import { courseOf } from '../courses'
@@ -19,6 +19,13 @@ export interface LineChange {
 export const hasUnits = ({ qty }: Pick<CartLine, 'qty'>) => qty > 1 && Number.isInteger(qty)
 
 const cart = () => useCartStore.getState()
+
+/** Somebody may have sent the line since: the unit that was just rung up would then count as sent, too. */
+async function untilQtyIsWritten(opened: CartLine) {
+  const line = lineNow(opened)
+  if (!line?.db_id || line.stored?.qty === line.qty) return
+  await persistAllNewItems().catch((error) => console.error('[pos] edited line:', error))
+}
 
 /** One visit to a line's dialog. Add-ons are rung up at once, and taken off again when it is left without saving. */
 export function editLine(opened: CartLine) {
@@ -54,6 +61,7 @@ export function editLine(opened: CartLine) {
     const before = shownDiscount(opened)
     const discounted = discount.type !== before.type || (discount.value ?? 0) !== (before.value ?? 0)
     if (discounted && !(await requireSupervisor('discount'))) return false
+    if (applyTo === 'one') await untilQtyIsWritten(opened)
     const line = lineNow(opened)
     if (!line) return true
 

@@ -1,0 +1,211 @@
+import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { openTestStore } from '@zoltpos/local-db/testing'
+import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
+import { createKdsService } from '@zoltpos/pos-services/kds/service'
+import { linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
+import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
+import { onPaper } from '@zoltpos/receipt/testing'
+import { closedPrinter, type PrinterConfig } from '@zoltpos/till/printer'
+import { testTill } from '@zoltpos/till/testing'
+import { expect, test } from 'vitest'
+import { randomNumbers } from '../../backend/fiscal/testing'
+import { openPrinters } from '../../backend/orders/testing'
+import { tableChannels } from '../../backend/tables/channels'
+import { servicePaths } from '../../tools/back-office/paths/service'
+import { shell } from '../shell/testing'
+import { useVoidReasonStore } from '../state/void-reasons'
+import { addCombo, addProduct } from './cart/adding'
+import { useCartStore } from './cart/cart'
+import { changeQty } from './cart/quantities'
+import { persistAllNewItems } from './cart/saving'
+import { editLine } from './dialogs/edit-line'
+import { reloadCart } from './order'
+import type { Combo } from './screen'
+import { openRegister } from './testing'
+
+const STEPS = 40
+const TABLES = ['t4', 't5']
+const LUNCH = { id: 'lunch', name: 'Lunch', price: 12, vat_rate: 12 } as Combo
+const NEXT = { new: 'preparing', preparing: 'ready', ready: 'served' } as const
+const usb: PrinterConfig = {
+  type: 'escpos',
+  escpos: { interface: 'usb', address: '/dev/lp0', width: 42, dedicated: true },
+}
+
+type Ticket = { id: string; status: string; items: KdsItem[] }
+type Counts = Map<string, number>
+const add = (counts: Counts, { name, qty }: Pick<KdsItem, 'name' | 'qty'>) => {
+  const dish = name.replace(/ \(.*/, '')
+  counts.set(dish, (counts.get(dish) ?? 0) + qty)
+}
+
+/** The kitchen list of the demo shop, as a device with this token reaches it. */
+function kitchenList() {
+  const shop = { tickets: [] as Ticket[], received: {} }
+  const cloud = (token: string) =>
+    testCloud(({ method = 'GET', path, body = {} }) => {
+      const id = /([^/]+)\/status$/.exec(path)?.[1]
+      const [route, query] = (id ? path.replace(id, ':id') : path).split('?')
+      const answer = servicePaths[`${method} ${route}`]?.({
+        shop,
+        params: [id],
+        query: Object.fromEntries(new URLSearchParams(query)),
+        headers: { 'x-pos-token': token },
+        body: JSON.parse(JSON.stringify(body)),
+      } as never)
+      return accepted(structuredClone(answer?.json))
+    })
+  return { tickets: shop.tickets, cloud }
+}
+
+/** What cooks make who read nothing but these papers. */
+function madeFrom(papers: readonly string[][]): Counts {
+  const made: Counts = new Map()
+  for (const text of papers.filter((lines) => !lines.includes('>> CHANGEMENT <<')))
+    for (const line of text) {
+      const [, qty, name] = /^(\d+) x (.*)/.exec(line) ?? []
+      if (name) add(made, { name, qty: Number(qty) })
+    }
+  return made
+}
+
+async function evening(seed: number): Promise<string[]> {
+  const below = randomNumbers(seed * 7919)
+  const register = await openRegister({ modules: ['tables', 'kitchen'] })
+  const { till, orders } = register
+  const list = kitchenList()
+  const { printer, papers } = openPrinters('kitchen', 'bar')
+  Object.assign(till, { printer, cloud: list.cloud('till') })
+
+  const ownPapers: string[][] = []
+  const print = async (lines: Parameters<typeof onPaper>[0]) => {
+    ownPapers.push(onPaper(lines))
+    return { ok: true } as const
+  }
+  const display = testTill(openTestStore(), {
+    cloud: list.cloud('display'),
+    printer: { ...closedPrinter, config: () => usb, print },
+  })
+  display.settings.set('kds.config', { stations: ['kitchen', 'bar'], auto_print: true })
+  const kds = createKdsService(display, () => {})
+  await kds.step()
+
+  const giveReason = useVoidReasonStore.subscribe(({ pending, submit }) => {
+    if (pending) queueMicrotask(() => submit('Client'))
+  })
+  const cooked: Counts = new Map()
+  let notes = 0
+  const cart = () => useCartStore.getState()
+  const dish = () => {
+    const dishes = cart().items.filter(({ parent_item_id }) => !parent_item_id)
+    return dishes[below(dishes.length || 1)]
+  }
+  const fire = () => orders['db:orders:fire-all'](cart().orderId!)
+  const goTo = (table: string) => {
+    cart().leaveOrder()
+    const order = activeOrderOf(till.db, table)
+    if (order) cart().setOrder(order.id, table, table)
+    else register.openTable(table)
+  }
+  const acts = [
+    () => addProduct(register.product(['pizza', 'beer'][below(2)]!)),
+    () => addCombo(LUNCH),
+    () => Promise.all([dish(), dish()].map((line) => line && changeQty(line, line.qty + 1))),
+    async () => {
+      const line = dish()
+      if (line) await changeQty(line, line.qty - 1)
+    },
+    async () => {
+      const line = dish()
+      if (!line) return
+      const edit = editLine(line)
+      const applyTo = line.qty > 1 && below(2) ? 'one' : 'all'
+      if (!below(3)) edit.add('Olives', 1, applyTo === 'one' ? 1 : line.qty)
+      const discount = { type: null, value: null }
+      await edit.save({ notes: below(4) ? `N${++notes}` : '', course: line.course ?? 1, discount, applyTo })
+      // Nobody taps on within a few milliseconds.
+      await persistAllNewItems()
+    },
+    () => persistAllNewItems().then(fire),
+    // Another window sends what this one is still changing.
+    fire,
+    () => reloadCart(''),
+    async () => {
+      await kds.step()
+      const { tickets } = kds.snapshot()
+      const ticket = tickets[below(tickets.length || 1)]
+      if (!ticket || ticket.status === 'served' || ticket.status === 'cancelled') return
+      const items = structuredClone(list.tickets.find(({ id }) => id === ticket.id)!.items)
+      const done = await kds.setStatus(ticket.id, NEXT[ticket.status])
+      if (done.ok && ticket.status === 'preparing') for (const item of items) add(cooked, item)
+    },
+    () => goTo(TABLES[below(2)]!),
+    async () => {
+      const [from, to] = below(2) ? TABLES : TABLES.toReversed()
+      await persistAllNewItems()
+      cart().leaveOrder()
+      await tableChannels(till)['tables:transfer'](from!, to!)
+      goTo(to!)
+    },
+  ]
+  const settle = async () => {
+    await persistAllNewItems()
+    await till.clock.advance(1000)
+    await kds.step()
+    await display.clock.advance(3000)
+  }
+
+  goTo('t4')
+  for (let step = 0; step < STEPS; step++) {
+    await acts[below(acts.length)]!()
+    if (below(2)) await settle()
+  }
+  await settle()
+  for (const table of TABLES) {
+    goTo(table)
+    await persistAllNewItems()
+    await fire()
+    await settle()
+  }
+  giveReason()
+
+  const sold: Counts = new Map()
+  const paid = till.db.prepare<{ id: string }>("SELECT id FROM orders WHERE status <> 'cancelled'").all()
+  const lines = paid.flatMap(({ id }) => linesOfOrder(till.db, id))
+  for (const { product_name: name, qty } of lines) add(sold, { name, qty })
+  const off: Counts = new Map()
+  for (const [record] of shell.called('cancellation:record') as [{ product_name: string }][])
+    add(off, { name: record.product_name, qty: 1 })
+
+  const listed = new Map(cooked)
+  const toMake = list.tickets.filter(({ status }) => status === 'new' || status === 'preparing')
+  for (const item of toMake.flatMap(({ items }) => items)) add(listed, item)
+  const texts = papers.map(({ text }) => text)
+  // Where cooks are asked whether they have a dish already, they look.
+  const sure = ownPapers.filter((text) => !text.includes('PEUT-ÊTRE DÉJÀ REÇU'))
+  const kitchens: [string, Counts, Counts][] = [
+    ['kitchen printer', madeFrom(texts), madeFrom(texts)],
+    ['display', listed, listed],
+    ['display’s printer', madeFrom(sure), madeFrom(ownPapers)],
+  ]
+  const faults = kitchens.flatMap(([where, least, most]) =>
+    ['Pizza', 'Beer', 'Lunch'].flatMap((name) => {
+      const [wanted, gone] = [sold.get(name) ?? 0, off.get(name) ?? 0]
+      const isRight = (most.get(name) ?? 0) >= wanted && (least.get(name) ?? 0) <= wanted + gone
+      return isRight ? [] : [`${seed}: ${where} makes ${most.get(name) ?? 0} ${name} of ${wanted}`]
+    }),
+  )
+  const unheard = lines.filter(
+    ({ notes, product_name, status }) =>
+      notes &&
+      status !== 'served' &&
+      !texts.some((text) => text.includes(` - ${notes}`) && text.join().includes(product_name)),
+  )
+  return [...faults, ...unheard.map(({ notes }) => `${seed}: no cook has read ${notes}`)]
+}
+
+test('whatever is changed after it was sent, each dish is made once, with its last note', async () => {
+  const faults: string[] = []
+  for (let seed = 1; seed <= 40; seed++) faults.push(...(await evening(seed)))
+  expect(faults).toEqual([])
+}, 60_000)
