@@ -48,7 +48,7 @@ const contentKey = (operation: Operation, input: EventInput): string =>
  * Brings to an end what an earlier event left open: an unknown outcome, and sales that never got their receipt. When
  * the draft is what was left open, that is its answer and must not be signed again.
  */
-export async function settle(turn: Turn, draft?: Draft): Promise<Settled> {
+export async function settle(turn: Turn, draft?: Draft): Promise<LateAnswers> {
   const { till } = turn
   forgetRecorded(till)
   const pending = readPending(till)
@@ -112,7 +112,7 @@ export async function replay(turn: Turn) {
   if (pending) await sendAgain(turn, pending)
 }
 
-export interface Settled {
+interface LateAnswers {
   answer: Journalled | null
   /** What had an unknown outcome until now. */
   replayed: Journalled | null

@@ -1,12 +1,12 @@
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { outcomeUnknown } from '../unknown-outcome'
-import type { DocumentRun, Settled } from './settle'
+import type { DocumentEnd, DocumentRun } from './settle'
 
 /** What whoever asked for the document hears. */
 export function failureOf(
   { error, phase }: DocumentRun,
-  settled: Exclude<Settled, { state: 'closed' }>,
+  settled: Exclude<DocumentEnd, { state: 'closed' }>,
 ): RtError {
   const { state } = settled
   if (state === 'unknown' && phase === 'closing') return outcomeUnknown(messageOf(error), error)

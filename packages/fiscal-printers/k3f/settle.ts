@@ -23,7 +23,7 @@ export interface DocumentRun {
 }
 
 /** What became of a document whose end nobody saw. */
-export type Settled =
+export type DocumentEnd =
   | { state: 'closed'; document: LastDocument }
   | { state: 'none_open' | 'cancelled' }
   /** The error says what the printer needs first. */
@@ -32,11 +32,11 @@ export type Settled =
   | { state: 'unknown'; detail: string; isSilent?: true }
 
 /** Asks the printer over a new connection, and voids what it still holds open. Throws when that can't be done now. */
-export const settleAfterFailure = (link: K3fLink, run: DocumentRun): Promise<Settled> =>
+export const settleAfterFailure = (link: K3fLink, run: DocumentRun): Promise<DocumentEnd> =>
   link.rawSession(async (exec, renew) => {
     const isOpen = await fiscalDocOpen(exec)
     if (isOpen === null) return { state: 'unknown', detail: '1011 illeggibile', isSilent: true }
-    const closedBy = (document: LastDocument | null): Settled | null =>
+    const closedBy = (document: LastDocument | null): DocumentEnd | null =>
       document && run.phase !== 'open' && isThisDocument(document, run, link.log)
         ? { state: 'closed', document }
         : null

@@ -14,7 +14,7 @@ import { unknownVoid } from '../reference'
 import type { K3fPrinter } from './document'
 import { failureOf } from './failure'
 import type { LastDocument } from './last-document'
-import { type DocumentRun, type Settled, settleAfterFailure } from './settle'
+import { type DocumentEnd, type DocumentRun, settleAfterFailure } from './settle'
 
 /** The printer knows nothing but its last document: what it takes to tell whether that is the one. */
 interface Trail extends Pick<DocumentRun, 'phase' | 'startedAt' | 'docCents' | 'tolCents' | 'baseline'> {
@@ -30,10 +30,10 @@ export function noteRun({ link, till }: K3fPrinter, { id }: Errand, run: Documen
 }
 
 /** Finds out how a run ended that failed on its way, and writes it down. */
-export async function settle(printer: K3fPrinter, errand: Errand, run: DocumentRun): Promise<Settled> {
+export async function settle(printer: K3fPrinter, errand: Errand, run: DocumentRun): Promise<DocumentEnd> {
   const { link, till } = printer
   const settled = await settleAfterFailure(link, run).catch(
-    (error): Settled =>
+    (error): DocumentEnd =>
       isLeftOpen(error)
         ? { state: 'still_open', error }
         : { state: 'unknown', detail: messageOf(error), isSilent: true },
