@@ -23,7 +23,7 @@ import { rowId } from './stored-line'
 type BilledLine = PricedLine & Pick<CartLine, 'id' | 'product_id' | 'product_name' | 'unit_price'>
 
 /** The bill that stored lines make. */
-export function billWith(
+export function billOfLines(
   lines: readonly BilledLine[],
   { settled, ...order }: Pick<OrderMeta, 'settled'> & OrderAmounts,
   promotion: number,
@@ -47,7 +47,7 @@ export function billWith(
 export const isCovered = (
   lines: readonly Pick<CartLine, 'id' | 'qty' | 'unit_price'>[],
   settled: Settled,
-  bill: ReturnType<typeof billWith>,
+  bill: ReturnType<typeof billOfLines>,
   smallestCoin: number,
 ) =>
   (bill.paid > 0 || isBegun(settled)) &&
@@ -58,7 +58,7 @@ type LinePromotions = { name: string; amount: number }[]
 
 /** The bill of the open order as it stands now. */
 export interface RegisterBill {
-  bill: ReturnType<typeof billWith>
+  bill: ReturnType<typeof billOfLines>
   /** After every discount and what was prepaid. */
   billTotal: number
   /** Less what earlier receipts of the order took in. */
@@ -87,7 +87,7 @@ export function promoFor(lines: readonly (PromotableLine & { id: string })[], se
   return promotionsOn(lines, settled, promotions, categoryOf, askedSince() ?? Date.now(), context)
 }
 
-const billOf = lastAnswer(
+const billOfCart = lastAnswer(
   (
     items: CartLine[],
     meta: OrderMeta,
@@ -108,7 +108,7 @@ const billOf = lastAnswer(
       since ?? Date.now(),
       { loyaltyCustomer: Boolean(meta.customer), lang },
     )
-    const bill = billWith(lines, meta, total)
+    const bill = billOfLines(lines, meta, total)
     const amountDue = leftToPay(bill, cashRounding)
     const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
     return {
@@ -130,7 +130,7 @@ const billOf = lastAnswer(
 
 export function currentBill(): RegisterBill {
   const { orderMeta, prepaidLines, products, promotions, cashRounding } = usePosScreenStore.getState()
-  return billOf(
+  return billOfCart(
     useCartStore.getState().items,
     orderMeta,
     prepaidLines,

@@ -12,7 +12,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, billWith, currentBill, isCovered, promoFor } from '../cart/bill'
+import { askedSince, billOfLines, currentBill, isCovered, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -62,18 +62,18 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
   await persistAllNewItems()
   if (registerFlags().kitchenOn) await api.fireAll(orderId, staffId ?? null).catch(logged('kitchen'))
 
-  let { order, meta, bill } = await billOf(orderId)
+  let { order, meta, bill } = await orderWithBill(orderId)
   const owed = bill.owed > 0
   if (isCovered(order.items, meta.settled, bill, cashRounding)) {
     // Only the order was left open.
     if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
-    bill = billWith(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promotion)
+    bill = billOfLines(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promotion)
   }
   const back = await handBack(orderId, bill, owed)
   given.back = back
   // What was paid out for bottles is off the bill.
-  if (owed) ({ order, meta, bill } = await billOf(orderId))
+  if (owed) ({ order, meta, bill } = await orderWithBill(orderId))
   if (order.items.every(isCreditNote)) return endEmpty(orderId, back)
   const priced = saleRequest({
     orderId,
@@ -132,11 +132,11 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
   return true
 }
 
-async function billOf(orderId: string) {
+async function orderWithBill(orderId: string) {
   const order = await api.getOrderById(orderId)
   if (!order.id) throw new Error(t('pos.cart_reload_failed'))
   const meta = orderMetaFromOrder(order)
-  return { order, meta, bill: billWith(order.items, meta, promoFor(order.items, meta.settled).total) }
+  return { order, meta, bill: billOfLines(order.items, meta, promoFor(order.items, meta.settled).total) }
 }
 
 const closeOrder = (orderId: string) =>
@@ -145,7 +145,7 @@ const closeOrder = (orderId: string) =>
 /** Answers the cash that the customer gets. */
 async function handBack(
   orderId: string,
-  { due, promotion }: ReturnType<typeof billWith>,
+  { due, promotion }: ReturnType<typeof billOfLines>,
   owed = false,
 ): Promise<number> {
   if (!owed && sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0

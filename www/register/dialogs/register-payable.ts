@@ -21,7 +21,7 @@ import { closeDialog, openDialog } from './open'
 
 const screen = usePosScreenStore
 
-const billOf = lastAnswer(
+const payableBill = lastAnswer(
   (
     { bill, mealCap, owed }: RegisterBill,
     lines: CartLine[],
@@ -60,7 +60,7 @@ export function registerPayable(presetMediaLabel?: string): Payable {
       const { items } = useCartStore.getState()
       const { prepaidLines, cashRounding, closingTicket, rtOn, askCardType } = screen.getState()
       const asks = asksCardType({ askCardType })
-      return billOf(currentBill(), items, prepaidLines, cashRounding, closingTicket, rtOn, asks)
+      return payableBill(currentBill(), items, prepaidLines, cashRounding, closingTicket, rtOn, asks)
     },
     watch(changed) {
       const ends = [useCartStore.subscribe(changed), screen.subscribe(changed)]

@@ -9,7 +9,7 @@ import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import type { CloseRecord } from '../../payment/payable'
-import { billWith, isCovered, parsePrepaidLines } from '../cart/bill'
+import { billOfLines, isCovered, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
@@ -30,7 +30,7 @@ export function look({ call, till }: Evening, id: string) {
     till.clock.now(),
     { loyaltyCustomer: Boolean(order.customer_id) },
   ).total
-  const bill = billWith(order.items, meta, promo)
+  const bill = billOfLines(order.items, meta, promo)
   return {
     order,
     bill,

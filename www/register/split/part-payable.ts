@@ -17,7 +17,7 @@ import type { Split } from './split'
 /** One part of the open order, to be paid. What it takes beside cash and card waits on the order, should the part fail. */
 export function partPayable(split: StoreApi<Split>, part: Part): Payable {
   const { orderId, items: lines } = useCartStore.getState()
-  const billOf = lastAnswer(
+  const payableBill = lastAnswer(
     (
       prepaidLines: readonly PaymentLine[],
       busy: boolean,
@@ -45,7 +45,7 @@ export function partPayable(split: StoreApi<Split>, part: Part): Payable {
     bill() {
       const { prepaidLines, rtOn, askCardType, cashRounding } = usePosScreenStore.getState()
       const { busy } = split.getState()
-      return billOf(prepaidLines, busy, rtOn, asksCardType({ askCardType }), cashRounding)
+      return payableBill(prepaidLines, busy, rtOn, asksCardType({ askCardType }), cashRounding)
     },
     watch(changed) {
       const ends = [split.subscribe(changed), usePosScreenStore.subscribe(changed)]
