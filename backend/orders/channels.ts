@@ -22,7 +22,7 @@ import { createOrder, duplicateOrder } from '@zoltpos/pos-services/orders/create
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { existingIds, getOrder, listOrders, openForTable } from '@zoltpos/pos-services/orders/list'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
-import { splitState } from '@zoltpos/pos-services/orders/money/paid'
+import { splitState } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import {
   intakeEntries,
   putIntakeEntry,

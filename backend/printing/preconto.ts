@@ -2,7 +2,7 @@ import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
-import { type AskedBill, askedBill } from '@zoltpos/pos-services/orders/money/asked-bill'
+import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
@@ -46,7 +46,7 @@ export async function printPreconto(
   const layout = bill.eventId ? fiscal.belgian.eventLayout(bill.eventId) : null
   if (layout) {
     const signedContext = { ...context, cashier_code: cashierCodeFor(db, staffId, orderId) }
-    const waiting = waitingOn(askedBill(db, orderId, till.clock.now()), context.lang)
+    const waiting = waitingOn(guestBill(db, orderId, till.clock.now()), context.lang)
     return printer.print(layout(template, (text) => [...renderTicket(text, signedContext), ...waiting]))
   }
   return printer.print(plainPreconto(till, orderId, template, context))
@@ -72,7 +72,7 @@ function plainPreconto(
   template: string,
   context: TicketContext,
 ): TicketLine[] {
-  const bill = askedBill(db, orderId, clock.now())
+  const bill = guestBill(db, orderId, clock.now())
   const promos = promoLabels(bill)
   const lines = renderTicket(template, {
     ...context,
@@ -94,7 +94,7 @@ function plainPreconto(
   ])
 }
 
-function deductionsOf(bill: AskedBill, language?: string): TicketLine[] {
+function deductionsOf(bill: GuestBill, language?: string): TicketLine[] {
   const rows = deductionRows({
     manual: r2(bill.lineDiscount + bill.orderDiscount),
     promo: bill.promoTotal,
@@ -110,14 +110,14 @@ function deductionsOf(bill: AskedBill, language?: string): TicketLine[] {
 }
 
 /** The module knows what receipts have sold, not who has paid without one. */
-function waitingOn(bill: AskedBill, language?: string): TicketLine[] {
+function waitingOn(bill: GuestBill, language?: string): TicketLine[] {
   const waiting = r2(bill.paid - bill.paidAmount)
   if (waiting <= 0) return []
   const paid = { left: ticketLabels(language).paid, right: `-${fmtMoney(waiting)}` }
   return [{ kind: 'two-col', ...paid }, leftToPay(bill, language)]
 }
 
-const leftToPay = ({ left }: AskedBill, language?: string): TicketLine => ({
+const leftToPay = ({ left }: GuestBill, language?: string): TicketLine => ({
   kind: 'two-col',
   left: ticketLabels(language).left_to_pay,
   right: fmtMoney(left),

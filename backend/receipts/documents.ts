@@ -4,7 +4,7 @@ import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { vatWithin } from '@zoltpos/pos-core/vat'
-import { type AskedBill, askedBill } from '@zoltpos/pos-services/orders/money/asked-bill'
+import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { handOut } from '@zoltpos/receipt/handed-out'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
@@ -52,7 +52,7 @@ const orderHead = (till: Till, orderId: string) =>
 export async function precontoPdf(till: Till, orderId: string): Promise<{ url: string; qr: string }> {
   const order = orderHead(till, orderId)
   if (!order) throw new Error('Ordine non trovato')
-  const bill = askedBill(till.db, orderId, till.clock.now())
+  const bill = guestBill(till.db, orderId, till.clock.now())
   const vat = vatWithin(bill.linesLeft, bill.left)
   const items = underTheirDish(bill.lines)
   const pdf = await renderPrecontoPDF({
@@ -82,7 +82,7 @@ const LONGEST_WAIT_MS = 4_000
 async function uploadPreconto(
   till: Till,
   order: OrderHead,
-  { total, items }: { total: number; items: AskedBill['lines'] },
+  { total, items }: { total: number; items: GuestBill['lines'] },
   pdf: Buffer,
 ): Promise<string | null> {
   const upload = uploadReceipt(till, {

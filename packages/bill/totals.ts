@@ -93,6 +93,7 @@ function asTold(promotions: PromotionsOn, takenOff: number, told?: number): Prom
   return { ...promotions, total: told, promos: { [KEPT]: told }, ...(told > 0 ? {} : { perLine: [] }) }
 }
 
+/** The figures of `billOf`, with add-ons under their dish. */
 export function computeBillTotals(
   ...asked: Parameters<typeof billOf>
 ): BillFigures & Pick<OrderBill, 'lines'> {

@@ -8,7 +8,7 @@ import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/money/due'
-import { surplusOf, takeInCharges, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
+import { addCharges, surplusOf, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
 import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import type { Till } from '@zoltpos/till/till'
 import { addCashMovement } from './cash'
@@ -45,7 +45,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const refusal = ask.all && found.training ? null : modeRefusal(db, found)
     if (refusal) return refusal
     const inCoins = (euros: number) => roundToCashStep(euros, settings.number('cash_rounding', 0))
-    const order = db.write((tx) => takeInCharges(tx, found))
+    const order = db.write((tx) => addCharges(tx, found))
     const owner = { orderId, held: order.prepaid_lines }
 
     const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask)

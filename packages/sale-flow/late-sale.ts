@@ -3,7 +3,7 @@ import { logActivity } from '@zoltpos/local-db/activity'
 import type { Tx } from '@zoltpos/local-db/store'
 import { isCard, sumPayments } from '@zoltpos/pos-core/payments'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
-import { isSamePayment, isSettled, type Spent } from '@zoltpos/pos-services/orders/money/waiting-payments'
+import { isSamePayment, isUsedUp, type Spent } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
@@ -33,7 +33,7 @@ export const LATE_SALE: typeof SALE = {
 function leavePayments(till: Till, tx: Tx, { order_id, payments, request }: CheckedSale) {
   const waiting = moneyTaken(tx, order_id)?.payments ?? []
   const isLeft = (line: Spent[number]) =>
-    !waiting.some((each) => isSamePayment(each, line)) && !(line.id && isSettled(tx, line.id))
+    !waiting.some((each) => isSamePayment(each, line)) && !(line.id && isUsedUp(tx, line.id))
   queueGiftHoldReleases(tx, holdIdsOf(request.payments?.filter(isLeft)))
   const amount = sumPayments(
     payments.filter((line) => (isCard(line.media) || line.automatic) && isLeft(line)),

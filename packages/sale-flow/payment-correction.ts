@@ -19,7 +19,7 @@ import {
   type RawPaymentLine,
   sumPayments,
 } from '@zoltpos/pos-core/payments'
-import { debitedFor } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
+import { debitedFor } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { inTurn } from '@zoltpos/runtime/memory'

@@ -4,7 +4,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { inQty, isBegun, openLines, openPartOf } from '@zoltpos/pos-core/settled'
-import { unitsPaid } from '@zoltpos/pos-services/orders/money/paid'
+import { unitsPaid } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { inChosen, orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { AskedSale } from './write-sale'
 

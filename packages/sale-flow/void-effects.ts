@@ -9,8 +9,8 @@ import {
   releaseOrderVariants,
   restoreAppliedInventory,
 } from '@zoltpos/pos-services/orders/bill/stock'
-import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
-import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/taken-by-receipts'
+import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { takeOutAgain } from './refund-stock'
 

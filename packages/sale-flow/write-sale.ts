@@ -27,14 +27,14 @@ import { vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applySaleLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { applyOrderInventory, releaseOrderVariants } from '@zoltpos/pos-services/orders/bill/stock'
-import { billShown, isCoveredOn } from '@zoltpos/pos-services/orders/money/due'
-import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
-import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid'
 import {
   keepTaken,
   notesPaid,
   type TakenByReceipt,
-} from '@zoltpos/pos-services/orders/money/taken-by-receipts'
+} from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { billShown, isCoveredOn } from '@zoltpos/pos-services/orders/money/due'
+import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
+import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import {
   isSamePayment,
   spendPayments,

@@ -1,5 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { productVatRate } from '@zoltpos/pos-services/orders/bill/totals'
+import { productVatRate } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { round2, round4 } from '../amounts'
 import type { Component, SaleLine } from './transaction'
 

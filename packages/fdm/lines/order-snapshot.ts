@@ -1,7 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
-import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/totals'
+import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { MENU, type SignedLine } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'

@@ -13,7 +13,7 @@ import {
   type PaidPart,
   paidParts,
   recomputePaidAmount,
-} from '@zoltpos/pos-services/orders/money/paid'
+} from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside/taken-in'
 import { cancelledHere, isClosedByPeer, toldOf } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { wasMerged } from '@zoltpos/pos-services/orders/peers/merged'

@@ -3,9 +3,9 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { type OtherMode, otherMode } from './bill/mode'
 import { orderById } from './bill/order'
-import { recalcOrderTotal } from './bill/totals'
+import { recalcOrderTotal } from './bill/order-total'
 import { inTurnOfOrders } from './bill/turn'
-import { addCredit, takeCouponOff } from './money/credits'
+import { addCredit, takeCouponOff } from './money/points-and-coupons'
 import { bcastTableForOrder } from './peers/announce'
 
 /** One coupon for each order; null takes it off. Answers what is off the bill now. */

@@ -9,8 +9,8 @@ import type { Till } from '@zoltpos/till/till'
 import type { NewOrder, OrderCopied } from './bill/answers'
 import { insertOrderLine } from './bill/insert-line'
 import { type Order, type OrderLine, orderById } from './bill/order'
+import { recalcOrderTotal } from './bill/order-total'
 import { moveVariantStock } from './bill/stock'
-import { recalcOrderTotal } from './bill/totals'
 import { bcastTable } from './peers/announce'
 
 export function createOrder(till: Till, order: NewOrder): { id: string } {

@@ -6,10 +6,10 @@ import { chargingNow } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import type { CancelRefusal } from './bill/answers'
 import type { Order } from './bill/order'
-import { recalcOrderTotal } from './bill/totals'
-import { euroPerPoint, givePointsBack, takePoints } from './money/credits'
+import { recalcOrderTotal } from './bill/order-total'
 import { type GivenBack, moneyTaken } from './money/money-taken'
-import { hasValidReceipt } from './money/paid'
+import { hasValidReceipt } from './money/paid-by-receipts'
+import { euroPerPoint, givePointsBack, takePoints } from './money/points-and-coupons'
 
 // Points pay only for a sale of whoever redeemed them.
 

@@ -6,7 +6,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { openPartOf } from '@zoltpos/pos-core/settled'
 import { tombstoneItem } from './deletions'
 import { type OrderLine, orderById } from './order'
-import { recalcOrderTotal } from './totals'
+import { recalcOrderTotal } from './order-total'
 
 /**
  * Returned bottles that were paid in cash lower the bill no more: asked again, nothing of them is owed. What they have

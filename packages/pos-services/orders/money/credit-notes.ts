@@ -5,10 +5,10 @@ import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
-import { recalcOrderTotal } from '../bill/totals'
+import { recalcOrderTotal } from '../bill/order-total'
+import { addDebits, lowerCreditNote, notesPaid } from './back-when-voided'
 import { billShown, dueOn, type SaleShown } from './due'
-import { lastValidReceipt } from './paid'
-import { addDebits, lowerCreditNote, notesPaid } from './taken-by-receipts'
+import { lastValidReceipt } from './paid-by-receipts'
 
 /** The latest first. */
 export const creditNotesOn = (db: Db, orderId: string): OrderLine[] =>

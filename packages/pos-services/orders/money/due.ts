@@ -1,12 +1,16 @@
 import { cashStep } from '@zoltpos/bill/rounding'
 import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
+import { linesLeft } from '@zoltpos/pos-core/bill-split'
 import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { leftToPay } from '@zoltpos/pos-core/payment-step'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { hasUnsold, mayLack, openPartOf } from '@zoltpos/pos-core/settled'
-import { hasValidReceipt } from './paid'
+import type { TaxedLine } from '@zoltpos/pos-core/vat'
+import { moneyTaken } from './money-taken'
+import { hasValidReceipt } from './paid-by-receipts'
 
 /** The sale in hand, as the cashier was shown it. */
 export type SaleShown = Pick<SaleRequest, 'promo_total' | 'cash_rounding' | 'priced_at'>
@@ -49,4 +53,25 @@ export function owedOn(db: Db, bill: OrderBill, sale: SaleShown): number {
   const net = r2(gross - lineDiscount - orderDiscount - promotions.total - paidAmount)
   const owed = owedForBottles(openPartOf(lines, settled), net)
   return roundToCashStep(owed, cashStep(db, sale.cash_rounding)) > 0 ? owed : 0
+}
+
+export interface GuestBill extends OrderBill {
+  /** By others, with a receipt or still without one. */
+  paid: number
+  left: number
+  /** What the VAT of that is in. */
+  linesLeft: readonly TaxedLine[]
+}
+
+/** The bill as a guest asks for it, perhaps after others have paid. */
+export function guestBill(db: Db, orderId: string, now: number): GuestBill {
+  const bill = billOf(db, orderId, now)
+  const waiting = sumPayments(moneyTaken(db, orderId)?.payments ?? [])
+  const left = Math.max(0, r2(dueOn(db, orderId, bill, {}) - waiting))
+  return {
+    ...bill,
+    paid: r2(bill.paidAmount + waiting),
+    left,
+    linesLeft: linesLeft(bill.lines, bill.settled, left),
+  }
 }

@@ -7,10 +7,10 @@ import type { Till } from '@zoltpos/till/till'
 import type { Order } from '../bill/order'
 import { settleOrderInventory } from '../bill/stock'
 import { takeCreditNotes } from './credit-notes'
-import { givePointsBack, takeSparePoints } from './credits'
 import { billShown, isCovered, type SaleShown } from './due'
 import { reportGivenBack, settleHeld } from './money-taken'
-import { hasValidReceipt } from './paid'
+import { hasValidReceipt } from './paid-by-receipts'
+import { givePointsBack, takeSparePoints } from './points-and-coupons'
 
 /**
  * Somebody comes for it later: it is paid in advance, and still has to be made. An order that the register only switched

@@ -22,10 +22,10 @@ import { otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants, restoreAppliedInventory } from '../bill/stock'
 import { inTurnOfOrders } from '../bill/turn'
-import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './credits'
-import { refundTaken } from './taken-by-receipts'
+import { refundTaken } from './back-when-voided'
+import { creditsOf, euroPerPoint, givePointsBack, type OrderCredit, takeCredits } from './points-and-coupons'
 import {
-  isSettled,
+  isUsedUp,
   noteReturned,
   paymentsOn,
   paymentsWithout,
@@ -68,7 +68,7 @@ export function moneyTaken(db: Db, orderId: string): MoneyTaken | null {
     receipts: wasPractised(db, order) ? 0 : order.paid_amount,
     payments,
     toHandBack: sumPayments(payments.filter((line) => !onCard(line))),
-    onCards: sumPayments(payments.filter(isCharged)),
+    onCards: sumPayments(payments.filter(isByCard)),
     giftHolds: orderGiftHolds(db, orderId),
     credits: creditsOf(db, orderId),
   }
@@ -81,7 +81,7 @@ const moneyOn = (db: Db, order: Order): PaymentLine[] =>
   wasPractised(db, order) ? paymentsOn(order).filter(({ automatic }) => automatic) : paymentsOn(order)
 
 /** A card may have paid without its payment on the order: the page was loaded again, or the till stopped. */
-export function takeInCharges(tx: Tx, order: Order): Order {
+export function addCharges(tx: Tx, order: Order): Order {
   const charged = approvedCharges(tx, order.id)
   if (!charged.length) return order
   writePayments(tx, order.id, [...paymentsOn(order), ...charged])
@@ -93,7 +93,7 @@ export function takeInCharges(tx: Tx, order: Order): Order {
 const isGiftCard =
   (db: Db) =>
   ({ id, hold_id, redeem_id }: PaymentLine) =>
-    Boolean(hold_id || (redeem_id && !(id && isSettled(db, id))))
+    Boolean(hold_id || (redeem_id && !(id && isUsedUp(db, id))))
 
 type PaymentAdded =
   | { ok: true; payments: PaymentLine[] }
@@ -117,7 +117,7 @@ export const addPayment = (till: Till, orderId: string, line: PaymentLine): Prom
       settleCharges(tx, orderId, [line])
       if (line.hold_id) forgetAskedHold(tx, line.hold_id)
       const known = paymentsOn(order)
-      if (line.id && (known.some(({ id }) => id === line.id) || isSettled(tx, line.id))) {
+      if (line.id && (known.some(({ id }) => id === line.id) || isUsedUp(tx, line.id))) {
         return { ok: true, payments: known }
       }
       const payments = [...known, line]
@@ -142,7 +142,7 @@ const isOnReceipt = (db: Db, orderId: string, { id, media, amount }: PaymentLine
     )
 
 /** Meal vouchers may be cards too. */
-const isCharged = ({ media, automatic }: PaymentLine) => isCard(media) || automatic === true
+const isByCard = ({ media, automatic }: PaymentLine) => isCard(media) || automatic === true
 
 /** What the payments of an order exceed its bill by, and how that goes back. */
 export interface Surplus {
@@ -171,7 +171,7 @@ export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false):
   const returned = left.filter((line) => onCard(line) && (line.hold_id || !isNeeded(line)))
   const unneeded = returned.filter((line) => !isNeeded(line))
   const money = left.filter((line) => !returned.includes(line))
-  const charged = isGivenUp ? money.filter(isCharged) : []
+  const charged = isGivenUp ? money.filter(isByCard) : []
   return {
     payments: used.map(({ redeem_id, ...line }) =>
       // Where a part of a debit is cash now, the back office could only give back all of it.
@@ -246,7 +246,7 @@ export function settleHeld(tx: Tx, { id }: Order): number {
   const onCard = isGiftCard(tx)
   const toHandBack = sumPayments(payments.filter((line) => !onCard(line)))
   if (roundToCashStep(toHandBack, cashStep(tx)) > 0) return toHandBack
-  giveBackGiftCards(tx, takeInCharges(tx, order))
+  giveBackGiftCards(tx, addCharges(tx, order))
   // Nobody can hand back what no coin pays.
   if (toHandBack) {
     noteReturned(tx, id, [])

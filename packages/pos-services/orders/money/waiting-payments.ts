@@ -53,7 +53,7 @@ export function noteReturned(tx: Tx, orderId: string, left: readonly PaymentLine
 }
 
 /** A receipt has it, or the customer has it back: the register only didn't hear of that. */
-export const isSettled = (db: Db, paymentId: string): boolean =>
+export const isUsedUp = (db: Db, paymentId: string): boolean =>
   db
     .prepare(
       `SELECT 1 FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id WHERE p.id = ? AND r.voided = 0
@@ -65,5 +65,5 @@ export const isSettled = (db: Db, paymentId: string): boolean =>
 export const countsOnGone = (db: Db, order: Order, spent: Spent): boolean =>
   spent.some(({ id, amount }) => {
     const line = id && paymentsOn(order).find((each) => each.id === id)
-    return line ? numberOf(amount) > line.amount + 0.005 : Boolean(id && isSettled(db, id))
+    return line ? numberOf(amount) > line.amount + 0.005 : Boolean(id && isUsedUp(db, id))
   })

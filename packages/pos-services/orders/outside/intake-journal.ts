@@ -5,7 +5,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { orderById } from '../bill/order'
 import { isCovered } from '../money/due'
-import { hasValidReceipt } from '../money/paid'
+import { hasValidReceipt } from '../money/paid-by-receipts'
 
 // How far each order from outside has come into this till, by the key of its source. It stands in the database: every
 // window of the till goes on where another one stopped.

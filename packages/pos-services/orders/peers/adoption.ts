@@ -5,15 +5,15 @@ import type { Till } from '@zoltpos/till/till'
 import { tellChangedLines } from '../../kitchen/changes'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
-import { recalcOrderTotal } from '../bill/totals'
+import { recalcOrderTotal } from '../bill/order-total'
 import { inTurnOfOrders } from '../bill/turn'
-import { chargedIds, keepCharged } from '../money/charged'
+import { chargedIds, keepCharged } from '../money/charged-lines'
 import { closeWhenPaid } from '../money/ending'
-import { recomputePaidAmount } from '../money/paid'
+import { recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTableForOrder } from './announce'
 import { reportPaid } from './ended'
 import { isTakenUpAgain } from './ended-elsewhere'
-import { type AdoptedLine, isLater, isSettled, itemsToAdopt, linesOf, replaceLines } from './lines'
+import { type AdoptedLine, isElsewhere, isLater, itemsToAdopt, linesOf, replaceLines } from './lines'
 import { forgetMerge } from './merged'
 import type { PeerOrder } from './peer-order'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
@@ -50,7 +50,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     const isServed =
       !local ||
       !hasEnded(local.status) ||
-      (lines.some(({ id, item }) => !isSettled(tx, orderId, id, item)) &&
+      (lines.some(({ id, item }) => !isElsewhere(tx, orderId, id, item)) &&
         reviveEmptyOrder(tx, local, 'in-progress')) ||
       takeUpAgain(tx, local, peer)
     if (isServed) {
@@ -110,7 +110,7 @@ function merge(
   // Only a till that names what it deleted shows by its silence that it hasn't heard of a line.
   const namesDeleted = Array.isArray(peer.deleted_ids) && (peer.items ?? []).every(({ id }) => id)
   const news = theirs.filter(
-    ({ id, item }) => isLater(item, mine.get(id)) && !isSettled(tx, orderId, id, item),
+    ({ id, item }) => isLater(item, mine.get(id)) && !isElsewhere(tx, orderId, id, item),
   )
   const gone = [...mine.keys()].filter((id) => deleted.has(id) || (!namesDeleted && !told.has(id)))
   // Whoever gave an empty order its first line gave it his mode.

@@ -5,7 +5,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf } from '../bill/order'
-import type { PaidPart } from '../money/paid'
+import type { PaidPart } from '../money/paid-by-receipts'
 import type { KnownLines } from './known-lines'
 import { peerOrderSnapshot } from './snapshot'
 

@@ -9,7 +9,13 @@ import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
 import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
-import { FIRST_RECEIPT, firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid'
+import {
+  FIRST_RECEIPT,
+  firstReceipt,
+  ownPaidAmount,
+  paidParts,
+  recomputePaidAmount,
+} from '../money/paid-by-receipts'
 import type { EndedOrder, PaidThere } from './announce'
 import { joinKnown, knownLinesFrom, knownLinesOf } from './known-lines'
 import { endMergedOrder, mergedInto, staysOfTwo, wasMerged } from './merged'

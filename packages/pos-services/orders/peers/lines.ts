@@ -5,8 +5,8 @@ import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 import { insertOrderLine } from '../bill/insert-line'
 import { type OrderLine, orderById } from '../bill/order'
+import { recalcOrderTotal } from '../bill/order-total'
 import { moveVariantStock } from '../bill/stock'
-import { recalcOrderTotal } from '../bill/totals'
 import { endMergedOrder } from './merged'
 import type { PeerLine } from './peer-order'
 
@@ -24,7 +24,7 @@ const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course
   JSON.stringify([qty, unit_price, discount_value ?? 0, discount_type ?? null, status, course, notes ?? null])
 
 /** The line has moved to another order since, or was paid there. */
-export function isSettled(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
+export function isElsewhere(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {
   const elsewhere = db
     .prepare<{ revision: number; status: OrderStatus }>(
       `SELECT i.revision, o.status FROM order_items i JOIN orders o ON o.id = i.order_id

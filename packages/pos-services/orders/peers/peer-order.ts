@@ -1,5 +1,5 @@
 import type { OrderLine, OrderType } from '../bill/order'
-import type { PaidPart } from '../money/paid'
+import type { PaidPart } from '../money/paid-by-receipts'
 
 /** An order as another till shows it; a field that is absent was not sent. */
 export interface PeerOrder {

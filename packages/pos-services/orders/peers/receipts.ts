@@ -3,7 +3,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, isRecord, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { settledFrom } from '@zoltpos/pos-core/settled'
-import { addQty, type LineQty, type PaidPart, paidParts, partsElsewhere } from '../money/paid'
+import { addQty, type LineQty, type PaidPart, paidParts, partsElsewhere } from '../money/paid-by-receipts'
 
 // Tills tell each other what was taken receipt by receipt: two of them may take their halves at the same moment, and sums
 // alone wouldn't tell one half from the other.

@@ -4,7 +4,14 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { deletedItemIds } from '../bill/deletions'
 import type { OrderLine } from '../bill/order'
 import { arePaymentsWaiting } from '../money/money-taken'
-import { addQty, type LineQty, localPaidQty, type PaidPart, paidParts, storedPeerQty } from '../money/paid'
+import {
+  addQty,
+  type LineQty,
+  localPaidQty,
+  type PaidPart,
+  paidParts,
+  storedPeerQty,
+} from '../money/paid-by-receipts'
 import type { PeerLine } from './peer-order'
 import { type SignedShares, signedShares } from './signed-lines'
 

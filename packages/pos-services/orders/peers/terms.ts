@@ -3,8 +3,8 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { isRecord } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Order, orderById } from '../bill/order'
-import { forgetPoints } from '../money/credits'
-import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid'
+import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid-by-receipts'
+import { forgetPoints } from '../money/points-and-coupons'
 import type { PeerOrder } from './peer-order'
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { orderFigures } from './totals'
+import { totalAndVat } from './order-total'
 
 const goods = [
   { qty: 2, unit_price: 10, vat_rate: 10 },
@@ -23,5 +23,5 @@ test.each([
     -0.21,
   ],
 ])('%s', (_case, lines, order, total, vat) => {
-  expect(orderFigures(lines, order)).toEqual({ total, vat })
+  expect(totalAndVat(lines, order)).toEqual({ total, vat })
 })

@@ -9,7 +9,7 @@ import { DUST, oddCents, unitsSettled } from '@zoltpos/pos-core/settled'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { type OrderLine, orderById } from '../bill/order'
-import { addQty, type LineQty, type PaidPart, paidParts } from './paid'
+import { addQty, type LineQty, type PaidPart, paidParts } from './paid-by-receipts'
 
 // What receipts have charged stays on the bill until it is refunded: nobody else says that money has to go back.
 
