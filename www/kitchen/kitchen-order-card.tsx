@@ -1,3 +1,4 @@
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -70,6 +71,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
 }
 
 function LineButton({ line }: { line: KitchenLine }) {
+  const { name, qty, notes } = forCooks(line)
   return (
     <button
       type="button"
@@ -80,16 +82,16 @@ function LineButton({ line }: { line: KitchenLine }) {
       )}
     >
       <span className="flex size-10 shrink-0 items-center justify-center rounded-full bg-foreground font-bold text-background tabular-nums">
-        {line.qty}
+        {qty}
       </span>
       <span className="min-w-0 flex-1 pt-1.5 font-medium break-words">
-        <span className="line-clamp-6">{line.product_name}</span>
+        <span className="line-clamp-6">{name}</span>
         {line.combo_components?.map((component) => (
           <span key={component} className="block text-lg font-normal text-muted-foreground">
             {component}
           </span>
         ))}
-        {line.notes && <TicketNote>{line.notes}</TicketNote>}
+        {notes && <TicketNote>{notes}</TicketNote>}
       </span>
     </button>
   )

@@ -1,5 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { linesForOrders, stationFinder } from '@zoltpos/pos-services/kitchen/lines'
+import { listedDish } from '@zoltpos/pos-services/kitchen/push'
 
 interface KitchenOrder {
   id: string
@@ -66,8 +67,8 @@ function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesFo
       item_ids: [],
     }
     tickets.set(station, ticket)
-    const parts = line.combo_components?.length ? ` (${line.combo_components.join(', ')})` : ''
-    ticket.items.push({ name: line.product_name + parts, qty: line.qty, notes: line.notes || null })
+    const { name, qty, note = null } = listedDish(line)
+    ticket.items.push({ name, qty, notes: note })
     ticket.item_ids.push(line.id)
     if (line.status === 'preparing') ticket.status = 'preparing'
   }

@@ -1,3 +1,5 @@
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import type { LineStatus } from '../orders/bill/order'
 import { linesOfOrder, stationFinder } from './lines'
@@ -6,17 +8,16 @@ import { scheduleKdsPush } from './push'
 
 // What is said of dishes after they were sent: their cooks hear how they are wanted now, and make none for it.
 
-interface Noted {
-  notes?: string | null
+interface Known extends Partial<LineFields> {
   status: LineStatus
 }
 
 /** Being made, or waiting to be served: somebody can still do something about it. */
-const isWithCooks = ({ status }: Pick<Noted, 'status'>) => status !== 'pending' && status !== 'served'
+const isWithCooks = ({ status }: Pick<Known, 'status'>) => status !== 'pending' && status !== 'served'
 
 /** Whether the cooks have to hear that a line says something else than before. */
-export const isNewsToCooks = (before: Noted, notes: string | null | undefined): boolean =>
-  isWithCooks(before) && (notes?.trim() || '') !== (before.notes?.trim() || '')
+export const isNewsToCooks = (before: Known, now: Partial<LineFields>): boolean =>
+  isWithCooks(before) && forCooks(now).notes !== forCooks(before).notes
 
 export function tellChangedLines(till: Till, orderId: string, lineIds: readonly string[]) {
   if (!lineIds.length) return

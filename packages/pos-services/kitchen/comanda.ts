@@ -1,9 +1,10 @@
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { Till } from '@zoltpos/till/till'
 import { comandaLabels } from './labels'
-import { forCooks, linesById, stationFinder } from './lines'
+import { linesById, stationFinder } from './lines'
 import { orderNote } from './ticket'
 
 /** What the cooks have to read of an order now. */
@@ -25,13 +26,13 @@ export function readComanda(till: Till, station: Station, { orderId, lineIds, is
   const items = lines
     .filter((line) => stationOf(line) === station)
     .map(({ id, combo_components, ...line }) => {
-      const { product_name: name, course, ...cooked } = forCooks(line)
-      return { id, combo_components, ...cooked, name, course: course ?? 1 }
+      const cooked = forCooks(line)
+      return { id, combo_components, ...cooked, course: cooked.course ?? 1 }
     })
   const isOnlyNote = Boolean(isChange) && !lineIds.length
   if (!items.length && !isOnlyNote) return null
   const notes = note || (isOnlyNote ? labels.noNote : '')
-  const wishes = items.map((item) => `${item.qty} x ${item.name}: ${item.notes?.trim() || labels.noNote}`)
+  const wishes = items.map((item) => `${item.qty} x ${item.name}: ${item.notes ?? labels.noNote}`)
   return { header, items, notes, isOnlyNote, change: isChange ? wishes.join(', ') || notes : undefined }
 }
 

@@ -1,27 +1,7 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { carrying } from '@zoltpos/pos-core/line-fields'
 import type { KitchenLine } from '../orders/bill/answers'
 import { routeComboRows } from './combos'
-
-/** What of a line stands on kitchen tickets, on paper or on a display. */
-export const forCooks = carrying({
-  // With its size.
-  product_name: true,
-  qty: true,
-  notes: true,
-  course: true,
-  parent_item_id: true,
-  product_id: false,
-  unit_price: false,
-  vat_rate: false,
-  discount_type: false,
-  discount_value: false,
-  variant_id: false,
-  variant_name: false,
-  combo_id: false,
-  gift_card_code: false,
-})
 
 // The product names the station of a line; "inherit" leaves it to its category. Menus take their components'. Nobody
 // cooks a gift card, a credit note or what was given back.

@@ -10,6 +10,7 @@ import {
 } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
@@ -19,7 +20,7 @@ import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
-import { forCooks, linesOfOrder, stationFinder } from './lines'
+import { linesOfOrder, stationFinder } from './lines'
 import { orderNote } from './ticket'
 import {
   noteDelivered,
@@ -168,15 +169,10 @@ function ticketOf(order: Heading, orderId: string, station: Station, lines: read
 
 /** A line as the list has it. */
 export function listedDish({ combo_components, ...line }: KitchenLine) {
-  const { product_name, qty, notes } = forCooks(line)
-  return { name: nameOf({ product_name, combo_components }), qty, note: notes ?? undefined }
+  const { name, qty, notes } = forCooks(line)
+  const parts = combo_components?.length ? ` (${combo_components.join(', ')})` : ''
+  return { name: name + parts, qty, note: notes ?? undefined }
 }
-
-const nameOf = ({
-  product_name,
-  combo_components,
-}: Pick<KitchenLine, 'product_name' | 'combo_components'>) =>
-  combo_components?.length ? `${product_name} (${combo_components.join(', ')})` : product_name
 
 type StationAction =
   { kind: 'push' } | { kind: 'status'; status: 'ready' | 'served' | 'cancelled' } | { kind: 'none' }

@@ -16,7 +16,7 @@ import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import {
-  LINE_FIELDS,
+  changeable,
   type LineAdded,
   type LineChanged,
   type LinePatch,
@@ -83,7 +83,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (refused.paid) reportPaid(till, refused.paid)
     return { ok: false, reason: refused.reason }
   }
-  if (whole && isNewsToCooks(whole, line.notes)) tellChangedLines(till, line.order_id, [id])
+  if (whole && isNewsToCooks(whole, line)) tellChangedLines(till, line.order_id, [id])
   else if (whole && whole.status !== 'pending') scheduleKdsPush(till, line.order_id)
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
@@ -125,7 +125,8 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     if (line.status !== 'pending' && numberOf(qty) > line.qty && !isWeighed(line))
       return { ok: false, reason: 'already_sent', qty: line.qty, status: line.status } as const
     const write = () => {
-      const update = buildUpdate('order_items', patch, LINE_FIELDS, lineId)
+      const changed = { ...changeable(patch), status }
+      const update = buildUpdate('order_items', changed, Object.keys(changed), lineId)
       if (update) tx.prepare(update.sql).run(...update.params)
       if (status === 'sent')
         tx.prepare(`UPDATE order_items SET sent_at = datetime('now') WHERE id = ?`).run(lineId)
@@ -146,8 +147,7 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     scheduleKdsPush(till, orderId, isBack ? { back: kdsItemStation(till.db, lineId) } : {})
   }
   if (status === 'sent') printComandaTickets(till, orderId, [lineId])
-  else if (patch.notes !== undefined && isNewsToCooks(line, patch.notes))
-    tellChangedLines(till, orderId, [lineId])
+  else if (isNewsToCooks(line, lineById(till.db, lineId) ?? line)) tellChangedLines(till, orderId, [lineId])
   bcastTableForOrder(till, orderId)
   return { ok: true }
 }

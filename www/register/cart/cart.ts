@@ -1,6 +1,6 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { countCartItems, isWeighed } from '@zoltpos/pos-core/cart-lines'
-import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
+import { carrying, type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { create } from 'zustand'
@@ -251,15 +251,37 @@ function takeUp(orderId: string, items: CartLine[], left: LeftLine[]): Pick<Cart
   return { items: [...items, ...own], left: left.filter((line) => !own.includes(line)) }
 }
 
+/** What every unit of one line has in common. */
+const goodsOf = carrying({
+  product_id: true,
+  product_name: true,
+  notes: true,
+  course: true,
+  combo_id: true,
+  gift_card_code: true,
+  qty: false,
+  // The order may have chosen another one.
+  vat_rate: false,
+  // Lines that have any of these stay apart, and a price needn't agree to the last digit.
+  unit_price: false,
+  discount_type: false,
+  discount_value: false,
+  variant_id: false,
+  variant_name: false,
+  parent_item_id: false,
+})
+
+const areSameGoods = (a: LineFields, b: LineFields) => {
+  const [known, added] = [Object.values(goodsOf(a)), Object.values(goodsOf(b))]
+  return known.every((value, at) => (value || null) === (added[at] || null))
+}
+
 /** Whether ringing up `added` only raises the quantity of a line that the kitchen doesn't have yet. */
 const canMergeCartLine = (existing: CartLine, added: NewCartLine): boolean =>
   (existing.status ?? 'pending') === 'pending' &&
   !added.db_id &&
   Boolean(existing.product_id) &&
-  existing.product_id === added.product_id &&
-  existing.product_name === added.product_name &&
-  (existing.notes ?? '') === (added.notes ?? '') &&
-  existing.course === added.course &&
+  areSameGoods(existing, added) &&
   Math.abs(existing.unit_price - added.unit_price) < 0.0001 &&
   !existing.discount_value &&
   !added.discount_value &&

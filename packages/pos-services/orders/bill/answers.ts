@@ -1,5 +1,5 @@
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
-import type { LineFields } from '@zoltpos/pos-core/line-fields'
+import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { OtherMode } from './mode'
@@ -148,21 +148,26 @@ export type LineChanged =
   | { ok: false; reason: 'already_sent'; qty: number; status: LineStatus }
 
 /** What of an order line a patch may change. */
-export const LINE_FIELDS = [
-  'product_id',
-  'product_name',
-  'qty',
-  'unit_price',
-  'vat_rate',
-  'notes',
-  'course',
-  'status',
-  'parent_item_id',
-  'discount_value',
-  'discount_type',
-] as const
+export const changeable = carrying({
+  product_id: true,
+  product_name: true,
+  qty: true,
+  unit_price: true,
+  vat_rate: true,
+  notes: true,
+  course: true,
+  parent_item_id: true,
+  discount_type: true,
+  discount_value: true,
+  variant_id: false,
+  variant_name: false,
+  combo_id: false,
+  gift_card_code: false,
+})
 
-export type LinePatch = Partial<Pick<OrderLine, (typeof LINE_FIELDS)[number]>> & { staff_id?: string | null }
+export type LinePatch = Partial<ReturnType<typeof changeable> & Pick<OrderLine, 'status'>> & {
+  staff_id?: string | null
+}
 
 /** Quantity taken off a line that is already in the order. */
 export interface Correction {

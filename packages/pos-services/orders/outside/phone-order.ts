@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { lineFields } from '@zoltpos/pos-core/line-fields'
+import { carrying, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { takeOverTable } from '../../tables/take-over'
 import { insertOrderLine } from '../bill/insert-line'
@@ -14,14 +14,25 @@ import { customerRefusal, returnPoints } from '../customer'
 import { type GivenBack, reportGivenBack } from '../money/money-taken'
 import { bcastTableForOrder } from '../peers/announce'
 
-export interface PhoneLine {
-  product_id: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
-  notes: string | null
-}
+const told = carrying({
+  product_id: true,
+  product_name: true,
+  qty: true,
+  unit_price: true,
+  vat_rate: true,
+  notes: true,
+  course: false,
+  discount_type: false,
+  discount_value: false,
+  variant_id: false,
+  variant_name: false,
+  parent_item_id: false,
+  combo_id: false,
+  gift_card_code: false,
+})
+
+/** Whoever reads what a phone sends has to give all of it. */
+export type PhoneLine = ReturnType<typeof told>
 
 /** What a waiter took down on a phone, whichever way it came. */
 interface PhoneOrder {
@@ -115,7 +126,7 @@ function newOrder(tx: Tx, phone: PhoneOrder): string {
 
 function addLine(tx: Tx, order_id: string, line: PhoneLine, origin_device: string | null) {
   insertOrderLine(tx, {
-    ...lineFields(line),
+    ...lineFields(told(line)),
     id: randomUUID(),
     order_id,
     product_id: knownId(tx, 'products', line.product_id),

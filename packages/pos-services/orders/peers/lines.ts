@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { knownId } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { carrying } from '@zoltpos/pos-core/line-fields'
 import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 import { insertOrderLine } from '../bill/insert-line'
 import { type OrderLine, orderById } from '../bill/order'
@@ -20,8 +21,38 @@ export function isLater(theirs: PeerLine, mine: OrderLine | undefined): boolean 
   return wordOf(theirs) > wordOf(mine)
 }
 
-const wordOf = ({ qty, unit_price, discount_value, discount_type, status, course, notes }: PeerLine) =>
-  JSON.stringify([qty, unit_price, discount_value ?? 0, discount_type ?? null, status, course, notes ?? null])
+const changing = carrying({
+  qty: true,
+  unit_price: true,
+  discount_type: true,
+  discount_value: true,
+  course: true,
+  notes: true,
+  // They follow from the goods, or one till doesn't know what another one has.
+  product_id: false,
+  product_name: false,
+  vat_rate: false,
+  variant_id: false,
+  variant_name: false,
+  parent_item_id: false,
+  combo_id: false,
+  gift_card_code: false,
+})
+
+/** Older tills compare the same, in this order. */
+function wordOf(line: PeerLine) {
+  const { qty, unit_price, discount_value, discount_type, course, notes, ...more } = changing(line)
+  const known = [
+    qty,
+    unit_price,
+    discount_value ?? 0,
+    discount_type ?? null,
+    line.status,
+    course,
+    notes ?? null,
+  ]
+  return JSON.stringify([...known, ...Object.values(more)])
+}
 
 /** The line has moved to another order since, or was paid there. */
 export function isElsewhere(db: Db, orderId: string, lineId: string, { revision }: PeerLine): boolean {

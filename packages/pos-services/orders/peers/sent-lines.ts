@@ -21,7 +21,8 @@ export function keepSent(
   for (const { id, item } of theirs) {
     const own = mine.get(id)
     if (!own || own.status === item.status) continue
-    const { status = 'pending', notes, qty } = own.status === 'pending' ? item : own
+    const known = own.status === 'pending' ? item : own
+    const { status = 'pending', qty } = known
     const line = tx
       .prepare<OrderLine>(`SELECT * FROM order_items WHERE id = ? AND status = 'pending'`)
       .get(id)
@@ -32,7 +33,7 @@ export function keepSent(
       more.set(id, splitOff(tx, line, sent))
     }
     tx.prepare('UPDATE order_items SET status = ? WHERE id = ?').run(status, id)
-    if (isNewsToCooks({ status, notes }, line.notes)) noted.push(id)
+    if (isNewsToCooks({ ...known, status }, line)) noted.push(id)
   }
   keepAddOns(tx, more)
   return noted

@@ -1,0 +1,34 @@
+import { carrying, type LineFields } from './line-fields'
+
+const told = carrying({
+  // With its size.
+  product_name: true,
+  qty: true,
+  course: true,
+  parent_item_id: true,
+  notes: true,
+  product_id: false,
+  unit_price: false,
+  vat_rate: false,
+  discount_type: false,
+  discount_value: false,
+  variant_id: false,
+  variant_name: false,
+  combo_id: false,
+  gift_card_code: false,
+})
+
+/**
+ * What of a line stands on kitchen tickets, on paper or on a display. Those know one note for each dish: whatever else is
+ * told of it is said there.
+ */
+export function forCooks(line: Partial<LineFields>) {
+  const { product_name: name, qty, course, parent_item_id, ...wishes } = told(line)
+  return { name, qty, course, parent_item_id, notes: joined(wishes) }
+}
+
+const joined = (wishes: Record<string, string | null | undefined>): string | null =>
+  Object.values(wishes)
+    .map((wish) => wish?.trim())
+    .filter(Boolean)
+    .join('; ') || null
