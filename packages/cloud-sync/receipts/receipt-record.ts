@@ -10,9 +10,7 @@ import { type ReceiptTicket, renderReceiptTicket, snapshotOf } from '@zoltpos/re
 import { linesSold, saleAsTold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
-interface UploadedLine extends Omit<SplitLine, 'order_item_id'> {
-  gift_card_code?: string | null
-}
+type UploadedLine = Omit<ReturnType<typeof uploaded>, 'gift_card_code'> & Pick<LineFields, 'gift_card_code'>
 
 type RecordTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
 

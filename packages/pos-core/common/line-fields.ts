@@ -46,7 +46,7 @@ export const LINE_FIELDS = Object.keys(lineFields({} as LineFields)) as (keyof L
 
 type Choice = Record<keyof LineFields, boolean>
 type Chosen<C extends Choice> = {
-  [Field in keyof LineFields as C[Field] extends true ? Field : never]-?: LineFields[Field]
+  [Field in keyof LineFields as C[Field] extends false ? never : Field]-?: LineFields[Field]
 }
 
 /** For whoever gets a part of a line: he says of every field whether it goes there, and so of a new one. */
