@@ -1,24 +1,7 @@
-/** What a till sends to its back office, as the reset names it. */
-const PENDING_KINDS = [
-  'receipts',
-  'voids',
-  'catalog',
-  'customers',
-  'timeclock',
-  'cancellations',
-  'emails',
-  'activity',
-  'combos',
-  'closures',
-  'loyalty',
-  'floor',
-  'paymentCorrections',
-  'fdmJournal',
-  'giftCards',
-] as const
+import { WAITING_KINDS, type WaitingKind } from '@zoltpos/pos-core/waiting-kinds'
 
 interface PendingKind {
-  kind: (typeof PENDING_KINDS)[number] | 'other'
+  kind: WaitingKind | 'other'
   count: number
 }
 
@@ -29,7 +12,7 @@ export function pendingKinds(record: Record<string, unknown> | null | undefined)
   for (const [name, value] of Object.entries(record ?? {})) {
     const count = Number(value)
     if (name === 'total' || !(count > 0)) continue
-    const kind = PENDING_KINDS.find((known) => known === name)
+    const kind = WAITING_KINDS.find((known) => known === name)
     if (kind) lines.push({ kind, count })
     else other += count
   }

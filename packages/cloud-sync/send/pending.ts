@@ -1,7 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { WAITING_KINDS, type WaitingKind } from '@zoltpos/pos-core/waiting-kinds'
 import type { Till } from '@zoltpos/till/till'
 import { refusedRows } from '../line/delivery'
-import { QUEUES, WAITING_KINDS, type WaitingKind } from './queues'
+import { QUEUES } from './queues'
 
 /** What still waits for the back office, by queue. */
 export type OutboundPending = Record<WaitingKind | 'total', number>

@@ -1,3 +1,4 @@
+import type { WaitingKind } from '@zoltpos/pos-core/waiting-kinds'
 import { catalogueQueue } from '../catalogue/catalog-outbox'
 import { comboQueue } from '../catalogue/combos'
 import type { Queue } from '../line/queue'
@@ -17,27 +18,6 @@ import { floorQueue } from '../shop/floor'
 import { syncPosSettings } from '../shop/shared-settings'
 import { giftHoldQueue } from '../tenders/gift-holds'
 import { giftRefundQueue } from '../tenders/gift-refunds'
-
-/** Whatever waits for the back office, as the reset screen names it. */
-export const WAITING_KINDS = [
-  'receipts',
-  'voids',
-  'catalog',
-  'emails',
-  'cancellations',
-  'activity',
-  'timeclock',
-  'customers',
-  'combos',
-  'closures',
-  'loyalty',
-  'floor',
-  'paymentCorrections',
-  'fdmJournal',
-  'giftCards',
-] as const
-
-export type WaitingKind = (typeof WAITING_KINDS)[number]
 
 /** What is sent and what still waits are both read from here. In the order of a pass. */
 export const QUEUES: Record<WaitingKind, Queue[]> = {
