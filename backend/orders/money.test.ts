@@ -191,14 +191,16 @@ test('a reopened order is still paid by its card and gift card; cancelled, the g
 
 test('what bottles are worth beyond the goods is paid out once; a credit note only pays', async () => {
   const { orders, order, pay, rows, row } = openCounter()
-  const back = (name: string, qty: number, price: number) => ({
+  const back = (credit: object, qty: number, price: number) => ({
     product_id: null,
-    product_name: name,
+    ...credit,
     qty,
     unit_price: -price,
     vat_rate: 0,
   })
-  order('o1', [{ unit_price: 1 }, back('VIDANGE Cola', 10, 0.1), back('VIDANGE Beer', 20, 0.1)])
+  const cola = { product_name: 'VIDANGE Cola', bottles: 'returned' }
+  const beer = { product_name: 'Empty crate', bottles: 'returned' }
+  order('o1', [{ unit_price: 1 }, back(cola, 10, 0.1), back(beer, 20, 0.1)])
   expect(await pay('o1', 0, { payments: [] })).toMatchObject({ reason: 'owes_customer', due: -2 })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 2 })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
@@ -207,7 +209,7 @@ test('what bottles are worth beyond the goods is paid out once; a credit note on
     { status: 'closed' },
     [{ amount: 2 }],
   ])
-  order('o2', [{ unit_price: 1 }, back('BON À AVOIR 123456', 1, 5)])
+  order('o2', [{ unit_price: 1 }, back({ product_name: 'VIDANGE', credit_note: '123456' }, 1, 5)])
   expect(await orders['db:orders:give-back']('o2')).toMatchObject({ cash: 0 })
 })
 

@@ -272,9 +272,9 @@ test('so it is when the ticket was reopened, and its money is taken already', as
   expect(await balances()).toEqual([50, 20])
 })
 
-test('a credit note whose line is taken off keeps its money', async () => {
+test('a credit note whose line is taken off keeps its money, whatever the line is called', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
-  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  const note = await add(-20, { product_name: 'For the soup', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   await call['db:order-items:remove'](note.id!)
   await pay(30, [{ media: 'cash', amount: 30 }])

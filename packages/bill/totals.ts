@@ -30,6 +30,7 @@ interface BillLine extends TaxedLine, PromotableLine {
   qty: number
   unit_price: number
   vat_rate: number
+  bottles: string | null
 }
 
 function computeBillMath(
@@ -69,7 +70,7 @@ export function billOf(db: Db, orderId: string, at: Instant, promotion?: number)
     .prepare<BillLine>(
       `SELECT id, parent_item_id, product_id, product_name, qty, unit_price, vat_rate,
          COALESCE(discount_value, 0) AS discount_value, discount_type, combo_id, gift_card_code,
-         origin_device
+         bottles, origin_device
        FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(orderId)

@@ -1,4 +1,4 @@
-import { VOUCHER_TITLES } from '@zoltpos/pos-core/cart-lines'
+import { withMarks } from '@zoltpos/local-db/schema/named-credits'
 import type { Language } from '@zoltpos/pos-core/languages'
 import { expect, test } from 'vitest'
 import { type Dictionary, withPlurals } from '../shell/i18n/plurals.ts'
@@ -70,6 +70,9 @@ test('no brace of a placeholder or of a plural is ever shown', () => {
   }
 })
 
-test('a redeemed voucher is known by its title, before any dictionary is there', () => {
-  expect(VOUCHER_TITLES.toSorted()).toEqual(languages.map((l) => texts[l]['pos.avoir.bon_title']).toSorted())
+test('tills of earlier releases know a redeemed voucher by its title, in each language', () => {
+  for (const language of languages) {
+    const product_name = `${texts[language]['pos.avoir.bon_title']} AB12CD`
+    expect(withMarks({ product_name, qty: 1, unit_price: -3 })).toMatchObject({ credit_note: 'AB12CD' })
+  }
 })

@@ -488,9 +488,13 @@ describe('quantities', () => {
   test.each([
     { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 3, left: 2 },
     { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 1, left: 1 },
-    { goods: { product_name: 'BON À AVOIR A1B2', unit_price: -5, qty: 1 }, to: 0, left: 1 },
-    { goods: { product_name: 'TEGOEDBON A1B2', unit_price: -5, qty: 1 }, to: 0, left: 1 },
-    { goods: { product_name: 'TEGOEDBON', unit_price: -5, qty: 1 }, to: 0, left: 0 },
+    {
+      goods: { product_name: 'BON À AVOIR A1B2', credit_note: 'A1B2', unit_price: -5, qty: 1 },
+      to: 0,
+      left: 1,
+    },
+    { goods: { product_name: 'VIDANGE', bottles: 'voucher', unit_price: -5, qty: 1 }, to: 0, left: 1 },
+    { goods: { product_name: 'VIDANGE', bottles: 'returned', unit_price: -5, qty: 1 }, to: 0, left: 0 },
     {
       goods: { product_name: 'Carte cadeau 2912', unit_price: 20, qty: 1, gift_card_code: '291234' },
       to: 2,

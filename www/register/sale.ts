@@ -3,9 +3,8 @@ import type { CartLine } from './cart/cart'
 
 /** What the register remembers of the sale in progress, besides the cart and the screen. */
 export const sale = {
-  /** Ids of return lines and of redeemed vouchers: the cart's and the order's. */
+  /** Ids of return lines: the cart's and the order's. */
   avoirIds: new Set<string>(),
-  voucherIds: new Set<string>(),
   redeemedCodes: new Set<string>(),
   /** Vouchers whose money was taken at once: a cancelled sale sends them back. */
   voucherRedeemIds: new Set<string>(),
@@ -13,7 +12,7 @@ export const sale = {
 }
 
 export function forgetSale() {
-  for (const ids of [sale.avoirIds, sale.voucherIds, sale.redeemedCodes, sale.voucherRedeemIds]) ids.clear()
+  for (const ids of [sale.avoirIds, sale.redeemedCodes, sale.voucherRedeemIds]) ids.clear()
   sale.coupon = null
 }
 
@@ -23,9 +22,5 @@ const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
 /** Goods that came back, rung up in return mode: in this visit, or in one before it. */
 export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id' | 'product_id' | 'unit_price'>) =>
   isIn(sale.avoirIds, line) || (line.unit_price < 0 && Boolean(line.product_id))
-
-/** A redeemed deposit voucher: the back office has no way to make it good again. */
-export const isDepositVoucher = (line: CartLine) =>
-  line.product_name === 'VIDANGE' && !line.product_id && (isIn(sale.voucherIds, line) || line.qty === 1)
 
 export const staff = () => useAuthStore.getState().currentStaff

@@ -102,6 +102,8 @@ const uploaded = carrying({
   notes: true,
   variant_id: true,
   gift_card_code: true,
+  bottles: false,
+  credit_note: false,
   course: false,
   // What they took off is in the receipt's total.
   discount_type: false,

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { endOfCode } from '@zoltpos/pos-core/cart-lines'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach, hearSoon } from '../line/delivery'
@@ -102,11 +104,11 @@ export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boole
 export function learnGiftHolds(tx: Tx, orderId: string, told: unknown) {
   const known = orderGiftHolds(tx, orderId)
   const hasLine = tx.prepare(
-    'SELECT 1 FROM order_items WHERE order_id = ? AND ABS(unit_price + ?) < 0.005 AND product_name LIKE ?',
+    'SELECT 1 FROM order_items WHERE order_id = ? AND ABS(unit_price + ?) < 0.005 AND credit_note = ?',
   )
   const news = cleanHolds(told).filter(
     ({ hold_id, code, amount }) =>
-      !known.some((hold) => hold.hold_id === hold_id) && hasLine.get(orderId, amount, `% ${code.slice(-6)}`),
+      !known.some((hold) => hold.hold_id === hold_id) && hasLine.get(orderId, amount, endOfCode(code)),
   )
   if (news.length > 0) setOrderGiftHolds(tx, orderId, [...known, ...news])
 }
@@ -119,13 +121,13 @@ export function takeOrderGiftHolds(tx: Tx, orderId: string): GiftHold[] {
 }
 
 /** Whether a line is the one that a credit note has on its bill. */
-export const isLineOfNote = (line: { product_name: string }, { code }: { code: string }) =>
-  line.product_name.endsWith(` ${code.slice(-6)}`)
+export const isLineOfNote = (line: Pick<LineFields, 'credit_note'>, { code }: { code: string }) =>
+  line.credit_note === endOfCode(code)
 
 /** The credit note of a line pays less for its order than it was to, or nothing. Answers how much less. */
 export function lowerGiftHold(
   tx: Tx,
-  line: { order_id: string; product_name: string },
+  line: Pick<LineFields, 'credit_note'> & { order_id: string },
   euros: number,
 ): number {
   const holds = orderGiftHolds(tx, line.order_id)

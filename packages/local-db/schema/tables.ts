@@ -1,4 +1,5 @@
 import type { Tx } from '../store'
+import { markNamedCredits } from './named-credits'
 import { ensureRevisions } from './revisions'
 import { markPractised } from './until-1.3/bring-over'
 import { addMissingColumns } from './version'
@@ -13,6 +14,8 @@ export function ensureTables(tx: Tx) {
   ensureOrderRemovedItemsTable(tx)
   ensureVariantTables(tx)
   ensureJournalQueue(tx)
+  // Before other tills would hear of it as a change.
+  if (addMissingColumns(tx, 'order_items', ['bottles TEXT', 'credit_note TEXT'])) markNamedCredits(tx)
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables that a till already has lack them.

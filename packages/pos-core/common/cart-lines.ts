@@ -1,60 +1,38 @@
 import { lineNet, type PricedLine } from './bill'
+import type { LineFields } from './line-fields'
 import { r2 } from './money'
-
-interface VoucherCandidate {
-  id: string
-  /** The stored order line, once there is one. */
-  db_id?: string | null
-  product_id?: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-}
 
 /** Money given back on the bill without an article: a deposit, a credit note. */
 export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
   line.unit_price < 0 && !line.product_id
 
-interface NamedLine extends PricedLine {
-  unit_price: number
-  product_id?: string | null
-  product_name: string
-}
+type MarkedLine = PricedLine & Pick<LineFields, 'unit_price' | 'product_id' | 'bottles'>
 
-export const isBottles = (line: NamedLine) => isCreditLine(line) && line.product_name.startsWith('VIDANGE')
+export const isBottles = (line: MarkedLine) => isCreditLine(line) && Boolean(line.bottles)
 
 /** What isn't for bottles only pays: nobody gets money for it. */
-export const isCreditNote = (line: NamedLine) => isCreditLine(line) && !isBottles(line)
+export const isCreditNote = (line: MarkedLine) => isCreditLine(line) && !isBottles(line)
 
 /**
  * Returned bottles may be worth more than the goods beside them: the rest is the customer's, in cash. A credit note only
  * pays what they leave. `net` is what all lines come to after every discount.
  */
-export function owedForBottles(lines: readonly NamedLine[], net: number): number {
+export function owedForBottles(lines: readonly MarkedLine[], net: number): number {
   if (net >= 0) return 0
-  const worth = (is: (line: NamedLine) => boolean) =>
+  const worth = (is: (line: MarkedLine) => boolean) =>
     lines.filter(is).reduce((sum, line) => sum - lineNet(line), 0)
   return r2(Math.max(0, Math.min(-net - worth(isCreditNote), worth(isBottles))))
 }
 
-/** What credit notes are called, in each language of the till: their lines keep the name of their moment. */
-export const VOUCHER_TITLES = ['BON À AVOIR', 'BUONO A CREDITO', 'CREDIT VOUCHER', 'TEGOEDBON']
+/** A redeemed deposit voucher: the back office has no way to make it good again. */
+export const isDepositVoucher = ({ bottles }: Pick<LineFields, 'bottles'>) => bottles === 'voucher'
 
-/**
- * A redeemed voucher, whose quantity nobody may change. Lines that this register made are marked; after a reload
- * they are known by their name: a title of the voucher and its code.
- */
-export function isVidangeLine(line: VoucherCandidate, marked: ReadonlySet<string>): boolean {
-  if (marked.has(line.id) || (line.db_id && marked.has(line.db_id))) return true
-  if (!line.db_id || !isCreditLine(line) || line.qty !== 1) return false
-  const name = line.product_name.trim()
-  return (
-    name === 'VIDANGE' ||
-    VOUCHER_TITLES.some(
-      (title) => name.startsWith(`${title} `) && /^[A-Z0-9]{1,6}$/i.test(name.slice(title.length + 1)),
-    )
-  )
-}
+/** As much of a credit note's code as its line says. */
+export const endOfCode = (code: string) => code.slice(-6)
+
+/** A redeemed voucher, whose quantity nobody may change. */
+export const isVidangeLine = (line: Pick<LineFields, 'bottles' | 'credit_note'>) =>
+  isDepositVoucher(line) || Boolean(line.credit_note)
 
 /** VAT rates that the main process changed since, to be taken over by the cart. */
 export function vatRateUpdates(

@@ -16,6 +16,8 @@ const told = carrying({
   variant_name: false,
   combo_id: false,
   gift_card_code: false,
+  bottles: false,
+  credit_note: false,
 })
 
 /**
@@ -29,6 +31,5 @@ export function forCooks(line: Partial<LineFields>) {
 
 const joined = (wishes: Record<string, string | null | undefined>): string | null =>
   Object.values(wishes)
-    .map((wish) => wish?.trim())
-    .filter(Boolean)
+    .filter((wish) => wish?.trim())
     .join('; ') || null

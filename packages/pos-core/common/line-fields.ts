@@ -23,6 +23,10 @@ export interface LineFields {
   combo_id?: string | null
   /** The gift card that is being sold. */
   gift_card_code?: string | null
+  /** Money for them: "returned" here, or "voucher" from a machine, of which nobody changes the quantity. */
+  bottles?: string | null
+  /** The end of the code of the credit note that pays with this line. */
+  credit_note?: string | null
 }
 
 export const lineFields = (line: LineFields): Required<LineFields> => ({
@@ -40,6 +44,8 @@ export const lineFields = (line: LineFields): Required<LineFields> => ({
   parent_item_id: line.parent_item_id ?? null,
   combo_id: line.combo_id ?? null,
   gift_card_code: line.gift_card_code ?? null,
+  bottles: line.bottles ?? null,
+  credit_note: line.credit_note ?? null,
 })
 
 export const LINE_FIELDS = Object.keys(lineFields({} as LineFields)) as (keyof LineFields)[]

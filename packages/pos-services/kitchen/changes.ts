@@ -17,7 +17,7 @@ const isWithCooks = ({ status }: Pick<Known, 'status'>) => status !== 'pending' 
 
 /** Whether the cooks have to hear that a line says something else than before. */
 export const isNewsToCooks = (before: Known, now: Partial<LineFields>): boolean =>
-  isWithCooks(before) && forCooks(now).notes !== forCooks(before).notes
+  isWithCooks(before) && forCooks(now).notes?.trim() !== forCooks(before).notes?.trim()
 
 export function tellChangedLines(till: Till, orderId: string, lineIds: readonly string[]) {
   if (!lineIds.length) return

@@ -32,7 +32,7 @@ export function readComanda(till: Till, station: Station, { orderId, lineIds, is
   const isOnlyNote = Boolean(isChange) && !lineIds.length
   if (!items.length && !isOnlyNote) return null
   const notes = note || (isOnlyNote ? labels.noNote : '')
-  const wishes = items.map((item) => `${item.qty} x ${item.name}: ${item.notes ?? labels.noNote}`)
+  const wishes = items.map((item) => `${item.qty} x ${item.name}: ${item.notes?.trim() || labels.noNote}`)
   return { header, items, notes, isOnlyNote, change: isChange ? wishes.join(', ') || notes : undefined }
 }
 

@@ -2,6 +2,7 @@ import { randomInt, randomUUID } from 'node:crypto'
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { insertRow } from '@zoltpos/local-db/insert'
+import { withMarks } from '@zoltpos/local-db/schema/named-credits'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerState } from '@zoltpos/pos-core/events'
 import { isRecord } from '@zoltpos/pos-core/fields'
@@ -110,7 +111,7 @@ function otherModeOf({ db }: Pick<Till, 'db'>, { training }: Record<string, unkn
 }
 
 const saleOf = ({ items, customer_id, price_list }: Record<string, unknown>): HeldSale => ({
-  items: Array.isArray(items) ? items : [],
+  items: Array.isArray(items) ? items.map(withMarks) : [],
   customer_id: typeof customer_id === 'string' ? customer_id : null,
   price_list: typeof price_list === 'number' ? price_list : null,
 })

@@ -20,7 +20,7 @@ import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { rowId } from './stored-line'
 
-type BilledLine = PricedLine & Pick<CartLine, 'id' | 'product_id' | 'product_name' | 'unit_price'>
+type BilledLine = PricedLine & Pick<CartLine, 'id' | 'product_id' | 'bottles' | 'unit_price'>
 
 /** The bill that stored lines make. */
 export function billOfLines(

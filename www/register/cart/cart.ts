@@ -259,6 +259,8 @@ const goodsOf = carrying({
   course: true,
   combo_id: true,
   gift_card_code: true,
+  bottles: true,
+  credit_note: true,
   qty: false,
   // The order may have chosen another one.
   vat_rate: false,

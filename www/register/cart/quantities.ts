@@ -13,7 +13,7 @@ import { catalogueIndex } from '../catalogue/catalogue'
 import { withQty } from '../codes/scan-codes'
 import { openDialog } from '../dialogs/open'
 import { tell } from '../message'
-import { sale, staff } from '../sale'
+import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { logCart } from './adding'
 import { addOnsWith, type CartLine, lineNow, useCartStore, variantStockDelta } from './cart'
@@ -146,7 +146,7 @@ async function patiently<Result>(ask: () => Promise<Result>, tries = TRIES): Pro
 }
 
 function isRefused(line: CartLine, newQty: number): boolean {
-  const reason: TextKey | null = isVidangeLine(line, sale.voucherIds)
+  const reason: TextKey | null = isVidangeLine(line)
     ? 'pos.avoir.line_locked'
     : isCreditLine(line) && newQty > line.qty
       ? 'pos.credit_line_no_plus'

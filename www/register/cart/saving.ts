@@ -141,7 +141,7 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   const { id: dbId, vat_rate } = answer
   if (answer.ok === false) await giveUp(order_id, line, answer.reason)
   if (!dbId) return false
-  for (const ids of [sale.avoirIds, sale.voucherIds]) if (ids.has(line.id)) ids.add(dbId)
+  if (sale.avoirIds.has(line.id)) sale.avoirIds.add(dbId)
   if (!lineNow(line)) {
     // Taken off again while it was being written.
     await api.removeOrderItem(dbId, staff()?.id)

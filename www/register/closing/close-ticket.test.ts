@@ -254,7 +254,13 @@ test('a bill that shrank to what its receipts took in: the rest of the money goe
 
 test('bottles worth more than the goods: the rest is handed out, and recorded', async () => {
   cart().setItemPrice(cart().items[0]!.id, 1)
-  const bottles = { product_name: 'VIDANGE Cola', qty: 30, unit_price: -0.1, vat_rate: 0 }
+  const bottles = {
+    product_name: 'VIDANGE Cola',
+    bottles: 'returned',
+    qty: 30,
+    unit_price: -0.1,
+    vat_rate: 0,
+  }
   cart().appendItem(bottles)
   await openPayment()
   expect(toHandBack()).toBe(2)

@@ -28,7 +28,7 @@ export async function addGoods({ call, pick, below, edited }: Evening, id: strin
       origin: { source: 'kiosk', kiosk: '1' },
     },
     { product_name: 'Lunch', combo_id: 'lunch', unit_price: 12.5, vat_rate: 12, qty: 1 + below(3) },
-    { product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0, qty: 1 + below(4) },
+    { product_name: 'VIDANGE Cola', bottles: 'returned', unit_price: -0.3, vat_rate: 0, qty: 1 + below(4) },
     {
       product_id: 'shirt',
       product_name: 'Shirt · L',
@@ -59,6 +59,7 @@ export async function redeemNote({ call, below, office, edited, notes }: Evening
   const line = await call['db:order-items:add']({
     order_id: id,
     product_name: `CREDIT VOUCHER ${code.slice(-6)}`,
+    credit_note: code.slice(-6),
     unit_price: -amount,
     vat_rate: 0,
   })
@@ -87,6 +88,7 @@ export async function redeemDeposit({ call, pick, edited, deposits }: Evening, i
   const line = await call['db:order-items:add']({
     order_id: id,
     product_name: 'VIDANGE',
+    bottles: 'voucher',
     unit_price: -answer.amount!,
     vat_rate: 0,
   })

@@ -1,5 +1,5 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { isDepositVoucher, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { HeldLine } from '@zoltpos/pos-services/orders/bill/answers'
@@ -23,7 +23,7 @@ import { registerFlags } from '../flags'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { tellOtherMode } from '../other-mode'
-import { isDepositVoucher, sale, staff } from '../sale'
+import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { notCancelledText } from './cancel'
 
@@ -64,7 +64,7 @@ async function hold() {
   const { items, orderId, priceList } = useCartStore.getState()
   const { prepaidLines } = screen.getState()
   // Its slip reads like the cart, and a dish is there again before its add-ons.
-  const kept = underTheirDish(items, rowId).filter((line) => !isVidangeLine(line, sale.voucherIds))
+  const kept = underTheirDish(items, rowId).filter((line) => !isVidangeLine(line))
   if (!kept.length) return tell('err', t('hold.empty'), 2000)
   const vouchers = items.filter((line) => !kept.includes(line))
   const released = vouchers.length + prepaidLines.length > 0

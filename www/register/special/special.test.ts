@@ -156,7 +156,7 @@ test('a credit note pays no more than the payment still asks for, and only once'
   shell.answers['gift_cards:order-hold-add'] = () => ({ ok: true })
   expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe(true)
   expect(await scanVoucherForPayment('avoir', '1234567', 4)).toBe('told')
-  expect(cart().items.at(-1)).toMatchObject({ unit_price: -4 })
+  expect(cart().items.at(-1)).toMatchObject({ unit_price: -4, credit_note: '234567' })
   expect(shell.called('gift_cards:cloud-hold')).toEqual([[{ code: '1234567', amount: 4 }]])
   // Nobody has judged this one.
   shell.answers['gift_cards:cloud-lookup'] = () => ({ ok: false, reason: 'net' })
@@ -167,7 +167,7 @@ test('a credit note pays no more than the payment still asks for, and only once'
 test.each([1.5, -1.5])('a deposit voucher lowers the bill once, answered as %d', async (amount) => {
   shell.answers['vidange:redeem'] = () => ({ ok: true, amount })
   await Promise.all([enterCode('VD100001', 1), enterCode('VD100001', 1)])
-  expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', unit_price: -1.5 }])
+  expect(cart().items).toMatchObject([{ product_name: 'VIDANGE', bottles: 'voucher', unit_price: -1.5 }])
 })
 
 test.each([

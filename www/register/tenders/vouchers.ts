@@ -1,3 +1,4 @@
+import { endOfCode } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -7,7 +8,7 @@ import { translator } from '../../shell/i18n/translator'
 import { oneAtATime } from '../../shell/turns'
 import { addLine } from '../cart/adding'
 import { currentBill } from '../cart/bill'
-import { useCartStore } from '../cart/cart'
+import { type NewCartLine, useCartStore } from '../cart/cart'
 import { persistAllNewItems, saveSoon } from '../cart/saving'
 import { openDialog } from '../dialogs/open'
 import { tell } from '../message'
@@ -30,11 +31,13 @@ export function refusalText(reason: string | null, otherwise: TextKey): string {
 }
 
 /** Money that comes off the bill as a line of its own. */
-const creditLine = (product_name: string, unit_price: number, qty = 1) =>
+const creditLine = (
+  line: Pick<NewCartLine, 'product_name' | 'unit_price' | 'bottles' | 'credit_note'>,
+  qty = 1,
+) =>
   addLine({
-    product_name,
+    ...line,
     qty,
-    unit_price,
     vat_rate: 0,
     course: usePosScreenStore.getState().defaultCourse,
   })
@@ -66,7 +69,8 @@ const redeemOnce = oneAtATime(async (typed: string, available: number, left: num
   }
   sale.redeemedCodes.add(code)
   const title = t('pos.avoir.bon_title')
-  sale.voucherIds.add(creditLine(`${title} ${code.slice(-6)}`, -amount))
+  const credit_note = endOfCode(code)
+  creditLine({ product_name: `${title} ${credit_note}`, unit_price: -amount, credit_note })
   playScanSound()
   tell('ok', `${title} −${formatMoney(amount)}`, 3000)
   return true
@@ -109,8 +113,7 @@ export async function redeemDepositVoucher(code: string): Promise<boolean> {
   }
   // Whatever sign the back office gives it: it is the customer's money.
   const amount = Math.abs(Number(answer.amount) || 0)
-  const line = creditLine('VIDANGE', -amount)
-  sale.voucherIds.add(line)
+  const line = creditLine({ product_name: 'VIDANGE', unit_price: -amount, bottles: 'voucher' })
   sale.redeemedCodes.add(subject)
   // Until the order has its line, the same voucher is still to be had: the page may go now.
   void persistAllNewItems()
@@ -134,7 +137,8 @@ export async function takeBottles(ean: string, qty: number): Promise<void> {
   const price = deposit?.ok ? Math.abs(deposit.deposit_price) : 0
   if (!deposit?.ok) return tell('err', refusalText(deposit?.reason ?? null, 'pos.vidange.no_deposit'), 2500)
   if (price === 0) return tell('err', translator.t('pos.vidange.no_deposit'), 1600)
-  creditLine(`VIDANGE ${deposit.name}`.trim(), -price, qty)
+  const product_name = `VIDANGE ${deposit.name}`.trim()
+  creditLine({ product_name, unit_price: -price, bottles: 'returned' }, qty)
   playScanSound()
   tell('ok', translator.t('pos.vidange_toast', { amount: `−${formatMoney(r2(price * qty))}` }), 1600)
 }

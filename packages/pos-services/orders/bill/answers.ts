@@ -163,6 +163,8 @@ export const changeable = carrying({
   variant_name: false,
   combo_id: false,
   gift_card_code: false,
+  bottles: false,
+  credit_note: false,
 })
 
 export type LinePatch = Partial<ReturnType<typeof changeable> & Pick<OrderLine, 'status'>> & {

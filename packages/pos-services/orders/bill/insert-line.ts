@@ -1,4 +1,5 @@
 import { insertRow } from '@zoltpos/local-db/insert'
+import { withMarks } from '@zoltpos/local-db/schema/named-credits'
 import type { Tx } from '@zoltpos/local-db/store'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderLine } from './order'
@@ -14,7 +15,7 @@ type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
 /** The only way in which a line comes into an order. */
 export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) =>
   insertRow<Partial<OrderLine>>(tx, 'order_items', {
-    ...line,
+    ...withMarks(line),
     course: line.course ?? 1,
     discount_value: line.discount_value ?? 0,
     variant_id: line.variant_id || null,

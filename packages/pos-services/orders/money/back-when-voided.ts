@@ -138,7 +138,7 @@ const debitsOf = (db: Db, orderId: string) =>
 /** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
 export function lowerCreditNote(
   tx: Tx,
-  line: Pick<OrderLine, 'order_id' | 'product_name'>,
+  line: Pick<OrderLine, 'order_id' | 'credit_note'>,
   euros: number,
 ): number {
   for (const { id, debits } of debitsOf(tx, line.order_id)) {

@@ -29,6 +29,8 @@ const told = carrying({
   parent_item_id: false,
   combo_id: false,
   gift_card_code: false,
+  bottles: false,
+  credit_note: false,
 })
 
 /** Whoever reads what a phone sends has to give all of it. */

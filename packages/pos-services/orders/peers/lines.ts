@@ -37,6 +37,8 @@ const changing = carrying({
   parent_item_id: false,
   combo_id: false,
   gift_card_code: false,
+  bottles: false,
+  credit_note: false,
 })
 
 /** Older tills compare the same, in this order. */
@@ -149,6 +151,8 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
     parent_item_id: text(carried('parent_item_id')),
     combo_id: text(carried('combo_id')),
     gift_card_code: text(carried('gift_card_code')),
+    bottles: text(carried('bottles')),
+    credit_note: text(carried('credit_note')),
     origin_device: fdmDeviceId(carried('origin_device')),
     revision: number(peer.revision, 0),
     ...(local && {
