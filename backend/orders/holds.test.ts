@@ -28,6 +28,15 @@ test('a parked cart comes back by its code, once', async () => {
   expect(await orders['hold:create']({ items: [] })).toEqual({ ok: false, reason: 'empty_cart' })
 })
 
+test('bottles that an earlier release parked come back as bottles', async () => {
+  const { orders } = openShop()
+  const items = [{ product_name: 'VIDANGE Cola', qty: 2, unit_price: -0.3 }]
+  const hold = await orders['hold:create']({ items })
+  expect(await orders['hold:lookup'](hold.ok ? hold.code : '')).toMatchObject({
+    items: [{ bottles: 'returned' }],
+  })
+})
+
 test('a back office that never answers does not keep the cashier from parking a cart', async () => {
   const { orders, till } = openShop({
     peers: { ...noPeers, broadcast: () => new Promise(() => {}) },

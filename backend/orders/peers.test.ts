@@ -72,6 +72,15 @@ test('what only this till knows of a line survives, the rest is the other tillâ€
   ])
 })
 
+test('bottles from a till that tells them by name alone are bottles, and stay so under another name', async () => {
+  const shop = openShop()
+  const bottles = { id: 'line', product_name: 'VIDANGE Cola', qty: 2, unit_price: -0.3 }
+  for (const product_name of ['VIDANGE Cola', 'Crate']) {
+    await adopt(shop, { order_id: 'o', items: [{ ...bottles, product_name }] })
+    expect(shop.orders['db:order-items:list']('o')).toMatchObject([{ product_name, bottles: 'returned' }])
+  }
+})
+
 test('a deleted line stays deleted, whichever till deleted it, and gives its stock back', async () => {
   const shop = openShop()
   const other = { ...pizza, id: undefined, product_id: 'gone', product_name: 'Soup' }
