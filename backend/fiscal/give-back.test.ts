@@ -121,13 +121,7 @@ test('a bill that is given up instead gives all back to the card, and the drawer
 
 test('returned bottles stay on the bill until somebody is told to pay them out', async () => {
   const { order, orders, loseAnswer, cash, till } = await openOverpaid()
-  const bottles = {
-    product_name: 'VIDANGE Cola',
-    bottles: 'returned',
-    qty: 10,
-    unit_price: -0.5,
-    vat_rate: 0,
-  }
+  const bottles = { product_name: 'VIDANGE Cola', qty: 10, unit_price: -0.5, vat_rate: 0 }
   order('o2', [{ unit_price: 3 }, { product_id: null, ...bottles }])
   loseAnswer()
   expect(await orders['db:orders:give-back']('o2', by)).toMatchObject({ ok: false })

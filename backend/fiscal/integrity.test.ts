@@ -112,7 +112,7 @@ test.each<[string, Case, string[]]>([
   ['a product that the list does not know', { product_id: 'beer' }, ['unknown_product']],
   ['a menu at its price, taken back', { product_id: null, combo_id: 'lunch', unit_price: -12 }, []],
   ['a menu at another price', { product_id: null, combo_id: 'lunch', unit_price: 13 }, ['price_mismatch']],
-  ['a gift card of any amount', { unit_price: 50, gift_card_code: 'GC' }, []],
+  ['a gift card of any amount', { unit_price: 50, gift_card_code: '291234' }, []],
   ['a quantity that is none', { qty: 0.0004, unit_price: 99 }, []],
   ['a free line', { product_id: null, unit_price: 3 }, ['manual_line']],
 ])('%s', async (_, line, codes) => {

@@ -263,8 +263,7 @@ test('two cents too much on one receipt are refunded first', async () => {
 
 test('the money for a returned bottle is no refund of what somebody has paid', async () => {
   const { order, pay, part, orders } = open()
-  const bottle = { product_id: null, product_name: 'VIDANGE Cola', bottles: 'returned' }
-  order('o1', [{}, {}, { ...bottle, unit_price: -0.3, vat_rate: 0 }])
+  order('o1', [{}, {}, { product_id: null, product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0 }])
   written(await pay('o1', 10, part('o1-1', 1, 10)))
   expect(await orders['db:order-items:remove']('o1-2')).toEqual({ ok: true })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0.3 })
@@ -410,7 +409,7 @@ test.each<[string, object[], Record<string, string | number>, object]>([
   ['a credit note', [note], {}, { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } }],
   [
     'bottles',
-    [{ ...note, product_name: 'VIDANGE Cola', bottles: 'returned' }],
+    [{ ...note, product_name: 'VIDANGE Cola' }],
     {},
     { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } },
   ],

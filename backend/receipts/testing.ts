@@ -1,24 +1,15 @@
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
-import { insertRow } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
+import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { insertOrderLine } from '@zoltpos/pos-services/orders/bill/insert-line'
 import type { Till } from '@zoltpos/till/till'
 import { openShop } from '../orders/testing'
 import { receiptChannels } from './channels'
 
-interface SoldLine {
+interface SoldLine extends Partial<LineFields> {
   id?: string
-  parent_item_id?: string
-  product_id?: string | null
-  combo_id?: string
-  product_name?: string
-  qty?: number
-  unit_price?: number
-  vat_rate?: number
-  variant_id?: string
   variant_stock_taken?: number
-  discount_type?: string
-  discount_value?: number
 }
 
 /** The small shop behind its receipt channels. `order` puts an order on the till, `pay` pays one in cash. */
@@ -42,7 +33,7 @@ export function openCounter(doors: Partial<Till> = {}) {
         ...line,
       }
       shop.till.db.write((tx) =>
-        insertRow(tx, 'order_items', { id: `${id}-${at + 1}`, order_id: id, ...sold }),
+        insertOrderLine(tx, { ...lineFields(sold), id: `${id}-${at + 1}`, order_id: id, ...sold }),
       )
     })
     return id
