@@ -1,4 +1,4 @@
-import { withMarks } from '@zoltpos/local-db/schema/named-credits'
+import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Language } from '@zoltpos/pos-core/languages'
 import { expect, test } from 'vitest'
 import { type Dictionary, withPlurals } from '../shell/i18n/plurals.ts'

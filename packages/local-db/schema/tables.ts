@@ -1,7 +1,7 @@
 import type { Tx } from '../store'
-import { markNamedCredits } from './named-credits'
 import { ensureRevisions } from './revisions'
 import { markPractised } from './until-1.3/bring-over'
+import { markNamedCredits } from './until-1.3/named-credits'
 import { addMissingColumns } from './version'
 
 /**

@@ -1,5 +1,5 @@
 import { insertRow } from '@zoltpos/local-db/insert'
-import { withMarks } from '@zoltpos/local-db/schema/named-credits'
+import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Tx } from '@zoltpos/local-db/store'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderLine } from './order'

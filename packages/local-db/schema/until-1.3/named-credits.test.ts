@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3-multiple-ciphers'
 import { expect, test } from 'vitest'
-import { completeSchema, runMigrations } from './migrate'
+import { completeSchema, runMigrations } from '../migrate'
 import { withMarks } from './named-credits'
 
 test.each([

@@ -1,8 +1,8 @@
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
-import type { Tx } from '../store'
+import type { Tx } from '../../store'
 
-// Earlier releases told bottles and credit notes by the name of their line alone. Their orders, the sales that they parked
-// and what such a till still sends get the marks of today here. Once no shop has one any more, this file can go.
+// Until 1.3: 1.1 told bottles and credit notes by the name of their line alone. Its orders, the sales that it parked and what
+// such a till still sends get the marks of today here.
 
 /** What they called a credit note, in each language of the till, and the end of its code. */
 const CREDIT_NOTE = /^(?:BON À AVOIR|BUONO A CREDITO|CREDIT VOUCHER|TEGOEDBON) ([A-Z0-9]{1,6})$/i
