@@ -14,7 +14,6 @@ test('a wrong PIN has to wait, the right one opens the till, also once the back 
 
   const { page, faults, close } = await openTillScreen(till)
   onTestFinished(close)
-  page.setDefaultTimeout(10_000)
   const key = (digit: string) => page.getByRole('button', { name: digit, exact: true })
   const tap = async (digits: string) => {
     for (const digit of digits) await key(digit).click()

@@ -32,7 +32,6 @@ async function openCounter(route: string, ...modules: string[]) {
     stored: { 'zoltpos-auth': JSON.stringify(login) },
   })
   onTestFinished(close)
-  page.setDefaultTimeout(10_000)
   const lines = async () => {
     const { items } = await till.call('db:orders:get', order_id)
     return items.map(({ qty, product_name, status }) => `${qty} ${product_name} ${status}`)

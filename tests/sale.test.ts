@@ -26,7 +26,6 @@ beforeEach(async () => {
   const staff = { id: 'ada', name: 'Ada', role: 'manager' }
   const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
   screen = await openTillScreen(till, { route: '/pos', stored: { 'zoltpos-auth': JSON.stringify(login) } })
-  screen.page.setDefaultTimeout(10_000)
   return async () => {
     await screen.close()
     expect(screen.faults).toEqual([])

@@ -23,7 +23,6 @@ test('a table pays in two parts, one after a reload, then gets a dish back and t
   })
   onTestFinished(screen.close)
   const { page, faults } = screen
-  page.setDefaultTimeout(10_000)
   const tap = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
   const see = (text: string) => page.getByText(text).first().waitFor()
   const openSplit = async () => {

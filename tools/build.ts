@@ -32,8 +32,8 @@ export const mainProcess: BuildOptions = {
 }
 
 /** Answers the files that are in it. */
-export const buildMain = async () =>
-  Object.keys((await bundle({ ...mainProcess, metafile: true })).metafile.inputs)
+export const buildMain = async (options?: BuildOptions) =>
+  Object.keys((await bundle({ ...mainProcess, ...options, metafile: true })).metafile.inputs)
 
 const noteFiles = (files: string[]): Plugin => ({
   name: 'note-files',

@@ -4,5 +4,8 @@ import { vi } from 'vitest'
 const PATIENCE_MS = 15_000
 
 const { waitFor } = vi
-vi.waitFor = (until, options) =>
+const waitLonger: typeof waitFor = (until, options) =>
   waitFor(until, typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options })
+
+// Files that share their modules come by here more than once.
+if (waitFor.name !== waitLonger.name) vi.waitFor = waitLonger

@@ -1,20 +1,33 @@
-import { readdirSync, statSync } from 'node:fs'
-import { join } from 'node:path'
-import type { TestProject } from 'vitest/node'
+import { mkdirSync, mkdtempSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { buildMain, buildScreens } from './build'
 
 const SOURCES = ['backend', 'packages', 'www', 'package-lock.json', 'vite.config.ts', 'tools/build.ts']
 const BUILT = ['dist/main.js', 'dist/www/index.html']
 
 /** Tests of a whole till run what was built: it must be what stands in the sources. */
-export async function setup(project: TestProject) {
-  const asked = process.argv.slice(2).filter((word) => word !== 'run' && !word.startsWith('-'))
-  const { testFiles } = await project.globTestFiles(asked)
-  const needsBuild = testFiles.some((file) => file.startsWith(`${process.cwd()}/tests/`))
-  if (!needsBuild || Math.min(...BUILT.map(changedAt)) >= Math.max(...SOURCES.map(changedAt))) return
+export async function setup() {
+  if (Math.min(...BUILT.map(changedAt)) >= Math.max(...SOURCES.map(changedAt))) return
   console.log('Building …')
-  // What another run still reads stays.
-  await Promise.all([buildMain(), buildScreens({ emptyOutDir: false })])
+  const fresh = mkdtempSync('dist-')
+  try {
+    await Promise.all([buildMain({ outdir: fresh }), buildScreens({ outDir: resolve(fresh, 'www') })])
+    putInPlace(fresh)
+  } finally {
+    rmSync(fresh, { recursive: true, force: true })
+  }
+}
+
+/** Another run may read or build the same at this moment: each file comes whole, and after those that it names. */
+function putInPlace(fresh: string) {
+  const depth = (path: string) => path.split('/').length
+  const files = readdirSync(fresh, { recursive: true, encoding: 'utf8' })
+    .filter((path) => statSync(join(fresh, path)).isFile())
+    .sort((a, b) => depth(b) - depth(a))
+  for (const path of files) {
+    mkdirSync(join('dist', dirname(path)), { recursive: true })
+    renameSync(join(fresh, path), join('dist', path))
+  }
 }
 
 function changedAt(path: string): number {
