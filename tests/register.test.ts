@@ -1,29 +1,41 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { openTillScreen, scan } from './screen'
-import { startTill } from './till'
+import { startTill, type TillProcess } from './till'
+
+let till: TillProcess
+const soup = { product_id: '', product_name: 'Soup', unit_price: 5 }
+const MODULES = [
+  'kitchen',
+  'tables',
+  'takeaway',
+  'suite_service',
+  'barcode_scanner',
+  'retail_ui',
+  'online_pickup',
+]
+
+beforeAll(async () => {
+  till = await startTill()
+  await till.call('db:settings:set', 'onboarding_completed', '1')
+  await till.call('db:settings:set', 'pos.idle_enabled', '0')
+  const { id: category_id } = await till.call('db:categories:create', { name: 'Bar' })
+  const article = { name: 'Soup', price: soup.unit_price, category_id, barcode: '5410041001204' }
+  soup.product_id = (await till.call('db:products:create', article)).id
+})
+afterAll(() => till.kill())
 
 /** A counter with one article, and an order that already has two of it. */
 async function openCounter(route: string, ...modules: string[]) {
-  const till = await startTill()
-  onTestFinished(() => till.kill())
-  await till.call('db:settings:set', 'onboarding_completed', '1')
-  await till.call('db:settings:set', 'pos.idle_enabled', '0')
-  await till.call('flags:set-bulk', [
-    { key: 'module.tables', enabled: false },
-    { key: 'module.takeaway', enabled: false },
-    { key: 'module.kitchen', enabled: true },
-    { key: 'module.suite_service', enabled: false },
-    ...modules.map((key) => ({ key, enabled: true })),
-  ])
-  const { id: category_id } = await till.call('db:categories:create', { name: 'Bar' })
-  const { id: product_id } = await till.call('db:products:create', {
-    name: 'Soup',
-    price: 5,
-    category_id,
-    barcode: '5410041001204',
-  })
+  for (const { id } of await till.call('db:orders:list', { active: true }))
+    await till.call('db:orders:delete', id)
+  const flags = MODULES.map((name) => ({
+    key: `module.${name}`,
+    enabled: ['kitchen', ...modules].includes(name),
+  }))
+  await till.call('flags:set-bulk', flags)
+  await till.call('db:products:update', soup.product_id, { price: soup.unit_price })
   const { id: order_id } = await till.call('db:orders:create', { type: 'counter' })
-  await till.call('db:order-items:add', { order_id, product_id, product_name: 'Soup', qty: 2, unit_price: 5 })
+  await till.call('db:order-items:add', { ...soup, order_id, qty: 2 })
 
   const staff = { id: 'ada', name: 'Ada', role: 'manager' }
   const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
@@ -37,7 +49,6 @@ async function openCounter(route: string, ...modules: string[]) {
     return items.map(({ qty, product_name, status }) => `${qty} ${product_name} ${status}`)
   }
   return {
-    till,
     page,
     faults,
     lines,
@@ -72,7 +83,7 @@ test('what a barcode reader types presses neither the article that was tapped no
 })
 
 test('a barcode that a reader types into the search sells its article, and the search stays as it was', async () => {
-  const { page } = await openCounter('/pos', 'module.barcode_scanner')
+  const { page } = await openCounter('/pos', 'barcode_scanner')
   await page.getByText('2 items').waitFor()
   await page.getByRole('button', { name: 'Search' }).first().click()
   const search = page.getByRole('textbox').first()
@@ -83,7 +94,7 @@ test('a barcode that a reader types into the search sells its article, and the s
 })
 
 test('a price that is typed replaces the old one', async () => {
-  const { page, till } = await openCounter('/pos')
+  const { page } = await openCounter('/pos')
   await page.getByText('2 items').waitFor()
   await page.getByRole('button', { name: 'Soup' }).first().click({ delay: 900 })
   const dialog = page.getByRole('dialog')
@@ -120,11 +131,11 @@ test('a page that sends an order to its payment opens it once', async () => {
 
 test.each([
   ['a restaurant', [], /^Pay/],
-  ['a shop', ['module.retail_ui'], 'PAY'],
+  ['a shop', ['retail_ui'], 'PAY'],
 ])(
   'at the register of %s a bill that no other page has is a tap away, and gone when it is paid',
   async (...[, modules, pay]) => {
-    const { till, page, faults, tap } = await openCounter('/pos', ...modules)
+    const { page, faults, tap } = await openCounter('/pos', ...modules)
     const { id } = await till.call('db:orders:create', { type: 'counter', origin: { source: 'self' } })
     await till.call('db:order-items:add', { order_id: id, product_name: 'Cake', qty: 1, unit_price: 7 })
     await page.reload()
@@ -142,7 +153,7 @@ test.each([
 )
 
 test('a shop reaches the orders that come from outside, and comes back to its sale', async () => {
-  const { page, faults, tap } = await openCounter('/pos', 'module.retail_ui', 'module.online_pickup')
+  const { page, faults, tap } = await openCounter('/pos', 'retail_ui', 'online_pickup')
   await page.getByText('2 items').waitFor()
   await tap('Online pickup')
   await page.getByRole('heading', { name: 'Online pickup' }).waitFor()
@@ -152,7 +163,7 @@ test('a shop reaches the orders that come from outside, and comes back to its sa
 })
 
 test('a slow reader pays no bill and sets no amount, and the till says that nothing was rung up', async () => {
-  const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
+  const { page, faults, tap } = await openCounter('/pos', 'barcode_scanner', 'retail_ui')
   await page.getByText('2 items').waitFor()
   const scanSlowly = async () => {
     await page.keyboard.type('5410041001204', { delay: 90 })
@@ -178,7 +189,7 @@ test('a slow reader pays no bill and sets no amount, and the till says that noth
 })
 
 test("a shop's reader sells whatever lies over the register, or says that it can't", async () => {
-  const { page, faults, tap } = await openCounter('/pos', 'module.barcode_scanner', 'module.retail_ui')
+  const { page, faults, tap } = await openCounter('/pos', 'barcode_scanner', 'retail_ui')
   await page.getByText('2 items').waitFor()
   await page.keyboard.type('3*', { delay: 100 })
   await page.getByText('× 3').waitFor()
