@@ -339,6 +339,28 @@ test('a share that went back is paid by its guest again, not by the last one', a
   expect(receipts['db:receipts:refund-lookup']({ number: 3 })).toMatchObject({ items: [{ qty: 2 }] })
 })
 
+test('a guest has paid his share until all of it went back, whatever goes back to others', async () => {
+  const { order, pay, add, refund, row } = open()
+  order('o1', [{}], { type: 'takeaway', pickup_time: '20:00' })
+  written(await pay('o1', 10))
+  const { id: wine } = await add({
+    order_id: 'o1',
+    product_name: 'Wine',
+    unit_price: 10,
+    qty: 2,
+    vat_rate: 21,
+  })
+  const share = { split_mode: 'equal', split_people: 2, split_paid_slices: 1 }
+  written(await pay('o1', 10, { ...share, split_lines: [{ order_item_id: wine, qty: 1, unit_price: 10 }] }))
+  const sharesAfter = async (line: string, number: number) => {
+    written(await refund([[line, 1]], number))
+    return row('SELECT split_paid_slices FROM orders')?.split_paid_slices
+  }
+  expect([await sharesAfter('o1-1', 1), await sharesAfter(wine, 2), await sharesAfter(wine, 2)]).toEqual([
+    1, 1, 0,
+  ])
+})
+
 test('three for twenty euros that went back are all on the next receipt', async () => {
   const { order, pay, part, refund, receipts } = open()
   order('o1', [{ qty: 3, discount_type: 'fixed', discount_value: 10 }, {}])

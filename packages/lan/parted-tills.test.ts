@@ -79,6 +79,18 @@ test('who has heard of a payment keeps a third till from taking the money again'
   expect(await pay(kitchen, 10)).toMatchObject({ reason: 'paid_elsewhere' })
 })
 
+test('who was only told of a payment keeps a till that doesn’t know of it from taking the money again', async () => {
+  const [bar, terrace, kitchen] = await shareTable('Bar', 'Terrace', 'Kitchen')
+  meet([bar, terrace])
+  await pay(bar, 5, { split_people: 2, split_paid_slices: 1 })
+  await pay(terrace, 5, { split_people: 2, split_paid_slices: 2 })
+  meet([terrace, kitchen])
+  expect(await terrace.lan.door.claim('order-1')).toMatchObject({ ok: true })
+  meet([bar, kitchen])
+  expect(await bar.lan.door.claim('order-1')).toEqual({ ok: false, reason: 'paid_elsewhere' })
+  expect(await pay(bar, 5)).toMatchObject({ reason: 'paid_elsewhere' })
+})
+
 test('what a till said before it was started again counts only until it says something else', async () => {
   const [bar, terrace] = await shareTable('Bar', 'Terrace')
   meet([bar, terrace])
