@@ -113,6 +113,17 @@ test('neither a request that always breaks the line nor many refusals hold up wh
   ])
 })
 
+test('what gets no answer has its turn after the others the next time', async () => {
+  const cloud = testCloud(({ body }) => (JSON.stringify(body).includes('broken') ? unreachable : accepted()))
+  cloud.reachable = async () => true
+  const till = testTill(openTestStore(), { cloud })
+  for (const id of ['broken-1', 'broken-2', 'broken-3', 'good'])
+    storeSale(till.db, { at: till.clock.now(), receipt: { id } })
+  write(till, "UPDATE receipts SET voided = 1, cloud_status = 'uploaded'")
+  expect(await retryPendingVoids(till)).toEqual({ tried: 3, ok: 0 })
+  expect(await retryPendingVoids(till)).toEqual({ tried: 4, ok: 1 })
+})
+
 test('one action that the back office can’t read doesn’t keep the others here', async () => {
   const cloud = testCloud(({ body }) => {
     const { events } = body as { events: { id: string }[] }
