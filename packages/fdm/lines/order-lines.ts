@@ -115,10 +115,15 @@ export interface SaleContext {
   now: number
 }
 
+export const lineContext = ({ db, orderId, language }: SaleContext): LineContext => ({
+  language,
+  takeaway: orderIsTakeaway(db, orderId),
+})
+
 /** The whole order with every reduction on the line that it lowers, so that the lines add up to the bill's total. */
-export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
-  const bill = billOf(db, orderId, now)
-  const context = { language, takeaway: orderIsTakeaway(db, orderId) }
+export function wholeOrderLines(sale: SaleContext, bill = billOf(sale.db, sale.orderId, sale.now)) {
+  const { db, orderId, language } = sale
+  const context = lineContext(sale)
   const discount = orderDiscount(db, orderId)
   const percent = discount?.discount_type === 'percent' ? discount.discount_value : null
   const takeDiscount = (lines: ReducedLine[]) => {
@@ -141,20 +146,19 @@ export function wholeOrderLines({ db, orderId, language, now }: SaleContext) {
     takeDiscount(lines)
   }
   addEventChange(lines, { id: 'coupon', name: changeLabel('coupon', language) }, toCents(bill.prepaid))
-  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items: bill.lines, context }
+  return { lines: toTheCent(lines, toCents(bill.total)), due: bill.total, items: bill.lines }
 }
 
 /**
  * What receipts have left of the order, as a bill of its own: the lines as they were ordered, and how much of each is
  * open. Null before the first receipt.
  */
-export function restOfOrder({ db, orderId, language, now }: SaleContext) {
-  const bill = billOf(db, orderId, now)
+export function restOfOrder(sale: SaleContext, bill: OrderBill) {
   if (!Object.keys(bill.settled.qty).length) return null
-  const context = { language, takeaway: orderIsTakeaway(db, orderId) }
+  const { db, orderId } = sale
   const open = openLines(bill.lines, bill.settled)
   return {
-    lines: pricedLines(db, bill.lines, context),
+    lines: pricedLines(db, bill.lines, lineContext(sale)),
     items: bill.lines,
     open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
     due: dueOn(db, orderId, bill, {}),

@@ -1,3 +1,4 @@
+import { billOf } from '@zoltpos/bill/totals'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -8,7 +9,7 @@ import {
   addCents,
   asMenu,
   baseLine,
-  type LineContext,
+  lineContext,
   lineValueCents,
   restOfOrder,
   type SaleContext,
@@ -25,12 +26,13 @@ const isShare = ({ split_lines, split_reason }: Part): boolean =>
 
 /** Lines that add up to what is charged. Nothing is signed when they don't. */
 export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
-  const rest = restOfOrder(sale)
-  const whole = rest ?? wholeOrderLines(sale)
+  const bill = billOf(sale.db, sale.orderId, sale.now)
+  const rest = restOfOrder(sale, bill)
+  const whole = rest ?? wholeOrderLines(sale, bill)
   const split = isShare(part) ? part : rest && { split_lines: rest.splitLines(rest.due) }
   const { lines, due } = split
     ? shareLines(sale, whole, split)
-    : { lines: withCorrections(sale, whole.lines, wholeOrderLines(sale).context), due: whole.due }
+    : { lines: withCorrections(sale, whole.lines), due: whole.due }
   const sum = sumOf(lines, lineValueCents) / 100
   if (Math.abs(sum - due) > 0.005) {
     throw new FdmError(
@@ -121,7 +123,8 @@ interface Correction {
 }
 
 /** What was taken off a direct sale again is shown as sold and taken back; a table's order is signed as it changes. */
-function withCorrections({ db, orderId }: SaleContext, lines: SaleLine[], context: LineContext): SaleLine[] {
+function withCorrections(sale: SaleContext, lines: SaleLine[]): SaleLine[] {
+  const { db, orderId } = sale
   const corrections = db
     .prepare<Correction>(
       `SELECT product_id, product_name, combo_id, unit_price, vat_rate, qty FROM order_corrections
@@ -132,7 +135,9 @@ function withCorrections({ db, orderId }: SaleContext, lines: SaleLine[], contex
   for (const correction of corrections) {
     const base = baseLine(db, correction)
     const line =
-      correction.combo_id && !correction.product_id ? asMenu(db, base, correction.combo_id, context) : base
+      correction.combo_id && !correction.product_id
+        ? asMenu(db, base, correction.combo_id, lineContext(sale))
+        : base
     // It was taken off because no module would sign it.
     if (!line.components && !line.outOfScope && !isBeVatRate(line.vatRate)) continue
     const at = shown.findIndex((other) => isPlain(other) && isSameArticle(other, line))
