@@ -158,3 +158,15 @@ test('a card that paid at the terminal has paid for the bill that is taken up ag
   expect(shop.orders['db:orders:money-taken']('o1')).toMatchObject({ payments: [visa], onCards: 10 })
   written(await shop.pay('o1', 10, { payments: [visa] }))
 })
+
+test('the guests’ cash is told, and once, also when the clock was ahead and is right again', async () => {
+  const { till, order, orders, pay } = openCounter()
+  const reopen = () => orders['db:orders:reopen']('o1', 'ada')
+  const HOUR = 3_600_000
+  await till.clock.advance(30 * HOUR)
+  written(await pay(order('o1'), 10))
+  expect(await reopen()).toEqual({ ok: true, cash: 10 })
+  written(await pay('o1', 10))
+  till.clock.putBack(29 * HOUR)
+  expect(await reopen()).toEqual({ ok: true, cash: 10 })
+})

@@ -73,7 +73,7 @@ async function reopen(
     if (!answer.ok) return { ...answer, receipt_id: receiptId }
   }
 
-  const cash = voidedCash(till.db, orderId)
+  const cash = voidedCash(till, orderId)
   putBackIntoService(till, orderId)
   logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
   bcastTable(till, orderById(till.db, orderId)?.table_id)
@@ -81,16 +81,18 @@ async function reopen(
 }
 
 /** What the guests gave in cash for the bill that is taken up again: no receipt has it any more. */
-const voidedCash = (db: Db, orderId: string): number =>
-  r2(
-    db
-      .prepare<{ cash: number }>(
-        `SELECT COALESCE(SUM(r.amount_cash - r.amount_change), 0) AS cash
-         FROM receipts r JOIN orders o ON o.id = r.order_id
-         WHERE o.id = ? AND r.voided_reason = ? AND r.voided_at >= o.closed_at`,
-      )
-      .get(orderId, REASON)!.cash,
-  )
+function voidedCash({ db, clock }: Till, orderId: string): number {
+  const now = isoStamp(clock.now())
+  const { cash } = db
+    .prepare<{ cash: number }>(
+      // A clock that was ahead may have closed the bill later than now, or voided a receipt that it had before.
+      `SELECT COALESCE(SUM(r.amount_cash - r.amount_change), 0) AS cash
+       FROM receipts r JOIN orders o ON o.id = r.order_id
+       WHERE o.id = ? AND r.voided_reason = ? AND r.voided_at <= ? AND (r.voided_at >= o.closed_at OR o.closed_at > ?)`,
+    )
+    .get(orderId, REASON, now, now)!
+  return r2(cash)
+}
 
 /** Everything that forbids a reopening is known before the first receipt is voided. */
 function refusalOf(db: Db, orderId: string): Reopened | null {
