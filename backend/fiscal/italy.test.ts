@@ -1,9 +1,10 @@
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
+import { unknownVoid } from '@zoltpos/fiscal-printers/reference'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
-import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishWhatWasCutShort, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
 import { expect, test } from 'vitest'
 import { closureChannels } from '../closures/channels'
 import { autoZ } from '../closures/close'
@@ -113,6 +114,17 @@ test('a document that only the cashier can find ends its sale, once the printer 
   })
 })
 
+test('whoever was told to look at the printer is told once more after a power cut: he may not have heard it', async () => {
+  const { till, order, pay, papers, loseAnswer } = await openBar('epson_fp')
+  const id = order('o1')
+  loseAnswer()
+  expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  await finishWhatWasCutShort(till)
+  expect(await pay(id, 10)).toMatchObject({ code: 'OUTCOME_UNKNOWN' })
+  written(await pay(id, 10, { rt_seen: { z: 12, doc: 1 } }))
+  expect(papers).toHaveLength(1)
+})
+
 test.each(['epson_fp', 'custom_k3f'] as const)(
   'the number of another guest’s document on the %s ends no sale, and the question comes again',
   async (protocol) => {
@@ -216,6 +228,9 @@ test('the other family prints sales and closures, and says what it can not do', 
       method: 'cash',
     }),
   ).toMatchObject({ reason: 'rt_refused', code: 'REFUND_UNSUPPORTED' })
+  expect(await orders['db:orders:reopen']('o1', 'ada')).toMatchObject({ code: 'VOID_UNSUPPORTED' })
+  // A till that dies as it asks isn't told ever after that nobody knows.
+  till.settings.set(unknownVoid(till.db.prepare<{ id: string }>('SELECT id FROM receipts').get()!.id), {})
   expect(await orders['db:orders:reopen']('o1', 'ada')).toMatchObject({ code: 'VOID_UNSUPPORTED' })
   await till.fiscal.italian.zReport()
   expect(papers).toMatchObject([{ kind: 'sale', z: 12, number: 1 }, { kind: 'report' }])

@@ -3,7 +3,7 @@ import { italianPrinter } from '@zoltpos/fiscal-printers/door'
 import { createStore } from '@zoltpos/local-db/store'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { clockIn } from '@zoltpos/pos-services/timeclock/clock'
-import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishWhatWasCutShort } from '@zoltpos/sale-flow/cut-short'
 import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
@@ -33,7 +33,7 @@ export function startMortalTill(device: Device, file: string, step = () => {}) {
     },
   })
   till.fiscal = { ...noFiscalDevices, ...DEVICES[device](till) }
-  finishWhatWasSigned(till)
+  finishWhatWasCutShort(till)
   const receipts = receiptChannels(till)
   /** The guests of a table pay their soup, which the kitchen has not been told of. */
   const pay = (order_id: string) =>

@@ -1,6 +1,6 @@
 import { appendFileSync } from 'node:fs'
 import { createStore, type Store, type Tx } from '@zoltpos/local-db/store'
-import { finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishWhatWasCutShort } from '@zoltpos/sale-flow/cut-short'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { testTill } from '@zoltpos/till/testing'
 import Database from 'better-sqlite3-multiple-ciphers'
@@ -55,7 +55,7 @@ export async function startAndAct(act: Act, file: string, signed: string, step =
       },
     },
   })
-  finishWhatWasSigned(till)
+  finishWhatWasCutShort(till)
   const answer = await ACTS[act](receiptChannels(till))
   // Its answer may get lost on the way to the screen; a refund that stands is looked up before the next one.
   if (act === 'sale') step()

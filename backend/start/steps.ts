@@ -35,7 +35,7 @@ import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { letOthers } from '@zoltpos/runtime/turns'
-import { finishLateAnswers, finishWhatWasSigned } from '@zoltpos/sale-flow/cut-short'
+import { finishLateAnswers, finishWhatWasCutShort } from '@zoltpos/sale-flow/cut-short'
 import { CARD } from '@zoltpos/terminals/card-charges'
 import { vivaTerminal } from '@zoltpos/terminals/viva'
 import { pollCriticalVersion } from '@zoltpos/updates/critical'
@@ -108,7 +108,7 @@ export const steps: Step[] = [
       till.db.write(bringOver)
     },
   },
-  { name: 'sales cut short', run: (till) => void finishWhatWasSigned(till) },
+  { name: 'sales cut short', run: (till) => void finishWhatWasCutShort(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),
   { name: 'errands given up', canWait: true, run: (till) => dropGivenUp(till, [CARD, ...VOUCHERS]) },

@@ -82,7 +82,9 @@ async function printVoid(till: RtTill, errand: Errand, sale: RtSale): Promise<Vo
       settings.remove(unknownKey)
       return { ok: true, already_voided: true }
     }
-    if (wasUnknown || code === 'OUTCOME_UNKNOWN') return refused(messageOf(error), 'VOID_OUTCOME_UNKNOWN')
+    // A printer that voids nothing has voided nothing before either.
+    const isUnknown = wasUnknown && code !== 'VOID_UNSUPPORTED'
+    if (isUnknown || code === 'OUTCOME_UNKNOWN') return refused(messageOf(error), 'VOID_OUTCOME_UNKNOWN')
     settings.remove(unknownKey)
     return refused(messageOf(error), code)
   }

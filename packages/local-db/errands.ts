@@ -162,6 +162,12 @@ export const noteTrail = (tx: Tx, id: number, trail: unknown) =>
 export const noteTold = (tx: Tx, id: number) =>
   void tx.prepare('UPDATE errands SET told = 1 WHERE id = ?').run(id)
 
+/** For the start of the till: whoever was told may not have heard it any more, and is told once more. */
+export const forgetTold = (tx: Tx, kinds: readonly string[]) =>
+  void tx
+    .prepare('UPDATE errands SET told = 0 WHERE told = 1 AND kind IN (SELECT value FROM json_each(?))')
+    .run(JSON.stringify(kinds))
+
 /** For whoever learns how it ended, also in the turn of another one. */
 export const answerErrand = <Answer extends { ok: boolean }>(tx: Tx, id: number, answer: Answer) =>
   void tx.prepare('UPDATE errands SET answer = ? WHERE id = ?').run(JSON.stringify(answer), id)

@@ -1,4 +1,5 @@
 import { finishErrands, recordAnswered, type SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
+import { forgetTold } from '@zoltpos/local-db/errands'
 import { MOVE } from '@zoltpos/pos-services/tables/move'
 import { WORK } from '@zoltpos/pos-services/timeclock/work-record'
 import type { Till } from '@zoltpos/till/till'
@@ -19,9 +20,16 @@ const RECORDS: readonly SignedRecord[] = [
   MOVE,
 ]
 
+/** For the start of the till, before anything sells. */
+export async function finishWhatWasCutShort(till: Till) {
+  const kinds = RECORDS.map(({ kind }) => kind)
+  till.db.write((tx) => forgetTold(tx, kinds))
+  await finishWhatWasSigned(till)
+}
+
 /**
- * For the start of the till, before anything sells, and before a day is closed: what a fiscal device had done for nobody
- * gets its record. What is known already is written at once; the answer comes when the devices were asked about the rest.
+ * Also before a day is closed: what a fiscal device had done for nobody gets its record. What is known already is written
+ * at once; the answer comes when the devices were asked about the rest.
  */
 export const finishWhatWasSigned = (till: Till) => finishErrands(till, RECORDS, true)
 
