@@ -1,4 +1,5 @@
 import { dueAutoDay } from '@zoltpos/closure/auto-day'
+import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { applyItConfig, itConfigSnapshot } from '@zoltpos/fiscal-printers/config'
 import { pushPoleDisplay } from '@zoltpos/fiscal-printers/pole-display'
 import { unknownVoid } from '@zoltpos/fiscal-printers/reference'
@@ -328,9 +329,10 @@ test('an automatic Z at night has what the printer closed, after midnight too', 
   expect(rows('SELECT 1 FROM receipts WHERE closed_z_id IS NULL')).toEqual([])
 })
 
-test('yesterday’s late Z takes this morning’s sales, and leaves what is in the drawer to today', async () => {
-  const { till, order, pay, receipts, orders, close } = await openBar()
-  const { 'closure:do': closeDay } = closureChannels(till)
+/** The fiscal printer was off overnight. Yesterday took 155 and left it there; this morning brought 165, and has no Z yet. */
+async function openMorningAfter() {
+  const shop = await openBar()
+  const { till, order, pay, receipts, orders, close, run } = shop
   const openWith = (amount: number) => receipts['db:cash:add']({ type: 'opening', amount })
   await openWith(100)
   written(await pay(order('o1', { unit_price: 50 }), 50))
@@ -340,16 +342,49 @@ test('yesterday’s late Z takes this morning’s sales, and leaves what is in t
   written(await pay(order('o3', { unit_price: 20 }), 20))
   close('o2')
   expect(await orders['db:orders:reopen']('o2', 'ada', { z: 12, doc: 2 })).toMatchObject({ ok: true })
-  expect(await autoZ(till, '2027-01-04', new Date(2027, 0, 4, 23, 59).getTime())).toMatchObject({
-    totals: { revenue: 70, opening: 100, expected_drawer: 155, next_drawer: 15 },
-  })
-  const drawer = receipts['db:cash:summary']
-  expect(drawer()).toMatchObject({ opening: 150, cash_sales: 15, expected: 165 })
-  written(await pay(order('o4', { unit_price: 7 }), 7))
-  expect(await closeDay({ type: 'z' })).toMatchObject({
-    totals: { revenue: 7, cash: 7, from_last_z: 15, expected_drawer: 172 },
-  })
-  expect(drawer()).toMatchObject({ expected: 0 })
+  const yesterday = () => autoZ(till, '2027-01-04', new Date(2027, 0, 4, 23, 59).getTime())
+  const today = () => closureChannels(till)['closure:do']({ type: 'z' })
+  return {
+    ...shop,
+    yesterday,
+    today,
+    drawer: receipts['db:cash:summary'],
+    /** The printer has closed the day, and the till dies before it has. */
+    async cutShort(z: () => Promise<unknown>) {
+      run(
+        "CREATE TRIGGER cut BEFORE UPDATE OF status ON z_closures WHEN NEW.status = 'done' BEGIN SELECT RAISE(ABORT, 'cut'); END",
+      )
+      await expect(z()).rejects.toThrow('cut')
+      run('DROP TRIGGER cut')
+      expect(recoverInterruptedZ(till)).toHaveLength(1)
+    },
+  }
+}
+
+test.each([false, true])(
+  'yesterday’s late Z takes this morning’s sales, and leaves what is in the drawer to today, whose Z was cut short: %s',
+  async (isCutShort) => {
+    const { order, pay, yesterday, today, drawer, cutShort } = await openMorningAfter()
+    expect(await yesterday()).toMatchObject({
+      totals: { revenue: 70, opening: 100, expected_drawer: 155, next_drawer: 15 },
+    })
+    expect(drawer()).toMatchObject({ opening: 150, cash_sales: 15, expected: 165 })
+    written(await pay(order('o4', { unit_price: 7 }), 7))
+    if (isCutShort) await cutShort(today)
+    expect(await today()).toMatchObject({
+      totals: { revenue: 7, cash: 7, from_last_z: 15, expected_drawer: 172 },
+    })
+    expect(drawer()).toMatchObject({ expected: 0 })
+  },
+)
+
+test('when yesterday’s late Z is cut short, today’s has all of both days', async () => {
+  const { yesterday, today, drawer, cutShort } = await openMorningAfter()
+  await cutShort(yesterday)
+  expect(await yesterday()).toEqual({ ok: true, skipped: 'already' })
+  const { totals } = await today()
+  expect(totals).toMatchObject({ revenue: 70, opening: 250, voided_total: 5, expected_drawer: 320 })
+  expect([totals.late, totals.next_drawer, drawer().expected]).toEqual([undefined, undefined, 0])
 })
 
 test('a bar’s night is in the drawer until its Z is due', async () => {
