@@ -164,9 +164,6 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
   const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
   const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
   const late = [...changes, ...before.corrections].flatMap(({ payments }) => payments)
-  const correctedCash = r2(
-    (corrections.media.cash ?? 0) + (sumLateChanges(before.corrections).media.cash ?? 0),
-  )
   const from_last_z = cashOfLastZ(db)
   const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
 
@@ -192,7 +189,7 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     opening,
     cash_in,
     cash_out,
-    expected_drawer: r2(opening + cash_in - cash_out + cash - correctedCash + from_last_z),
+    expected_drawer: r2(opening + cash_in - cash_out + sums.cash + (voids.media.cash ?? 0) + from_last_z),
     ...(from_last_z !== 0 && { from_last_z }),
     ...(changes.length > 0 && { late: { voids, corrections } }),
   }
