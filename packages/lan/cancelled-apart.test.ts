@@ -141,3 +141,15 @@ test('who asks before he acts on a cancelled table acts on what was ordered ther
   expect(await cancelOrder(kitchen.till, 'order-1')).toEqual({ ok: true })
   expect(served(kitchen)).toEqual([])
 })
+
+test('a cancelled table stays so at a till that knew none of its dishes, though another one still serves them', async () => {
+  const [bar, terrace, kitchen] = await part('Bar', 'Terrace', 'Kitchen')
+  bar.till.db.write((tx) => tx.prepare('DELETE FROM order_items').run())
+  expect(await cancelOrder(terrace.till, 'order-1')).toEqual({ ok: true })
+  meet([bar, terrace, kitchen])
+  startLanPeer(bar.till, bar.lan)
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(orderById(bar.till.db, 'order-1')).toMatchObject({ status: 'cancelled', total: 10 })
+  })
+})

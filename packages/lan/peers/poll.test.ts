@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
 import { endedOrderEvents } from './poll'
 
-const told = (ended: object[], seen: Set<string>, open: [string, boolean][] = [], cap?: number) =>
-  endedOrderEvents(ended, seen, new Map(open), cap).map(({ payload }) => payload.order_id)
+function told(ended: object[], seen: Set<string>, open: [id: string, reopened: boolean][] = [], cap?: number) {
+  const orders = open.map(([id, reopened]) => [id, { version: 1, reopened: Number(reopened) }] as const)
+  return endedOrderEvents(ended, seen, new Map(orders), cap).map(({ payload }) => payload.order_id)
+}
 
 test('an order that several tills report as paid is told once', () => {
   const seen = new Set<string>()

@@ -180,16 +180,21 @@ const tableStates = (state: Fields): PeerState[] =>
     },
   }))
 
-/** This till's open orders; true for one that was paid here and taken up again. */
-const openOrders = (db: Db) =>
+interface OpenOrder {
+  version: number
+  /** It was paid here, and taken up again. */
+  reopened: number
+}
+
+const openOrders = (db: Db): ReadonlyMap<string, OpenOrder> =>
   new Map(
     db
-      .prepare<{ id: string; reopened: number }>(
-        `SELECT id, EXISTS (SELECT 1 FROM receipts WHERE order_id = orders.id AND voided = 1) AS reopened
+      .prepare<OpenOrder & { id: string }>(
+        `SELECT id, version, EXISTS (SELECT 1 FROM receipts WHERE order_id = orders.id AND voided = 1) AS reopened
          FROM orders WHERE status IN ('open', 'in-progress', 'ready')`,
       )
       .all()
-      .map(({ id, reopened }) => [id, reopened === 1]),
+      .map((order) => [order.id, order]),
   )
 
 /**
@@ -199,7 +204,7 @@ const openOrders = (db: Db) =>
 export function endedOrderEvents(
   ended: unknown,
   seen: Set<string>,
-  open: ReadonlyMap<string, boolean> = new Map(),
+  open: ReturnType<typeof openOrders> = new Map(),
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
@@ -212,9 +217,10 @@ export function endedOrderEvents(
       continue
     }
     if (status === 'cancelled') {
-      // Not every till has heard of each receipt.
-      const word = `${order_id} ${revision} ${recordsOf(receipts)?.length}`
-      if (!open.has(order_id) || seen.has(word)) continue
+      const own = open.get(order_id)
+      // Not every till has heard of each receipt, and an older copy may have brought the order back here.
+      const word = `${order_id} ${revision} ${recordsOf(receipts)?.length} ${own?.version}`
+      if (!own || seen.has(word)) continue
       seen.add(word)
       events.push({
         event_type: 'order.ended',
@@ -225,7 +231,7 @@ export function endedOrderEvents(
     const isNews = paid_here === true && open.has(order_id)
     // Two tills may have taken the money.
     const word = [order_id, fieldsOf(paid).receipt ?? []].flat().join(' ')
-    if (!isNews && (seen.has(word) || open.get(order_id))) continue
+    if (!isNews && (seen.has(word) || open.get(order_id)?.reopened)) continue
     seen.add(word)
     events.push({ event_type: 'order.ended', payload: { order_id, status, lines, items, paid } })
   }
