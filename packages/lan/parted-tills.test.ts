@@ -1,7 +1,9 @@
 import type { PeerNews } from '@zoltpos/pos-core/events'
-import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { refundReceipt } from '@zoltpos/sale-flow/refund'
@@ -166,3 +168,40 @@ test('two tills that took the money for one bill hear of it, whoever else says t
     expect(told).toContainEqual(expect.objectContaining({ moneyLeft: 10 }))
   })
 })
+
+test.each<[string, boolean, string[], number]>([
+  ['leave the joint bill', false, ['Cake'], 0],
+  ['are given back when the joint bill is paid, too', true, ['Cake', 'Soup'], 10],
+])(
+  'dishes that were paid at one till while their table joined another one elsewhere %s',
+  async (_, isPaid, left, back) => {
+    const both = await shareTable('Bar', 'Terrace')
+    const [bar, terrace] = both
+    meet([bar])
+    meet([terrace])
+    bar.till.db.write((tx) =>
+      tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('table-6', 'room', '6')").run(),
+    )
+    const { id } = createOrder(bar.till, { table_id: 'table-6' })
+    await addOrderItem(bar.till, { order_id: id, product_name: 'Cake', unit_price: 7 })
+    expect(await pay(terrace, 10)).toMatchObject({ receipt_number: 1 })
+    expect(await transferTable(bar.till, 'table-5', 'table-6')).toMatchObject({ mode: 'merged' })
+    if (isPaid) expect(await pay(bar, 17, { order_id: id })).toMatchObject({ receipt_number: 1 })
+
+    for (const { till, lan } of both) startLanPeer(till, lan)
+    meet(both)
+    const onBill = () =>
+      bar.till.db
+        .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY product_name')
+        .all(id)
+        .map(({ product_name }) => product_name)
+    const told = () =>
+      both.flatMap(({ till }) =>
+        till.events.sent.flatMap(({ args: [news] }) => (news as PeerNews).moneyLeft ?? []),
+      )
+    await vi.waitFor(async () => {
+      await clock.advance(4000)
+      expect([onBill(), told()]).toEqual([left, back ? [back] : []])
+    })
+  },
+)

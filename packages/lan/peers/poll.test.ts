@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { endedOrderEvents } from './poll'
 
-function told(ended: object[], seen: Set<string>, open: [id: string, reopened: boolean][] = [], cap?: number) {
+function told(
+  ended: object[],
+  seen: Set<string>,
+  open: [id: string, reopened: boolean][] = [],
+  cap?: number,
+) {
   const orders = open.map(([id, reopened]) => [id, { version: 1, reopened: Number(reopened) }] as const)
   return endedOrderEvents(ended, seen, new Map(orders), cap).map(({ payload }) => payload.order_id)
 }

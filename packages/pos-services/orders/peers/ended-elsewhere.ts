@@ -19,7 +19,8 @@ import {
 import type { EndedOrder, PaidThere } from './announce'
 import { joinKnown, knownLinesFrom, knownLinesOf } from './known-lines'
 import { endMergedOrder, mergedInto, staysOfTwo, wasMerged } from './merged'
-import { type KeptOrder, keepOrderedSince, orderedSince } from './ordered-since'
+import { keepOrderedSince, type MovedLines, orderedSince } from './ordered-since'
+import { jointBill, paidWithJointBill, takePaidBack } from './paid-apart'
 import type { PeerOrder } from './peer-order'
 import { learnPaidParts, paidPartsOf } from './receipts'
 
@@ -74,7 +75,7 @@ const MONEY_LEFT = 'order.money_left'
 
 type EndedCopy = EndedOrder & {
   table_id: string | null
-  kept: KeptOrder | null
+  moved: MovedLines[]
   /** What guests have to get back here: the tills didn't reach one another. */
   left: number
 }
@@ -87,7 +88,9 @@ export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrde
     ended.flatMap((order) => {
       const copy = orderById(tx, order.order_id)
       if (!copy) return []
-      const closed = hasEnded(copy.status) ? cashedTwice(tx, copy, order) : endCopy(till, tx, copy, order)
+      const closed = hasEnded(copy.status)
+        ? endedTwice(till, tx, copy, order)
+        : endCopy(till, tx, copy, order)
       if (closed?.left) {
         const details = { amount: closed.left }
         logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
@@ -97,14 +100,26 @@ export function closePeerEndedOrders(till: EndingTill, ended: readonly EndedOrde
   )
 }
 
-/** Both tills have the whole bill on their receipts. One of them says so: whose receipt has the higher id. */
-function cashedTwice(db: Db, copy: Order, ended: EndedOrder): EndedCopy | null {
-  const { id, table_id, status } = copy
-  const own = status === 'closed' && !isClosedByPeer(db, id) ? firstReceipt(db, id) : null
-  if (!own || !ended.paid || own < ended.paid.receipt) return null
+function endedTwice(till: EndingTill, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+  if (ended.status === 'closed' && ended.known && wasMerged(copy)) {
+    const back = takePaidBack(tx, copy, ended.known)
+    const closed = back && endCopy(till, tx, orderById(tx, copy.id)!, ended)
+    if (closed) return { ...closed, moved: [back, ...closed.moved] }
+  }
+  const left = wasSaid(tx, copy.id) ? 0 : cashedTwice(tx, copy, ended)
+  return left > 0 ? { ...ended, table_id: copy.table_id, moved: [], left } : null
+}
+
+/** What both tills have on their receipts. One of them says so: whose receipt has the higher id. */
+function cashedTwice(db: Db, copy: Order, { paid, known, ...ended }: EndedOrder): number {
+  const bill = wasMerged(copy) ? jointBill(db, copy) : copy
+  const own = bill?.status === 'closed' && !isClosedByPeer(db, bill.id) ? firstReceipt(db, bill.id) : null
+  if (!bill || !own || !paid) return 0
+  // The other till doesn't know of the joint bill.
+  if (bill !== copy) return known ? Math.min(paid.total, paidWithJointBill(db, bill, known)) : 0
+  if (own < paid.receipt) return 0
   // What only one of them had on the bill was paid once.
-  const left = Math.min(paidBeside(db, id, ended), r2(ended.paid.total - copy.peer_paid_amount))
-  return left > 0 && !wasSaid(db, id) ? { ...ended, table_id, kept: null, left } : null
+  return Math.min(paidBeside(db, copy.id, { paid, ...ended }), r2(paid.total - copy.peer_paid_amount))
 }
 
 /** Tills that are started again hear of it once more, and guests would get their money back twice. */
@@ -124,8 +139,8 @@ function endCopy({ clock }: EndingTill, tx: Tx, copy: Order, ended: EndedOrder):
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
   if (merged_into ? staysOfTwo(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended))
     return null
-  const kept = known ? keepOrderedSince(tx, copy, known) : null
-  const closed = { order_id: id, status, table_id, kept, left: 0 }
+  const since = known ? keepOrderedSince(tx, copy, known) : null
+  const closed = { order_id: id, status, table_id, moved: since ? [since] : [], left: 0 }
   if (merged_into) {
     // Whoever has paid here gets it back here, unless this till has the other bill too.
     if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null

@@ -38,9 +38,9 @@ export function orderedSince(db: Db, orderId: string, { lines, items }: KnownLin
 
 /**
  * What whoever ended the order didn't know of is a bill of its own, on the same table: nobody has paid for it. Money that
- * waits here goes along. Answers the new order; null when there is nothing for it.
+ * waits here goes along.
  */
-export function keepOrderedSince(tx: Tx, order: Order, known: KnownLines): KeptOrder | null {
+export function keepOrderedSince(tx: Tx, order: Order, known: KnownLines): MovedLines | null {
   const since = orderedSince(tx, order.id, known)
   if (!since.length) return null
   const id = idSince(tx, order.id)
@@ -66,7 +66,7 @@ export function keepOrderedSince(tx: Tx, order: Order, known: KnownLines): KeptO
   moveCharges(tx, order.id, id)
   recalcOrderTotal(tx, id)
   recalcOrderTotal(tx, order.id)
-  return { id, lines }
+  return { from: order.id, into: id, table_id, lines }
 }
 
 /** The order that has what was ordered since this one ended elsewhere. */
@@ -96,7 +96,9 @@ function idSince(db: Db, orderId: string): string {
   return order && hasEnded(order.status) ? idSince(db, id) : id
 }
 
-export interface KeptOrder {
-  id: string
+/** Other tills and the cooks have to see them under their new order. */
+export interface MovedLines extends Pick<Order, 'table_id'> {
+  from: string
+  into: string
   lines: OrderLine[]
 }
