@@ -1,10 +1,7 @@
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
-import { endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
-import {
-  closePeerEndedOrders,
-  endedOrdersFromEvents,
-  recentEndedTableOrders,
-} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { closePeerEndedOrders, endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
+import { recentEndedTableOrders } from '@zoltpos/pos-services/orders/peers/ended-here'
+import { endedOrdersFromEvents } from '@zoltpos/pos-services/orders/peers/ended-order'
 import type { PeerOrder } from '@zoltpos/pos-services/orders/peers/peer-order'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { expect, test } from 'vitest'

@@ -1,4 +1,4 @@
-import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/peers/end-copies'
 import { noFiscalDevices, type RtReference } from '@zoltpos/till/fiscal'
 import { expect, test } from 'vitest'
 import { openCounter, written } from '../receipts/testing'

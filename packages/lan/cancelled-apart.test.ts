@@ -1,5 +1,3 @@
-import type { PeerEvent } from '@zoltpos/pos-core/events'
-import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
 import { activeOrderOf, type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
@@ -11,7 +9,7 @@ import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { afterEach, expect, test, vi } from 'vitest'
 import { takePeerNews } from './peers/news'
 import { startLanPeer } from './peers/poll'
-import { meet, type ShopTill, seat, shopTill } from './testing'
+import { meet, type ShopTill, seat, shopTill, toldOffice } from './testing'
 
 // A table is cancelled at one till while another one, which doesn't hear of it, goes on serving it.
 
@@ -54,11 +52,6 @@ async function heal(tills: ShopTill[], expected: () => void) {
     expected()
   })
 }
-
-const toldOffice = ({ cloud }: ShopTill) =>
-  cloud.asked.flatMap(({ path, body }) =>
-    path === '/api/pos/peers/broadcast' ? (fieldsOf(body).events as PeerEvent[]) : [],
-  )
 
 test.each<[string, (bar: ShopTill, terrace: ShopTill) => unknown]>([
   ['the other till', (bar, terrace) => heal([bar, terrace], () => expect(served(terrace)).toHaveLength(2))],

@@ -1,5 +1,7 @@
 import { testCloud } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import type { PeerEvent } from '@zoltpos/pos-core/events'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { HandClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
 import { createLan, type LanOptions } from './lan'
@@ -58,6 +60,12 @@ export function seat({ till }: ShopTill, orderId: string, price = 10) {
     ).run(`${orderId}-1`, orderId, price)
   })
 }
+
+/** What a till has told the others through the back office. */
+export const toldOffice = ({ cloud }: ShopTill) =>
+  cloud.asked.flatMap(({ path, body }) =>
+    path === '/api/pos/peers/broadcast' ? (fieldsOf(body).events as PeerEvent[]) : [],
+  )
 
 /** For announcements that only the tills of one test hear; the system hands out none below 32768. */
 export const ownUdpPort = () => 10_000 + (process.pid % 20_000)

@@ -41,7 +41,7 @@ import {
   waitingAmong,
 } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
-import { reportPaid } from '@zoltpos/pos-services/orders/peers/ended'
+import { reportPaid } from '@zoltpos/pos-services/orders/peers/report-paid'
 import { forgetSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'

@@ -1,7 +1,5 @@
-import {
-  closePeerEndedOrders,
-  endedOrdersFromEvents,
-} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { closePeerEndedOrders } from '@zoltpos/pos-services/orders/peers/end-copies'
+import { endedOrdersFromEvents } from '@zoltpos/pos-services/orders/peers/ended-order'
 import { noteTablesElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import type { ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { beforeEach, expect, test, vi } from 'vitest'

@@ -15,7 +15,9 @@ import {
   recomputePaidAmount,
 } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { wasTakenIn } from '@zoltpos/pos-services/orders/outside/taken-in'
-import { cancelledHere, isClosedByPeer, toldOf } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { cancelledHere } from '@zoltpos/pos-services/orders/peers/ended-here'
+import { toldOf } from '@zoltpos/pos-services/orders/peers/ended-order'
 import { wasMerged } from '@zoltpos/pos-services/orders/peers/merged'
 import { learnPaidParts, paidPartsOf } from '@zoltpos/pos-services/orders/peers/receipts'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'

@@ -1,14 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import {
-  cancelledAmong,
-  closedAmong,
-  isClosedByPeer,
-  recentCancelledTableOrders,
-  recentEndedTableOrders,
-  toldOf,
-} from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
-import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
+import { endedHere } from '@zoltpos/pos-services/orders/peers/ended-here'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import type { Till } from '@zoltpos/till/till'
 
@@ -30,24 +22,12 @@ export function tillState(
   open: readonly string[] = [],
 ) {
   const number = Number.parseInt(settings.text('register_number'), 10)
-  const isUnnamed = ({ order_id }: { order_id: string }) => !open.includes(order_id)
-  const closed = [...closedAmong(db, open), ...recentEndedTableOrders({ db, clock }).filter(isUnnamed)]
   return {
     pos_name: settings.text('restaurant_name') || 'Caisse',
     register_name: settings.text('register_name'),
     register_number: Number.isFinite(number) ? number : null,
     tables: takenTables(db),
-    // Other tills only closed their copies; who took the money knows when the order is taken up again.
-    ended_orders: [
-      ...closed.map(({ receipt, elsewhere, total, ...order }) => {
-        const { order_id } = order
-        const paid_here = receipt !== null && !isClosedByPeer(db, order_id)
-        const known = paid_here && open.includes(order_id) && knownLinesOf(db, order_id)
-        return { ...order, paid_here, ...known, ...(paid_here && { paid: { receipt, elsewhere, total } }) }
-      }),
-      ...cancelledAmong(db, open).map(toldOf),
-      ...recentCancelledTableOrders({ db, clock }).filter(isUnnamed),
-    ],
+    ended_orders: endedHere({ db, clock }, open),
     data_rev: dataRevision(settings),
   }
 }

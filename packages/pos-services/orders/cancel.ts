@@ -13,7 +13,7 @@ import { inTurnOfOrders } from './bill/turn'
 import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
 import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
-import { cancelledHere } from './peers/ended-elsewhere'
+import { cancelledHere } from './peers/ended-here'
 import { waitingThere } from './peers/paid-there'
 
 /** Cancels an order once the fiscal module has signed that its lines are taken back. */

@@ -35,7 +35,7 @@ import { lowerCreditNote } from './money/back-when-voided'
 import { changeUncharged } from './money/charged-lines'
 import { closeBeforeNext } from './money/ending'
 import { bcastTableForOrder } from './peers/announce'
-import { reportPaid } from './peers/ended'
+import { reportPaid } from './peers/report-paid'
 import { reviveEmptyOrder } from './peers/revive'
 
 const DEFAULT_VAT_RATE = 10

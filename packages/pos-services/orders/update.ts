@@ -22,8 +22,8 @@ import { isCovered, stillDue } from './money/due'
 import { isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
-import { reportPaid } from './peers/ended'
 import { isClosedByPeer } from './peers/ended-elsewhere'
+import { reportPaid } from './peers/report-paid'
 
 const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 

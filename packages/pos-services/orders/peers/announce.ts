@@ -5,33 +5,8 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 import { activeOrderOf } from '../bill/order'
-import type { PaidPart } from '../money/paid-by-receipts'
-import type { KnownLines } from './known-lines'
+import { type EndedOrder, toldOnTable } from './ended-order'
 import { peerOrderSnapshot } from './snapshot'
-
-export interface EndedOrder {
-  order_id: string
-  status: 'closed' | 'cancelled'
-  /** Of one that was cancelled: what it had then. */
-  revision?: number
-  /** All that was paid for it, and went back. */
-  receipts?: readonly PaidPart[]
-  /** The order that took it in, when two tables were put on one bill. */
-  merged_into?: string
-  /** Until 1.3: tills of 1.1 don't say. */
-  known?: KnownLines
-  /** Of who took the money. */
-  paid?: PaidThere
-}
-
-export interface PaidThere {
-  /** Its first receipt of the order. */
-  receipt: string
-  /** What it knew of that other tills had taken. */
-  elsewhere: number
-  /** With its own receipts. */
-  total: number
-}
 
 const peerSyncOn = ({ settings }: Pick<Till, 'settings'>) => settingOn(settings.get('peer_sync_enabled'))
 
@@ -73,9 +48,7 @@ export function bcastTable(till: Till, tableId: string | null | undefined, ended
         occupied: payload !== null,
         by,
         table_name,
-        ...(ended && { ended_order_id: ended.order_id, ended_status: ended.status }),
-        ...(ended?.revision !== undefined && { ended_revision: ended.revision }),
-        ...(ended?.known && { ended_lines: ended.known.lines, ended_items: ended.known.items }),
+        ...(ended && toldOnTable(ended)),
       },
     }
     const state: PeerState = { entity_type: 'table', entity_id: tableId, payload }

@@ -6,7 +6,7 @@ import type { Till } from '@zoltpos/till/till'
 import { orderById } from '../bill/order'
 import { mergePeerOrder } from './adoption'
 import { endCopies } from './end-copies'
-import { endedOrdersFromEvents } from './ended-elsewhere'
+import { endedOrdersFromEvents } from './ended-order'
 import { orderedSince } from './ordered-since'
 import type { PeerOrder } from './peer-order'
 

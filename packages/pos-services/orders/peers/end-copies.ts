@@ -1,17 +1,31 @@
+import { logActivity } from '@zoltpos/local-db/activity'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
+import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
 import { kdsItemStation } from '../../kitchen/lines'
 import { scheduleKdsPush } from '../../kitchen/push'
-import { isActive } from '../bill/order'
+import { isActive, type Order, orderById } from '../bill/order'
+import { releaseOrderVariants } from '../bill/stock'
+import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
+import { firstReceipt, ownPaidAmount, recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTable, bcastTableForOrder } from './announce'
-import { closePeerEndedOrders, endedOrdersFromEvents } from './ended-elsewhere'
-import type { MovedLines } from './ordered-since'
+import { isClosedByPeer } from './ended-elsewhere'
+import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
+import { endMergedOrder, staysOfTwo, wasMerged } from './merged'
+import { keepOrderedSince, type MovedLines, orderedSince } from './ordered-since'
+import { jointBill, takePaidBack, worthOfKnown } from './paid-apart'
+import { learnPaidParts } from './receipts'
+
+// Orders that another till cashed or cancelled: this one ends its copy, and may neither serve nor cash it again.
 
 /** Ends this till's copies of orders that are over on another one; the others hear what goes on here. */
 export function endCopies(till: Till, events: readonly PeerEvent[]) {
   const told = endedOrdersFromEvents(events)
   const ended = closePeerEndedOrders(till, told)
-  for (const moved of ended.flatMap(({ moved }) => moved)) tellMoved(till, moved)
+  for (const lines of ended.flatMap(({ moved }) => moved)) tellMoved(till, lines)
   // Whoever cancelled it has told that its table is free.
   for (const { order_id, status } of told)
     if (status === 'cancelled' && isActive(till.db, order_id)) bcastTableForOrder(till, order_id)
@@ -26,3 +40,100 @@ function tellMoved(till: Till, { from, into, table_id, lines }: MovedLines) {
   }
   bcastTable(till, table_id)
 }
+
+interface EndedCopy extends Pick<EndedOrder, 'order_id' | 'status'>, Pick<Order, 'table_id'> {
+  moved: MovedLines[]
+  /** What guests have to get back here: the tills didn't reach one another. */
+  left: number
+}
+
+const MONEY_LEFT = 'order.money_left'
+
+/** Ends the local copies that are still active; answers which, and those that were cashed here, too. */
+export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): EndedCopy[] {
+  if (!ended.length) return []
+  return till.db.write((tx) =>
+    ended.flatMap((order) => {
+      const copy = orderById(tx, order.order_id)
+      if (!copy) return []
+      const closed = hasEnded(copy.status)
+        ? endedTwice(till, tx, copy, order)
+        : endCopy(till, tx, copy, order)
+      if (closed?.left) {
+        const details = { amount: closed.left }
+        logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
+      }
+      return closed ?? []
+    }),
+  )
+}
+
+/** Null: the order goes on here. */
+function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+  const { id, table_id } = copy
+  const { status, merged_into, known, receipts = [] } = ended
+  // What was paid may have gone back since.
+  if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
+  if (merged_into ? staysOfTwo(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended))
+    return null
+  const since = known ? keepOrderedSince(tx, copy, known) : null
+  const closed = { order_id: id, status, table_id, moved: since ? [since] : [], left: 0 }
+  if (merged_into) {
+    // Whoever has paid here gets it back here, unless this till has the other bill too.
+    if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
+    endMergedOrder(tx, id, merged_into, clock.now())
+    return closed
+  }
+  const now = isoStamp(clock.now())
+  tx.prepare(
+    `UPDATE orders SET status = ?, closed_at = COALESCE(closed_at, ?), updated_at = ?, version = version + 1
+     WHERE id = ?`,
+  ).run(status, now, now, id)
+  const amount = settleHeld(tx, copy)
+  if (status === 'cancelled') {
+    releaseOrderVariants(tx, id)
+    return closed
+  }
+  tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)
+  return { ...closed, left: r2(amount + paidBeside(tx, id, ended)) }
+}
+
+/** Somebody has paid here: the other till cancelled what it knew, not this. Nor does an order that was empty there end. */
+const goesOn = (db: Db, orderId: string, { known, revision = 0 }: EndedOrder): boolean =>
+  arePaymentsWaiting(db, orderId) ||
+  orderById(db, orderId)!.paid_amount > 0 ||
+  (known
+    ? !known.items.length && orderedSince(db, orderId, known).length > 0
+    : db.prepare('SELECT 1 FROM order_items WHERE order_id = ? AND revision > ?').get(orderId, revision) !==
+      undefined)
+
+function endedTwice(till: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
+  const { order_id, status, known } = ended
+  const back = status === 'closed' && known ? takePaidBack(till, tx, copy, known) : null
+  const closed = back && endCopy(till, tx, orderById(tx, order_id)!, ended)
+  if (closed) return { ...closed, moved: [back, ...closed.moved] }
+  const left = wasSaid(tx, order_id) ? 0 : cashedTwice(tx, copy, ended)
+  return left > 0 ? { order_id, status, table_id: copy.table_id, moved: [], left } : null
+}
+
+/** What two tills have on their receipts. One of them says so: whose receipt has the higher id, or who has the joint bill. */
+function cashedTwice(db: Db, copy: Order, ended: EndedOrder): number {
+  const { paid, known } = ended
+  const bill = wasMerged(copy) ? jointBill(db, copy) : copy
+  const own = bill?.status === 'closed' && !isClosedByPeer(db, bill.id) ? firstReceipt(db, bill.id) : null
+  if (!bill || !own || !paid) return 0
+  const both = known ? worthOfKnown(db, bill.id, known) : null
+  if (bill !== copy) return Math.min(paid.total, both ?? 0)
+  if (own < paid.receipt) return 0
+  // What only one of them had on the bill was paid once.
+  return Math.min(paidBeside(db, copy.id, ended), r2(paid.total - copy.peer_paid_amount), both ?? Infinity)
+}
+
+/** Tills that are started again hear of it once more, and guests would get their money back twice. */
+const wasSaid = (db: Db, orderId: string): boolean =>
+  db.prepare(`SELECT 1 FROM activity_log WHERE action = ? AND entity_id = ?`).get(MONEY_LEFT, orderId) !==
+  undefined
+
+/** What this till has on receipts, and whoever took the rest of the bill didn't know of. */
+const paidBeside = (db: Db, orderId: string, { paid }: EndedOrder): number =>
+  paid ? Math.max(0, r2(ownPaidAmount(db, orderId) - paid.elsewhere)) : 0

@@ -2,9 +2,11 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import type { Till } from '@zoltpos/till/till'
 import { tombstoneItem } from '../bill/deletions'
 import { type Order, orderById } from '../bill/order'
-import { recalcOrderTotal } from '../bill/totals'
+import { recalcOrderTotal } from '../bill/order-total'
+import { changeUncharged } from '../money/charged-lines'
 import type { KnownLines } from './known-lines'
 import { linesOf } from './lines'
 import { forgetMerge, mergedInto } from './merged'
@@ -18,27 +20,34 @@ export function jointBill(db: Db, order: Order): Order | undefined {
   return into?.status === 'cancelled' ? jointBill(db, into) : into
 }
 
-const paidLines = (db: Db, bill: Order, { items }: KnownLines) =>
-  linesOf(db, bill.id).filter((line) => items.some(({ id }) => id === line.id))
+const knownOn = (db: Db, billId: string, { items }: KnownLines) =>
+  linesOf(db, billId).filter((line) => items.some(({ id }) => id === line.id))
 
-/** What was paid goes back to its own order. Whoever has paid a part of the joint bill may have paid for it once more. */
-export function takePaidBack(tx: Tx, order: Order, known: KnownLines): MovedLines | null {
+/** What was paid there goes back to its own order, unless guests have paid for it with the joint bill, too. */
+export function takePaidBack(
+  till: Pick<Till, 'clock'>,
+  tx: Tx,
+  order: Order,
+  known: KnownLines,
+): MovedLines | null {
   const bill = jointBill(tx, order)
-  if (!bill || hasEnded(bill.status) || bill.paid_amount > 0) return null
-  const lines = paidLines(tx, bill, known)
-  if (!lines.length) return null
-  for (const { id } of lines) {
-    tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(order.id, id)
-    tombstoneItem(tx, bill.id, id)
-  }
-  const { table_id } = bill
-  tx.prepare("UPDATE orders SET status = 'in-progress', table_id = ? WHERE id = ?").run(table_id, order.id)
+  const lines = bill && !hasEnded(bill.status) ? knownOn(tx, bill.id, known) : []
+  if (!bill || !lines.length) return null
+  const { id, table_id } = bill
+  const isBack = changeUncharged(till, tx, lines, null, () => {
+    for (const line of lines) {
+      tx.prepare('UPDATE order_items SET order_id = ? WHERE id = ?').run(order.id, line.id)
+      tombstoneItem(tx, id, line.id)
+    }
+    recalcOrderTotal(tx, id)
+  })
+  if (!isBack) return null
   forgetMerge(tx, order.id)
+  tx.prepare("UPDATE orders SET status = 'in-progress', table_id = ? WHERE id = ?").run(table_id, order.id)
   recalcOrderTotal(tx, order.id)
-  recalcOrderTotal(tx, bill.id)
-  return { from: bill.id, into: order.id, table_id, lines }
+  return { from: id, into: order.id, table_id, lines }
 }
 
-/** What guests have paid once more with the joint bill. */
-export const paidWithJointBill = (db: Db, bill: Order, known: KnownLines): number =>
-  r2(paidLines(db, bill, known).reduce((sum, line) => sum + lineNet(line), 0))
+/** What both tills had on the bill. */
+export const worthOfKnown = (db: Db, billId: string, known: KnownLines): number =>
+  r2(knownOn(db, billId, known).reduce((sum, line) => sum + lineNet(line), 0))
