@@ -8,8 +8,9 @@ import { handClock } from '@zoltpos/runtime/clock'
 import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
 import { refundReceipt } from '@zoltpos/sale-flow/refund'
 import { afterEach, expect, test, vi } from 'vitest'
+import { takePeerNews } from './peers/news'
 import { startLanPeer } from './peers/poll'
-import { meet, type ShopTill, seat, shopTill } from './testing'
+import { meet, type ShopTill, seat, shopTill, toldOffice } from './testing'
 
 // Tills that hear nothing of one another for a while, or come back as somebody else.
 
@@ -28,6 +29,8 @@ async function shareTable(...names: string[]) {
 const pay = ({ till }: ShopTill, total: number, more = {}) =>
   createReceipt(till, { order_id: 'order-1', total, payments: [{ media: 'cash', amount: total }], ...more })
 
+const HALF = { split_people: 2, split_paid_slices: 1 }
+
 test.each<[string, number[], number]>([
   ['all of a bill: its guests get one of them back', [10, 10], 10],
   ['a half and all of it: the half goes back', [5, 10], 5],
@@ -37,10 +40,9 @@ test.each<[string, number[], number]>([
   const [bar, terrace] = both
   meet([bar])
   meet([terrace])
-  const part = { split_people: 2, split_paid_slices: 1 }
   if (atBar! > 10)
     await addOrderItem(bar.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: atBar! - 10 })
-  expect(await pay(bar, atBar!, atBar! < 10 ? part : {})).toMatchObject({ receipt_number: 1 })
+  expect(await pay(bar, atBar!, atBar! < 10 ? HALF : {})).toMatchObject({ receipt_number: 1 })
   expect(await pay(terrace, atTerrace!)).toMatchObject({ receipt_number: 1 })
   for (const { till, lan } of both) startLanPeer(till, lan)
   meet(both)
@@ -67,7 +69,7 @@ test.each<[string, number[], number]>([
 test('who has heard of a payment keeps a third till from taking the money again', async () => {
   const [bar, terrace, kitchen] = await shareTable('Bar', 'Terrace', 'Kitchen')
   meet([bar, terrace])
-  expect(await pay(bar, 5, { split_people: 2, split_paid_slices: 1 })).toMatchObject({ receipt_number: 1 })
+  expect(await pay(bar, 5, HALF)).toMatchObject({ receipt_number: 1 })
   expect(await pay(terrace, 5, { split_people: 2, split_paid_slices: 2 })).toMatchObject({
     receipt_number: 1,
   })
@@ -134,7 +136,7 @@ test('a bill that was paid back and cancelled while a till was silent doesn’t 
     startLanPeer(till, lan)
   }
   meet(both)
-  const sale = await pay(bar, 5, { split_people: 2, split_paid_slices: 1 })
+  const sale = await pay(bar, 5, HALF)
   const hear = (expected: object) =>
     vi.waitFor(async () => {
       await clock.advance(4000)
@@ -169,12 +171,13 @@ test('two tills that took the money for one bill hear of it, whoever else says t
   })
 })
 
-test.each<[string, boolean, string[], number]>([
-  ['leave the joint bill', false, ['Cake'], 0],
-  ['are given back when the joint bill is paid, too', true, ['Cake', 'Soup'], 10],
+test.each<[string, number, boolean, string[], number]>([
+  ['leave the joint bill', 10, false, ['Cake'], 0],
+  ['are given back when the joint bill is paid, too', 10, true, ['Cake', 'Soup'], 10],
+  ['stay on the joint bill when only a half was paid, which goes back', 5, false, ['Cake', 'Soup'], 5],
 ])(
   'dishes that were paid at one till while their table joined another one elsewhere %s',
-  async (_, isPaid, left, back) => {
+  async (_, paid, isJointPaid, left, back) => {
     const both = await shareTable('Bar', 'Terrace')
     const [bar, terrace] = both
     meet([bar])
@@ -184,9 +187,9 @@ test.each<[string, boolean, string[], number]>([
     )
     const { id } = createOrder(bar.till, { table_id: 'table-6' })
     await addOrderItem(bar.till, { order_id: id, product_name: 'Cake', unit_price: 7 })
-    expect(await pay(terrace, 10)).toMatchObject({ receipt_number: 1 })
+    expect(await pay(terrace, paid, paid < 10 ? HALF : {})).toMatchObject({ receipt_number: 1 })
     expect(await transferTable(bar.till, 'table-5', 'table-6')).toMatchObject({ mode: 'merged' })
-    if (isPaid) expect(await pay(bar, 17, { order_id: id })).toMatchObject({ receipt_number: 1 })
+    if (isJointPaid) expect(await pay(bar, 17, { order_id: id })).toMatchObject({ receipt_number: 1 })
 
     for (const { till, lan } of both) startLanPeer(till, lan)
     meet(both)
@@ -205,3 +208,13 @@ test.each<[string, boolean, string[], number]>([
     })
   },
 )
+
+test('a half that was paid while another till took all of the bill goes back, also when the back office tells first', async () => {
+  const [bar, terrace] = await shareTable('Bar', 'Terrace')
+  meet([bar])
+  meet([terrace])
+  expect(await pay(terrace, 5, HALF)).toMatchObject({ receipt_number: 1 })
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  takePeerNews(terrace.till, { events: toldOffice(bar), states: [], complete: true })
+  expect(terrace.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5 }])
+})

@@ -82,7 +82,8 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
     // Whoever has paid here gets it back here, unless this till has the other bill too.
     if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
     endMergedOrder(tx, id, merged_into, clock.now())
-    return closed
+    // The joint bill doesn't know of this till's receipts.
+    return { ...closed, left: ownPaidAmount(tx, id) }
   }
   const now = isoStamp(clock.now())
   tx.prepare(
