@@ -35,13 +35,18 @@ test.each<[string, number[], number]>([
   ['all of a bill: its guests get one of them back', [10, 10], 10],
   ['a half and all of it: the half goes back', [5, 10], 5],
   ['a bill to which one of them had added a coffee: the coffee stays paid', [14, 10], 10],
+  ['a bill to which each had added something: that stays paid', [14, 13], 10],
 ])('two tills that don’t reach each other take %s', async (_, [atBar, atTerrace], back) => {
   const both = await shareTable('Bar', 'Terrace')
   const [bar, terrace] = both
   meet([bar])
   meet([terrace])
-  if (atBar! > 10)
-    await addOrderItem(bar.till, { order_id: 'order-1', product_name: 'Coffee', unit_price: atBar! - 10 })
+  for (const [{ till }, paid] of [
+    [bar, atBar!],
+    [terrace, atTerrace!],
+  ] as const)
+    if (paid > 10)
+      await addOrderItem(till, { order_id: 'order-1', product_name: 'Coffee', unit_price: paid - 10 })
   expect(await pay(bar, atBar!, atBar! < 10 ? HALF : {})).toMatchObject({ receipt_number: 1 })
   expect(await pay(terrace, atTerrace!)).toMatchObject({ receipt_number: 1 })
   for (const { till, lan } of both) startLanPeer(till, lan)

@@ -135,8 +135,11 @@ function cancellationIn(answer: Fields | null, order_id: string): PeerEvent | nu
 
 /** One that was voided since pays for nothing, whatever this till had heard of it. */
 function learnReceipts(db: Store, orderId: string, told: readonly PaidPart[]) {
-  if (!told.length || !orderById(db, orderId)) return
-  db.write((tx) => learnPaidParts(tx, orderId, told) && recomputePaidAmount(tx, orderId))
+  const order = orderById(db, orderId)
+  // What was paid beside a bill that is over has to go back: it isn't a part of it.
+  const news = order?.status === 'closed' ? told.filter(({ voided }) => voided) : told
+  if (!news.length || !order) return
+  db.write((tx) => learnPaidParts(tx, orderId, news) && recomputePaidAmount(tx, orderId))
 }
 
 /**

@@ -89,6 +89,33 @@ test('a table that nobody sat at is free again for everybody, also when its till
   expect(told).toEqual([state(null), state(null)])
 })
 
+test.each<[string, string, object]>([
+  ['cancelled', "'cancelled', 't1'", { items: [{ id: 'soup' }], waits: 0 }],
+  ['moved to another one', "'in-progress', 't2'", { items: [{ id: 'soup' }], terms_revision: 1 }],
+])(
+  'a table whose guests were %s is free for everybody, though its till was started again before it could say so',
+  async (_, now, order) => {
+    const known = { entity_type: 'table', entity_id: 't1', payload: { order_id: 'order-1', ...order } }
+    const cloud = testCloud(() => accepted({ ok: true, states: [known], events: [], max_event_id: 0 }))
+    const told: PeerState[] = []
+    const broadcast = async (_: unknown, states: PeerState[]) => ({ ok: told.push(...states) > 0 })
+    const till = testTill(openTestStore(), { cloud, peers: { ...noPeers, broadcast } })
+    till.db.write((tx) => {
+      tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+      for (const id of ['t1', 't2'])
+        tx.prepare("INSERT INTO tables (id, room_id, name) VALUES (?, 'room', '1')").run(id)
+      tx.prepare(
+        `INSERT INTO orders (id, status, table_id, terms_revision) VALUES ('order-1', ${now}, 2)`,
+      ).run()
+      tx.prepare(
+        "INSERT INTO order_items (id, order_id, product_name, unit_price) VALUES ('soup', 'order-1', 'Soup', 5)",
+      ).run()
+    })
+    await pollPeerEvents(till)
+    expect(told).toContainEqual({ entity_type: 'table', entity_id: 't1', payload: null })
+  },
+)
+
 test('a table with two bills stays taken for everybody when one of them is closed', async () => {
   const cloud = testCloud(() => accepted({ ok: true, states: [], events: [], max_event_id: 0 }))
   const told: PeerState[] = []

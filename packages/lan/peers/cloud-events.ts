@@ -1,10 +1,12 @@
 import { changesBegin, changesGate } from '@zoltpos/cloud-sync/line/changes'
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
-import { type Fields, fieldsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isActive, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { hasValidReceipt } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { bcastTable, isOutdated, tellMissed, untoldTables } from '@zoltpos/pos-services/orders/peers/announce'
-import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { isClosedByPeer, isTakenUpAgain } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
+import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { perTill, singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
@@ -40,15 +42,22 @@ async function pullPeerState({ cloud }: Asking, since: number) {
 }
 
 /**
- * A till that ended before it could tell has forgotten that it owes the word; its receipt hasn't. Nor does an order that
- * was given up here hold its table, unless somebody has ordered on it elsewhere.
+ * A till that ended before it could tell has forgotten that it owes the word; its orders say so. One that was given up here
+ * doesn't hold its table, unless somebody has paid or ordered on it elsewhere, nor does one that sits at another table now.
  */
-function isOverHere({ db }: Till, { entity_type, payload }: PeerState): boolean {
+function isOverHere({ db }: Till, { entity_type, entity_id, payload }: PeerState): boolean {
   const told = fieldsOf(payload)
-  const id = entity_type === 'table' ? textOf(told.order_id) : ''
-  const status = orderById(db, id)?.status
-  if (status === 'cancelled') return !recordsOf(told.items)?.length
-  return status === 'closed' && hasValidReceipt(db, id) && !isClosedByPeer(db, id)
+  const order_id = entity_type === 'table' ? textOf(told.order_id) : ''
+  const own = orderById(db, order_id)
+  if (!own) return false
+  if (own.status === 'cancelled') {
+    const { lines } = knownLinesOf(db, order_id)
+    const isKnown = ({ id }: Fields) => lines.includes(textOf(id))
+    return (itemsOf(told.items) ?? []).every(isKnown) && !isTakenUpAgain(db, { ...told, order_id })
+  }
+  if (hasEnded(own.status))
+    return own.status === 'closed' && hasValidReceipt(db, order_id) && !isClosedByPeer(db, order_id)
+  return own.table_id !== entity_id && own.terms_revision > numberOr(told.terms_revision, Infinity)
 }
 
 const tablesWithOrder = ({ db }: Till) =>

@@ -3,7 +3,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent, PeerNews, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
-import { mergedLately } from '@zoltpos/pos-services/orders/peers/merged'
+import { endedLately } from '@zoltpos/pos-services/orders/peers/ended-here'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import type { Bell } from './bell'
@@ -86,7 +86,7 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     const served = [...openOrders(db).keys()]
     // A till that was started again is another one, and the former seems silent: who knows what became of its orders?
     const remembered = [...tablesOf.values()].flat().map(orderOf)
-    const named = [...mergedLately(db), ...remembered, ...served]
+    const named = [...endedLately(db), ...remembered, ...served]
     const answers = await Promise.all(live.map((peer) => ask(peer, named)))
     const open = openOrders(db)
     const events: PeerEvent[] = []

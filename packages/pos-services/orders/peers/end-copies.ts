@@ -83,7 +83,7 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
     if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
     endMergedOrder(tx, id, merged_into, clock.now())
     // The joint bill doesn't know of this till's receipts.
-    return { ...closed, left: ownPaidAmount(tx, id) }
+    return { ...closed, left: Math.max(0, ownPaidAmount(tx, id)) }
   }
   const now = isoStamp(clock.now())
   tx.prepare(

@@ -6,7 +6,7 @@ import { FIRST_RECEIPT, paidParts } from '../money/paid-by-receipts'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, type PaidThere, toldOf } from './ended-order'
 import { knownLinesOf } from './known-lines'
-import { mergedInto, wasMerged } from './merged'
+import { MERGED_INTO, mergedInto, wasMerged } from './merged'
 
 // Orders that are over on this till, as the others hear of them.
 
@@ -100,3 +100,16 @@ export function endedHere(till: Pick<Till, 'db' | 'clock'>, named: readonly stri
     ...recentCancelledTableOrders(till).filter(isUnnamed),
   ]
 }
+
+/** The last orders that were paid or joined another one here: who didn't hear of it may have taken money for them, too. */
+export const endedLately = (db: Db): string[] =>
+  db
+    .prepare<{ id: string }>(
+      `SELECT id FROM orders
+       WHERE COALESCE(closed_at, updated_at, created_at) >= date('now', '-1 day') AND table_id IS NOT NULL
+         AND (status = 'closed' AND NOT EXISTS (SELECT 1 FROM peer_closed_orders WHERE order_id = orders.id)
+           OR status = 'cancelled' AND notes LIKE '%${MERGED_INTO}%')
+       ORDER BY COALESCE(closed_at, updated_at, created_at) DESC LIMIT 30`,
+    )
+    .all()
+    .map(({ id }) => id)

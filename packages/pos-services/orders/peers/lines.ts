@@ -8,6 +8,7 @@ import { insertOrderLine } from '../bill/insert-line'
 import { type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
 import { moveVariantStock } from '../bill/stock'
+import { hasValidReceipt } from '../money/paid-by-receipts'
 import { endMergedOrder } from './merged'
 import type { PeerLine } from './peer-order'
 
@@ -93,7 +94,9 @@ export function replaceLines(
   for (const line of local.values()) moveVariantStock(tx, line.variant_id, line.variant_stock_taken)
   for (const otherId of bereft) {
     recalcOrderTotal(tx, otherId)
-    if (!linesOf(tx, otherId).length) endMergedOrder(tx, otherId, orderId, nowMs)
+    // One that guests have paid for here stays until its till says that it joined the other: they get that back.
+    if (!linesOf(tx, otherId).length && !hasValidReceipt(tx, otherId))
+      endMergedOrder(tx, otherId, orderId, nowMs)
   }
 }
 

@@ -7,7 +7,8 @@ import { moveTaken } from '../money/back-when-voided'
 import { moveCredits } from '../money/points-and-coupons'
 import { paymentsOn, writePayments } from '../money/waiting-payments'
 
-const MERGED_INTO = '[merged into '
+/** In the notes of such an order, before the id of the other one. */
+export const MERGED_INTO = '[merged into '
 
 /** The order that has its lines now. */
 export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
@@ -17,18 +18,6 @@ export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
     ?.match(/^[^\]\n]+(?=\]$)/)?.[0] ?? null
 
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
-
-/** The last orders that joined another one here: a till that didn't hear of it may have taken the money for them. */
-export const mergedLately = (db: Db): string[] =>
-  db
-    .prepare<{ id: string }>(
-      `SELECT id FROM orders
-       WHERE COALESCE(closed_at, updated_at, created_at) >= date('now', '-1 day') AND status = 'cancelled'
-         AND notes LIKE '%${MERGED_INTO}%'
-       ORDER BY COALESCE(closed_at, updated_at, created_at) DESC LIMIT 20`,
-    )
-    .all()
-    .map(({ id }) => id)
 
 /**
  * Two tills that didn't reach one another have put two tables on one bill, each on the other's: of the two orders the one
