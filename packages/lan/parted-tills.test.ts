@@ -221,5 +221,5 @@ test('a half that was paid while another till took all of the bill goes back, al
   expect(await pay(terrace, 5, HALF)).toMatchObject({ receipt_number: 1 })
   expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
   takePeerNews(terrace.till, { events: toldOffice(bar), states: [], complete: true })
-  expect(terrace.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5 }])
+  expect(terrace.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5, moneyLeftAt: '5' }])
 })

@@ -65,7 +65,7 @@ export const usePeerTablesStore = create<PeerTables>((set, get) => ({
     const { known, notice, ended } = mergePeerTables(get(), news, Date.now())
     if (news.moneyLeft) {
       const amount = formatMoney(news.moneyLeft)
-      void uiError(translator.t('tables.paid_twice', { amount }))
+      void uiError(translator.t('tables.paid_twice', { amount, table: news.moneyLeftAt }))
     }
     set({
       ...known,

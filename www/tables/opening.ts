@@ -33,12 +33,18 @@ const failed = (error: unknown) => {
 export async function tapTable(go: Go, table: ListedTable, pay = false) {
   const peer = peerOf(table.id)
   if (table.order) {
-    if (openBillCount(table, peer) > 1) await uiError(t('tables.conflict_open_warning', { name: table.name }))
+    if (openBillCount(table, peer) > 1) await uiError(otherBills(table))
     return openOrder(go, table.order.id, table, pay)
   }
   if (peer?.occupied && peer.order_id) return adopt(go, table, peer)
   openDialog({ kind: 'guests', table })
 }
+
+/** The register lists what the table doesn't lead to; of another till's bill only that one knows. */
+const otherBills = ({ name, conflict_order_ids }: ListedTable) =>
+  conflict_order_ids.length > 1
+    ? t('tables.conflict_open_here', { name, list: t('pos.open_orders') })
+    : t('tables.conflict_open_warning', { name })
 
 async function adopt(go: Go, table: ListedTable, peer: PeerTable) {
   if (!peer.order_id) return

@@ -78,6 +78,18 @@ test('a table is free at once when another till has cashed its bill', async () =
   stop()
 })
 
+test('whoever opens one of two bills that a table has here is told where the other one is', async () => {
+  for (const product_name of ['Soup', 'Steak']) {
+    const { id } = shop.orders['db:orders:create']({ type: 'dine-in', table_id: 't4' })
+    await shop.orders['db:order-items:add']({ order_id: id, product_name, unit_price: 5 })
+  }
+  await loadFloor()
+  const opening = tapTable(go, table('t4'))
+  expect(message()).toContain('the others are in the register under “Open orders”')
+  useDialogStore.getState().submit()
+  await opening
+})
+
 test("another till's table is taken over with its bill; with a second bill of our own somebody is warned", async () => {
   const item = { id: 'l1', product_name: 'Soup', qty: 1, unit_price: 5 }
   const peer = { occupied: true, order_id: 'far', by: 'Bar', items: [item] }

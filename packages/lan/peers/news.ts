@@ -8,30 +8,35 @@ import type { Till } from '@zoltpos/till/till'
 
 export function takePeerNews(till: Till, news: PeerNews) {
   const isShared = settingOn(till.settings.get('peer_sync_enabled'))
-  const { cancelled, moneyLeft } = isShared ? endElsewhere(till, news.events) : NOTHING_ENDED
+  const ended = isShared ? endElsewhere(till, news.events) : {}
   if (isShared) followTablesElsewhere(till, news)
-  till.events.emit('peer:events', {
-    ...news,
-    ...(cancelled.length && { cancelled }),
-    ...(moneyLeft > 0 && { moneyLeft }),
-  })
+  till.events.emit('peer:events', { ...news, ...ended })
 }
 
-const NOTHING_ENDED = { cancelled: [], moneyLeft: 0 }
-
 /** Ends this till's copies of orders that are over on another one. */
-function endElsewhere(till: Till, events: readonly PeerEvent[]): { cancelled: string[]; moneyLeft: number } {
+function endElsewhere(till: Till, events: readonly PeerEvent[]): Partial<PeerNews> {
   try {
     const ended = endCopies(till, events)
     const idsOf = (wanted: string) =>
       ended.flatMap(({ order_id, status }) => (status === wanted ? order_id : []))
-    const paid = idsOf('closed')
+    const [paid, cancelled] = [idsOf('closed'), idsOf('cancelled')]
     if (paid.length > 0)
       till.log.info('[peer] addition(s) encaissée(s) sur une autre caisse, close(s) ici :', paid.join(', '))
-    const moneyLeft = r2(ended.reduce((sum, { left }) => sum + left, 0))
-    return { cancelled: idsOf('cancelled'), moneyLeft }
+    const paidTwice = ended.filter(({ left }) => left > 0)
+    return {
+      ...(cancelled.length && { cancelled }),
+      ...(paidTwice.length && {
+        moneyLeft: r2(paidTwice.reduce((sum, { left }) => sum + left, 0)),
+        moneyLeftAt: paidTwice.map((order) => tableOf(till, order)).join(', '),
+      }),
+    }
   } catch (error) {
     till.log.warn('[peer] clôture des additions encaissées ailleurs :', messageOf(error))
-    return NOTHING_ENDED
+    return {}
   }
 }
+
+/** An order without a table has the number that the register shows. */
+const tableOf = ({ db }: Till, { table_id, order_id }: { table_id: string | null; order_id: string }) =>
+  db.prepare<{ name: string }>('SELECT name FROM tables WHERE id = ?').get(table_id)?.name ??
+  `#${order_id.slice(-6)}`

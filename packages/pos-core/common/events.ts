@@ -75,6 +75,8 @@ export interface PeerNews {
   cancelled?: string[]
   /** Euros that guests have to get back: two tills that didn't reach one another have both taken money for a bill. */
   moneyLeft?: number
+  /** At which tables. */
+  moneyLeftAt?: string
   /** Minutes between this till's clock and that of another one, which therefore refuse each other. */
   clocksDiffer?: number
 }
