@@ -248,10 +248,23 @@ test.each([
         ? orders['db:order-items:update']('o1-2', patch)
         : orders['db:order-items:remove']('o1-2')
       expect([await change, due()]).toEqual([{ ok: true }, 0])
-      expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+      // Nothing is left to pay of a toast on the house, but it is on no receipt yet.
+      if (patch && 'discount_value' in patch) written(await pay('o1', 0, { payments: [] }))
+      else expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
     }
   },
 )
+
+test('a dish on the house is on a receipt, too, when the others have paid theirs', async () => {
+  const { till, order, pay, part, orders, row } = open()
+  order('o1', [{ unit_price: 20 }, { unit_price: 15, discount_type: 'percent', discount_value: 100 }])
+  written(await pay('o1', 20, part('o1-1', 1, 20)))
+  const close = await orders['db:orders:update']('o1', { status: 'closed' })
+  expect(close).toMatchObject({ reason: 'still_due', due: 0 })
+  const { id } = written(await pay('o1', 0, { payments: [] }))
+  expect(linesSold(till.db, id, 'o1')).toMatchObject([{ id: 'o1-2', qty: 1 }])
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
 
 test('two cents too much on one receipt are refunded first', async () => {
   const { order, pay, part, promote, orders } = open()

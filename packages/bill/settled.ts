@@ -1,5 +1,5 @@
 import { storedJson } from '@zoltpos/local-db/stored-json'
-import { lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
+import { lineGross, lineNet, type PricedLine } from '@zoltpos/pos-core/bill'
 import { numberOf, r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import {
   KEPT,
@@ -71,9 +71,9 @@ export function settledBy(bill: BillToPay, { total, chosen, coin }: Part): Settl
   return chosen ? { ...shareOf(rest, worthOf(open, chosen)), qty: chosen } : shareOf(rest, total / due)
 }
 
-/** A credit may pay for what others had: they are on no receipt yet. */
+/** A credit or a discount may cover what others had: that is on no receipt yet. */
 const leavesGoods = (open: readonly Line[], chosen: Readonly<Record<string, number>>) =>
-  open.some((line) => lineNet(line) > 0 && numberOf(line.qty) - numberOf(chosen[line.id]) > 0.001)
+  open.some((line) => lineGross(line) > 0 && numberOf(line.qty) - numberOf(chosen[line.id]) > 0.001)
 
 /** The chosen goods' part in all that are open. */
 function worthOf(open: readonly Line[], chosen: Readonly<Record<string, number>>): number {

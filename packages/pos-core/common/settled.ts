@@ -1,4 +1,4 @@
-import { type Bill, lineNet, type PricedLine } from './bill'
+import { type Bill, lineGross, lineNet, type PricedLine } from './bill'
 import { fieldsOf, isRecord } from './fields'
 import { numberOf, r2, roundToCashStep } from './money'
 
@@ -65,10 +65,14 @@ export function hasUnsold(
   { orderDiscount, promo, prepaid }: Pick<Bill, 'orderDiscount' | 'promo' | 'prepaid'>,
   smallestCoin: number,
 ): boolean {
-  const open = openPartOf(lines, settled).map(lineNet)
-  const goods = open.reduce((sum, net) => sum + Math.max(0, net), 0)
+  const open = openPartOf(lines, settled)
+  const nets = open.map(lineNet)
+  const isWorth = (goods: number) => roundToCashStep(r2(goods), smallestCoin) > 0
+  // On the house.
+  if (open.some((line, at) => r2(nets[at]!) === 0 && isWorth(lineGross(line)))) return true
+  const goods = nets.reduce((sum, net) => sum + Math.max(0, net), 0)
   const off = orderDiscount + prepaid + promo - sumOfAmounts(settled.promos ?? {})
-  return roundToCashStep(goods, smallestCoin) > 0 && (off > HALF_A_CENT || open.some((net) => net < 0))
+  return isWorth(goods) && (off > HALF_A_CENT || nets.some((net) => net < 0))
 }
 
 const HALF_A_CENT = 0.005
