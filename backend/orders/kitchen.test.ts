@@ -344,6 +344,11 @@ describe('a kitchen that reads a display, while the back office is away', () => 
     expect(await told(shop, 60_000)).toMatchObject([{}, { about: expect.stringMatching(/^Table 5/) }])
   })
 
+  test('paper at the bar tells no cook', async () => {
+    const { shop } = await sent(['bar'], ['pizza', 'beer'])
+    expect(await told(shop, 30_000)).toMatchObject([{ station: 'kitchen', reason: 'not_listed' }])
+  })
+
   test('a till that ended meanwhile tells it after its start', async () => {
     const { shop } = await sent()
     const restarted = testTill(shop.till.db, { cloud })

@@ -1,5 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { STATIONS, type Station } from '@zoltpos/pos-core/kitchen-display'
+import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
@@ -65,10 +65,10 @@ function stillWanted(db: Db, comanda: Comanda): { order: Order; comanda: Comanda
 
 /**
  * A coffee bar has neither paper nor display, and sends all that is paid. Until a display was seen, only somebody who sends
- * an order before it is paid shows that there are cooks.
+ * an order before it is paid shows that there are cooks. Where these have paper, waiters pour the drinks without any.
  */
 function isReadAt(till: Till, station: Station, { status }: Order): boolean {
   const stations = withDisplay(till)
   if (stations.length) return stations.includes(station)
-  return !hasEnded(status) && !STATIONS.some((each) => till.printer.serves(each))
+  return !hasEnded(status) && !till.printer.serves('kitchen')
 }
