@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
-import { subscribePeerEvents, usePeerTablesStore } from './peer-tables'
+import { startTableSharing, subscribePeerEvents, usePeerTablesStore } from './peer-tables'
 
 const store = usePeerTablesStore
 const table = (id: string, payload?: object) => ({ entity_type: 'table', entity_id: id, payload })
@@ -67,4 +67,14 @@ test('switched off, the till knows nothing of the others until the next message'
   store.getState().setSyncEnabled(false)
   shell.emit('peer:events', { states: [table('t2', { occupied: true, order_id: 'o2' })] })
   expect([held(), store.getState().pulse]).toEqual([{}, 1])
+})
+
+test('what the back office says while a page opens is newer than what the till knew', async () => {
+  subscribePeerEvents()()
+  shell.answers['peer:tables'] = () => {
+    shell.emit('peer:events', { complete: true, states: [table('t1', { occupied: true, order_id: 'o1' })] })
+    return [{ events: [], states: [], complete: true }]
+  }
+  await startTableSharing()
+  expect(held()).toEqual({ t1: 'o1' })
 })

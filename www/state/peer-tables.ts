@@ -141,9 +141,13 @@ function mergePeerTables(before: Known, news: Partial<PeerNews>, now: number) {
 export async function startTableSharing() {
   const shared = await api.getSetting('peer_sync_enabled').catch(() => null)
   usePeerTablesStore.getState().setSyncEnabled(shared !== '0')
-  subscribePeerEvents()
+  const heard: PeerNews[] = []
+  const stop = api.onPeerEvents((news) => heard.push(news))
   const known = await api.invoke('peer:tables').catch(() => null)
-  for (const news of known ?? []) usePeerTablesStore.getState().applyFromPeer(news)
+  stop()
+  // The back office may have spoken before this answer was here: its word is the newer one.
+  for (const news of [...(known ?? []), ...heard]) usePeerTablesStore.getState().applyFromPeer(news)
+  subscribePeerEvents()
 }
 
 let unsubscribe: (() => void) | undefined
