@@ -7,7 +7,7 @@ import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
-import { owedInCash, stillDue } from '@zoltpos/pos-services/orders/money/due'
+import { leftOfOrder, stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { addCharges, surplusOf, writeSurplus } from '@zoltpos/pos-services/orders/money/money-taken'
 import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import type { Till } from '@zoltpos/till/till'
@@ -48,7 +48,7 @@ export const giveBackSurplus = (till: Till, orderId: string, ask: Ask = {}): Pro
     const order = db.write((tx) => addCharges(tx, found))
     const owner = { orderId, held: order.prepaid_lines }
 
-    const bottles = ask.all ? 0 : owedInCash(db, orderId, clock.now(), ask)
+    const bottles = ask.all ? 0 : leftOfOrder(db, orderId, clock.now(), ask).owed
     if (bottles > 0) {
       const movement = { type: 'out', amount: inCoins(bottles), reason: textOf(till, BOTTLES) } as const
       const moved = await addCashMovement(till, { ...movement, staffId: ask.staff_id }, { ...owner, bottles })

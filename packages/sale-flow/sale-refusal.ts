@@ -7,7 +7,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { SaleRefusal } from '@zoltpos/pos-core/sale'
 import { openPartOf } from '@zoltpos/pos-core/settled'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { billShown, dueOn, isCoveredOn, owedOn } from '@zoltpos/pos-services/orders/money/due'
+import { billShown, leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { paidTwice } from '@zoltpos/pos-services/orders/money/money-taken'
 import { lastValidReceipt } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { countsOnGone } from '@zoltpos/pos-services/orders/money/waiting-payments'
@@ -31,14 +31,13 @@ export function refusalOf(
   const order = order_id ? orderById(db, order_id) : undefined
   if (!order) return { ok: false, reason: 'order_not_found' }
   const bill = billShown(db, order_id, clock.now(), request)
-  const due = dueOn(db, order_id, bill, request)
-  const last = isCoveredOn(db, order_id, bill, request) ? lastValidReceipt(db, order_id) : undefined
+  const { due, owed, isCovered } = leftOfBill(db, bill, request)
+  const last = isCovered ? lastValidReceipt(db, order_id) : undefined
   if (last) return refusedAsPaid(db, paperNumberOf(db, last))
   if (isClosedByPeer(db, order_id)) return { ok: false, reason: 'paid_elsewhere' }
   // Nobody would ever see the goods of an order that was cancelled, nor look for its receipt.
   if (hasEnded(order.status)) return { ok: false, reason: 'order_ended' }
-  const owed = total > 0 ? 0 : owedOn(db, bill, request)
-  if (owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed }
+  if (total <= 0 && owed > 0) return { ok: false, reason: 'owes_customer', asked: total, due: -owed }
 
   const paid = request.payments ?? sale.payments
   if (countsOnGone(db, order, paid)) return { ok: false, reason: 'invalid_payments', message: 'returned' }

@@ -3,7 +3,7 @@ import type { OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { inQty, isBegun, openLines, openPartOf } from '@zoltpos/pos-core/settled'
+import { hasSold, inQty, openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { unitsPaid } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { inChosen, orderLines } from '@zoltpos/receipt/sale-pricing'
 import type { AskedSale } from './write-sale'
@@ -29,7 +29,7 @@ export function chosenIn(db: Db, { sale, printed }: AskedSale, { lines, settled 
   const isChanged = printed && JSON.stringify(printed) !== JSON.stringify(linesToPrint(db, order_id))
   if (isChanged && !request.split_mode) return qtyOf(openPartOf(printed, settled))
   // Of shares that a credit pays for, nobody brings back a whole dish.
-  return !sale.total && isBegun(settled) ? qtyOf(openPartOf(lines, settled)) : null
+  return !sale.total && hasSold(settled) ? qtyOf(openPartOf(lines, settled)) : null
 }
 
 const qtyOf = (lines: readonly Pick<PrintedLine, 'id' | 'qty'>[]) =>

@@ -32,7 +32,7 @@ import {
   notesPaid,
   type TakenByReceipt,
 } from '@zoltpos/pos-services/orders/money/back-when-voided'
-import { billShown, isCoveredOn } from '@zoltpos/pos-services/orders/money/due'
+import { billShown, leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import {
@@ -192,7 +192,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     paidAmount: r2(bill.paidAmount + total),
     settled: addSettled(bill.settled, settled),
   }
-  const paid = closeWhenPaid(tx, order, now, () => isCoveredOn(tx, order_id, left, sale.request))
+  const paid = closeWhenPaid(tx, order, now, () => leftOfBill(tx, left, sale.request))
   if (paid) forgetSigned(tx, order_id)
   // An order that ends with its only receipt goes on saying what that sold.
   const lines = partSold ?? (paid ? null : orderLines(tx, order_id))

@@ -18,7 +18,7 @@ test('a happy hour after the first guest has paid takes no more off than was lef
   const pizzas = { id: 'pizzas', product_id: 'pizza', product_name: 'Pizza', qty: 2, unit_price: 10 }
   const settled = { qty: { pizzas: 1 }, promos: {} }
   const order = { settled, discount_type: 'fixed', discount_value: 10, paid_amount: 5 }
-  expect(billOfLines([pizzas], order, 7)).toMatchObject({ total: 5, paid: 5, due: 0 })
+  expect(billOfLines([pizzas], order, 7, 0)).toMatchObject({ total: 5, paid: 5, due: 0 })
 })
 
 test('a variant may be free, and may not be counted', () => {

@@ -6,7 +6,7 @@ import { splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
-import { dueOn } from '@zoltpos/pos-services/orders/money/due'
+import { leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
 import { fdmText } from '../text'
@@ -155,13 +155,13 @@ export function wholeOrderLines(sale: SaleContext, bill = billOf(sale.db, sale.o
  */
 export function restOfOrder(sale: SaleContext, bill: OrderBill) {
   if (!Object.keys(bill.settled.qty).length) return null
-  const { db, orderId } = sale
+  const { db } = sale
   const open = openLines(bill.lines, bill.settled)
   return {
     lines: pricedLines(db, bill.lines, lineContext(sale)),
     items: bill.lines,
     open: bill.lines.map(({ id, qty }) => (open.find((line) => line.id === id)?.qty ?? 0) / (qty || 1)),
-    due: dueOn(db, orderId, bill, {}),
+    due: leftOfBill(db, bill).due,
     splitLines: (due: number) => (due > 0 ? splitByAmount(open, due, due) : splitOfNothing(bill)),
   }
 }

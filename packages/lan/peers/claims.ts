@@ -6,7 +6,7 @@ import { type Fields, fieldsOf, numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
-import { isCovered } from '@zoltpos/pos-services/orders/money/due'
+import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
   hasValidReceipt,
@@ -151,7 +151,7 @@ function isPaid(db: Db, orderId: string, now: number, told: readonly PaidPart[])
   if (isClosedByPeer(db, orderId))
     return !told.some(({ voided }) => !voided) && !parts.some(({ voided }) => voided)
   const isNews = parts.some(({ id, voided }) => !voided && !told.some((part) => part.id === id))
-  return (isNews || hasValidReceipt(db, orderId)) && isCovered(db, orderId, now)
+  return (isNews || hasValidReceipt(db, orderId)) && leftOfOrder(db, orderId, now).isCovered
 }
 
 /** Its table joined another one, which the asker hasn't heard of yet. */

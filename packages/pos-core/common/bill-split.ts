@@ -4,7 +4,7 @@ import { numberOf, r2, toCents } from './money'
 import type { RawPaymentLine } from './payments'
 import { unitsFor } from './priced-units'
 import type { Quantities } from './refund-quantities'
-import { isBegun, openLines, type Settled } from './settled'
+import { hasSold, openLines, type Settled } from './settled'
 
 export interface SplittableLine extends PricedLine {
   id?: string | null
@@ -93,7 +93,7 @@ export const linesLeft = <L extends SplittableLine & { id: string }>(
   settled: Settled,
   left: number,
 ): readonly (L | SplitLine)[] =>
-  isBegun(settled) ? splitByAmount(openLines(lines, settled), left, left) : lines
+  hasSold(settled) ? splitByAmount(openLines(lines, settled), left, left) : lines
 
 /**
  * The chosen quantities at what the bill charges for them. With the exact amount that is left, the last part takes

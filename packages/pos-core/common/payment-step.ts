@@ -98,15 +98,6 @@ function cashStep(input: PaymentStepInput, rest: number, cashPart: number): Paym
   }
 }
 
-/**
- * What receipts leave to pay. A bill that was paid in cash may lack a cent or two that no coin pays, and what receipts
- * have rounded: that is all that may be missing.
- */
-export const leftToPay = (
-  { paid, due, mayLack }: { paid: number; due: number; mayLack: number },
-  smallestCoin: number,
-): number => (paid > 0 && roundToCashStep(Math.max(0, r2(due - mayLack)), smallestCoin) === 0 ? 0 : due)
-
 type ChargedTotal =
   | { ok: false; shown: number; real: number }
   /** `vatBase` is the bill itself; only what is paid in cash is rounded to coins. */

@@ -1,6 +1,6 @@
-import { type Bill, lineGross, lineNet, type PricedLine } from './bill'
+import type { PricedLine } from './bill'
 import { fieldsOf, isRecord } from './fields'
-import { numberOf, r2, roundToCashStep } from './money'
+import { numberOf } from './money'
 
 type Amounts = Readonly<Record<string, number>>
 
@@ -10,11 +10,11 @@ export interface Settled {
   qty: Amounts
   /** Promotion id → euros that it took off, 0 for one that took off nothing. Missing where only the sum is known. */
   promos?: Amounts
-  /** Of how many receipts it is the sum. */
+  /** Of how many receipts it is the sum; missing in that of one. */
   receipts?: number
 }
 
-export const NOTHING_SETTLED: Settled = { qty: {} }
+export const NOTHING_SETTLED: Settled = { qty: {}, receipts: 0 }
 
 /** Among promotions: what was taken off by something that isn't worked out again. */
 export const KEPT = ''
@@ -51,37 +51,11 @@ export function openLines<L extends PricedLine & { id: string }>(lines: readonly
 /** Each receipt rounds its part of the bill by itself: what they miss it by is a cent for each, and nobody's money. */
 export const oddCents = ({ receipts = 1 }: Settled): number => receipts / 100
 
-/** What may be missing on a bill: as long as goods are open, their guest pays the odd cents. */
-export const mayLack = (lines: readonly (PricedLine & { id: string })[], settled: Settled): number =>
-  openPartOf(lines, settled).every((line) => r2(lineNet(line)) === 0) ? oddCents(settled) : 0
-
-/**
- * Whether goods that nobody has paid are on no receipt because a credit, points or a discount covers them. What receipts
- * took for a dish that was taken off since pays for others.
- */
-export function hasUnsold(
-  lines: readonly (PricedLine & { id: string })[],
-  settled: Settled,
-  { orderDiscount, promo, prepaid }: Pick<Bill, 'orderDiscount' | 'promo' | 'prepaid'>,
-  smallestCoin: number,
-): boolean {
-  const open = openPartOf(lines, settled)
-  const nets = open.map(lineNet)
-  const isWorth = (goods: number) => roundToCashStep(r2(goods), smallestCoin) > 0
-  // On the house.
-  if (open.some((line, at) => r2(nets[at]!) === 0 && isWorth(lineGross(line)))) return true
-  const goods = nets.reduce((sum, net) => sum + Math.max(0, net), 0)
-  const off = orderDiscount + prepaid + promo - sumOfAmounts(settled.promos ?? {})
-  return isWorth(goods) && (off > HALF_A_CENT || nets.some((net) => net < 0))
-}
-
-const HALF_A_CENT = 0.005
-
 /** Shares of a bill are fractions of its lines, which don't add up exactly. */
 export const DUST = 0.0005
 
-/** A receipt has sold something of the bill, perhaps for nothing: points may have paid for the first goods. */
-export const isBegun = ({ qty }: Settled): boolean => Object.values(qty).some((part) => part > DUST)
+/** Perhaps for nothing: points may have paid for the first goods. */
+export const hasSold = ({ qty }: Settled): boolean => Object.values(qty).some((part) => part > DUST)
 
 /** The units of a line that receipts have sold. Whoever pays a share of the bill pays for no dish. */
 export const unitsSettled = (qty: number, settled: number | null | undefined): number =>
@@ -106,6 +80,7 @@ function promosOfBoth(a: Amounts, b: Amounts): Amounts {
 export const addSettled = (a: Settled, b: Settled): Settled => ({
   qty: sumOf(a.qty, b.qty),
   promos: a.promos && b.promos ? promosOfBoth(a.promos, b.promos) : (a.promos ?? b.promos),
+  receipts: (a.receipts ?? 1) + (b.receipts ?? 1),
 })
 
 /** A share of it; of what a refund takes back, a negative one. */

@@ -18,7 +18,7 @@ import { inTurnOfOrders } from './bill/turn'
 import { cancelRefusal } from './cancel'
 import { customerRefusal, returnPoints } from './customer'
 import { takeCreditNotes } from './money/credit-notes'
-import { isCovered, stillDue } from './money/due'
+import { leftOfOrder } from './money/due'
 import { isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
@@ -107,9 +107,9 @@ function settleBill(
   givesUp: boolean,
 ): OrderUpdated | Pick<Written, 'lost'> {
   const now = till.clock.now()
-  const due = stillDue(tx, order.id, now)
+  const { due, isCovered } = leftOfOrder(tx, order.id, now)
   // Only money is given up: what somebody's points cover by now is sold to him.
-  if (!(givesUp && due > 0) && !isCovered(tx, order.id, now)) return { ok: false, reason: 'still_due', due }
+  if (!(givesUp && due > 0) && !isCovered) return { ok: false, reason: 'still_due', due }
   // Without a page to hand it over on, it is over with its payment.
   if (due === 0 && isToBeMade(order) && hasPage(tx, 'takeaway')) return { ok: false, reason: 'to_be_made' }
   takeCreditNotes(tx, order, now)

@@ -1,17 +1,10 @@
-import { type Bill, computeBill, type OrderAmounts, type PricedLine } from '@zoltpos/pos-core/bill'
-import { owedForBottles } from '@zoltpos/pos-core/cart-lines'
+import { type Bill, computeBill, type OrderAmounts } from '@zoltpos/pos-core/bill'
+import { type BilledLine, leftOf } from '@zoltpos/pos-core/bill-left'
 import { r2 } from '@zoltpos/pos-core/money'
-import { leftToPay, mealVoucherCap } from '@zoltpos/pos-core/payment-step'
+import { mealVoucherCap } from '@zoltpos/pos-core/payment-step'
 import { isMedia, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { type PromotableLine, type Promotion, promotionsOn } from '@zoltpos/pos-core/promotions'
-import {
-  hasUnsold,
-  isBegun,
-  mayLack,
-  NOTHING_SETTLED,
-  openPartOf,
-  type Settled,
-} from '@zoltpos/pos-core/settled'
+import { NOTHING_SETTLED } from '@zoltpos/pos-core/settled'
 import { uiLocale } from '../../format/locale'
 import { formatMoney } from '../../format/money'
 import type { TextKey } from '../../shell/i18n/keys'
@@ -20,39 +13,21 @@ import { type OrderMeta, type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { rowId } from './stored-line'
 
-type BilledLine = PricedLine & Pick<CartLine, 'id' | 'product_id' | 'bottles' | 'unit_price'>
-
 /** The bill that stored lines make. */
 export function billOfLines(
   lines: readonly BilledLine[],
   { settled, ...order }: Pick<OrderMeta, 'settled'> & OrderAmounts,
   promotion: number,
+  smallestCoin: number,
 ) {
-  const bill = computeBill(lines, order, promotion)
-  const { goods, credits, orderDiscount, paid } = bill
+  const bill = { ...computeBill(lines, order, promotion), promotion }
   return {
     ...bill,
-    /** What promotions take off, also where bottles leave less than that. */
-    promotion,
     /** A happy hour that begins after somebody has paid lowers no receipt. */
-    total: Math.max(bill.total, paid),
-    /** What receipts may miss it by. */
-    mayLack: mayLack(lines, settled),
-    /** What the customer gets for bottles, beyond the goods that are left to pay. */
-    owed: owedForBottles(openPartOf(lines, settled), r2(goods + credits - orderDiscount - promotion - paid)),
+    total: Math.max(bill.total, bill.paid),
+    ...leftOf(lines, settled, bill, smallestCoin),
   }
 }
-
-/** Its receipts cover an order, and have sold all of it. */
-export const isCovered = (
-  lines: readonly Pick<CartLine, 'id' | 'qty' | 'unit_price'>[],
-  settled: Settled,
-  bill: ReturnType<typeof billOfLines>,
-  smallestCoin: number,
-) =>
-  (bill.paid > 0 || isBegun(settled)) &&
-  leftToPay(bill, smallestCoin) === 0 &&
-  !hasUnsold(lines, settled, bill, smallestCoin)
 
 type LinePromotions = { name: string; amount: number }[]
 
@@ -64,8 +39,6 @@ export interface RegisterBill {
   /** Less what earlier receipts of the order took in. */
   amountDue: number
   promoAmount: number
-  /** What the customer gets for bottles, beyond the goods. */
-  owed: number
   /** Less the payments already taken: what the payment dialog collects. */
   dueAfterPrepaid: number
   /** Cart line id → the automatic promotions on that line. */
@@ -108,16 +81,14 @@ const billOfCart = lastAnswer(
       since ?? Date.now(),
       { loyaltyCustomer: Boolean(meta.customer), lang },
     )
-    const bill = billOfLines(lines, meta, total)
-    const amountDue = leftToPay(bill, cashRounding)
+    const bill = billOfLines(lines, meta, total, cashRounding)
     const promoted = perLine.map((promos, at) => [items[index[at]!]!.id, promos] as const)
     return {
       bill,
       billTotal: bill.total,
-      amountDue,
+      amountDue: bill.due,
       promoAmount: total,
-      owed: bill.owed,
-      dueAfterPrepaid: Math.max(0, r2(amountDue - sumPayments(prepaidLines))),
+      dueAfterPrepaid: Math.max(0, r2(bill.due - sumPayments(prepaidLines))),
       promoByItem: new Map(promoted.filter(([, promos]) => promos.length)),
       mealCap: mealVoucherCap({
         items,
@@ -140,12 +111,6 @@ export function currentBill(): RegisterBill {
     askedSince(),
     cashRounding,
   )
-}
-
-export function isCoveredNow(): boolean {
-  const { orderMeta, cashRounding } = usePosScreenStore.getState()
-  const lines = useCartStore.getState().items.map((line) => ({ ...line, id: rowId(line) }))
-  return isCovered(lines, orderMeta.settled, currentBill().bill, cashRounding)
 }
 
 /** The bill, for a component that shows it. */

@@ -1,7 +1,6 @@
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
-import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { formatMoney } from '../../format/money'
 import type { CloseRecord } from '../../payment/payable'
@@ -12,7 +11,7 @@ import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiError } from '../../state/dialogs'
 import { fiscalRefusalText } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
-import { askedSince, billOfLines, currentBill, isCovered, promoFor } from '../cart/bill'
+import { askedSince, billOfLines, currentBill, promoFor } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
@@ -55,7 +54,7 @@ export const closeTicket = oneAtATime(async (close: CloseRecord): Promise<boolea
 async function askForReceipt(orderId: string, close: CloseRecord, given: { back: number }): Promise<boolean> {
   const { cashRounding, orderMeta } = screen.getState()
   // What the cashier saw when the payment was confirmed.
-  const shown = leftToPay(currentBill().bill, cashRounding)
+  const shown = currentBill().amountDue
   const since = askedSince()
   const staffId = staff()?.id
 
@@ -64,11 +63,12 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
 
   let { order, meta, bill } = await orderWithBill(orderId)
   const owed = bill.owed > 0
-  if (isCovered(order.items, meta.settled, bill, cashRounding)) {
+  if (bill.isBegun && bill.isCovered) {
     // Only the order was left open.
     if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
-    bill = billOfLines(order.items, { ...meta, paid_amount: orderMeta.paid_amount }, bill.promotion)
+    const before = { ...meta, paid_amount: orderMeta.paid_amount }
+    bill = billOfLines(order.items, before, bill.promotion, cashRounding)
   }
   const back = await handBack(orderId, bill, owed)
   given.back = back
@@ -136,7 +136,8 @@ async function orderWithBill(orderId: string) {
   const order = await api.getOrderById(orderId)
   if (!order.id) throw new Error(t('pos.cart_reload_failed'))
   const meta = orderMetaFromOrder(order)
-  return { order, meta, bill: billOfLines(order.items, meta, promoFor(order.items, meta.settled).total) }
+  const { total } = promoFor(order.items, meta.settled)
+  return { order, meta, bill: billOfLines(order.items, meta, total, screen.getState().cashRounding) }
 }
 
 const closeOrder = (orderId: string) =>

@@ -55,8 +55,8 @@ const addToOrder = (orderId: string | null, line: PaymentLine) =>
 
 /** What goes to the customer: dishes were taken off that were paid already, or bottles are worth more than the goods. */
 export function toHandBack(): number {
-  const { amountDue, owed } = currentBill()
-  return r2(moneyToHandBack(screen.getState().prepaidLines, amountDue) + owed)
+  const { due, owed } = currentBill().bill
+  return r2(moneyToHandBack(screen.getState().prepaidLines, due) + owed)
 }
 
 /** Records it and takes it off the order; answers what to hand over now. Rejects when that is refused. */

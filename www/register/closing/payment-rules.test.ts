@@ -1,6 +1,6 @@
 import '../../shell/testing'
-import { computeBill } from '@zoltpos/pos-core/bill'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { billOfLines } from '../cart/bill'
 import { saleRequest } from './sale-request'
 
 const HOUR = 3600_000
@@ -65,12 +65,13 @@ test('what a receipt of nothing has settled is on no later one', () => {
     return { id, product_name: id, qty: 1, unit_price, vat_rate }
   }
   const lines = [line('beer', 4, 21), line('bottles', -4, 0), line('pizza', 11.2, 12)]
+  const settled = { qty: { beer: 1, bottles: 1 } }
   const priced = saleRequest({
     orderId: 'order',
     close: { method: 'card', cash: 0, card: 11.2, cardMedia: 'card', cardAutomatic: false, extra: [] },
     lines,
-    bill: { ...computeBill(lines), mayLack: 0 },
-    settled: { qty: { beer: 1, bottles: 1 } },
+    bill: billOfLines(lines, { settled }, 0, 0),
+    settled,
     since: null,
     shown: 11.2,
     prepaid: [],

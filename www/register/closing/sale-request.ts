@@ -1,18 +1,18 @@
-import type { Bill } from '@zoltpos/pos-core/bill'
 import { type SplittableLine, splitByAmount } from '@zoltpos/pos-core/bill-split'
-import { buildPayments, checkChargedTotal, leftToPay } from '@zoltpos/pos-core/payment-step'
+import { buildPayments, checkChargedTotal } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { isBegun, openLines, type Settled } from '@zoltpos/pos-core/settled'
+import { openLines, type Settled } from '@zoltpos/pos-core/settled'
 import { vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { CloseRecord } from '../../payment/payable'
+import type { billOfLines } from '../cart/bill'
 
 interface Sale {
   orderId: string
   close: CloseRecord
   /** The order's stored lines, and the bill that they make. */
   lines: readonly (SplittableLine & { id: string })[]
-  bill: Bill & { mayLack: number }
+  bill: ReturnType<typeof billOfLines>
   /** By earlier receipts. */
   settled: Settled
   /** When the bill was shown. */
@@ -40,7 +40,7 @@ export function saleRequest({
 }: Sale): Priced {
   const extra = [...prepaid, ...close.extra]
   const checked = checkChargedTotal({
-    dueExact: leftToPay(bill, cashRounding),
+    dueExact: bill.due,
     shownExact: shown,
     cashOnly: close.method === 'cash',
     paidOtherwise: sumPayments(extra),
@@ -51,9 +51,8 @@ export function saleRequest({
   const { charged, vatBase } = checked
   const payments = paymentsOf(close, charged, extra)
   const rounded = Math.abs(charged - vatBase) >= 0.005
-  const isRest = bill.paid > 0 || isBegun(settled)
   const open = openLines(lines, settled)
-  const split = charged > 0 && (isRest || rounded) ? splitByAmount(open, charged, charged) : null
+  const split = charged > 0 && (bill.isBegun || rounded) ? splitByAmount(open, charged, charged) : null
   return {
     ok: true,
     sale: {
@@ -71,7 +70,7 @@ export function saleRequest({
       promo_total: bill.promo,
       discount_total: bill.orderDiscount,
       cash_rounding: cashRounding,
-      ...(split && { split_lines: split, split_reason: isRest ? 'balance' : 'rounding' }),
+      ...(split && { split_lines: split, split_reason: bill.isBegun ? 'balance' : 'rounding' }),
     },
   }
 }

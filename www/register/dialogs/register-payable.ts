@@ -1,7 +1,6 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
-import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { Payable, PayableBill } from '../../payment/payable'
 import { translator } from '../../shell/i18n/translator'
@@ -23,7 +22,7 @@ const screen = usePosScreenStore
 
 const payableBill = lastAnswer(
   (
-    { bill, mealCap, owed }: RegisterBill,
+    { bill, mealCap }: RegisterBill,
     lines: CartLine[],
     prepaid: PaymentLine[],
     roundingStep: number,
@@ -31,8 +30,8 @@ const payableBill = lastAnswer(
     lotteryOn: boolean,
     askCardType: boolean,
   ): PayableBill => ({
-    total: leftToPay(bill, roundingStep),
-    owed,
+    total: bill.due,
+    owed: bill.owed,
     mealCap,
     prepaid,
     roundingStep,

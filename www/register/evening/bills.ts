@@ -2,14 +2,13 @@ import { computeBill } from '@zoltpos/pos-core/bill'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { isCreditNote } from '@zoltpos/pos-core/cart-lines'
 import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
-import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import { promotionsOn } from '@zoltpos/pos-core/promotions'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { openLines } from '@zoltpos/pos-core/settled'
 import type { CloseRecord } from '../../payment/payable'
-import { billOfLines, isCovered, parsePrepaidLines } from '../cart/bill'
+import { billOfLines, parsePrepaidLines } from '../cart/bill'
 import { lineOf } from '../cart/stored-line'
 import { saleRequest } from '../closing/sale-request'
 import { orderMetaFromOrder } from '../screen'
@@ -19,7 +18,7 @@ import type { Evening } from './testing'
 // What somebody at a till does about money, on an evening of which nobody knows how it goes.
 
 /** What somebody at a till sees of an order. */
-export function look({ call, till }: Evening, id: string) {
+export function look({ call, till, rounding }: Evening, id: string) {
   const order = call['db:orders:get'](id)
   const meta = orderMetaFromOrder(order)
   const promo = promotionsOn(
@@ -30,7 +29,7 @@ export function look({ call, till }: Evening, id: string) {
     till.clock.now(),
     { loyaltyCustomer: Boolean(order.customer_id) },
   ).total
-  const bill = billOfLines(order.items, meta, promo)
+  const bill = billOfLines(order.items, meta, promo, rounding)
   return {
     order,
     bill,
@@ -83,15 +82,14 @@ export async function pay(evening: Evening, id: string) {
   const first = look(evening, id)
   const { owed } = first.bill
   let { order, bill, waiting, meta } = first
-  const shown = leftToPay(bill, rounding)
+  const shown = bill.due
   if (sumPayments(waiting) > bill.due + 0.005 || owed > 0) {
     const back = await giveBack(evening, id, { promo_total: bill.promotion })
     if (!back.ok) return back
     if (owed > 0) ({ order, bill, meta } = look(evening, id))
     waiting = back.payments
   }
-  if (shown === 0 && isCovered(order.items, meta.settled, bill, rounding))
-    return call['db:orders:update'](id, { status: 'closed' })
+  if (shown === 0 && bill.isBegun && bill.isCovered) return call['db:orders:update'](id, { status: 'closed' })
   if (order.items.every(isCreditNote)) return call['db:orders:delete'](id)
   const priced = saleRequest({
     orderId: id,

@@ -2,7 +2,6 @@ import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { leftToPay } from '@zoltpos/pos-core/payment-step'
 import { sumChange, sumPayments } from '@zoltpos/pos-core/payments'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { createStore } from 'zustand'
@@ -18,7 +17,7 @@ import { holdIdle } from '../../state/idle-holds'
 import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
 import { requireSupervisor } from '../../state/supervisor'
 import { newUuid } from '../../state/uuid'
-import { currentBill, isCoveredNow } from '../cart/bill'
+import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeTicket } from '../closing/close-ticket'
@@ -110,8 +109,9 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         void print(answer)
         const change = sumChange(charged.payments)
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
-        if (leftToPay(currentBill().bill, screen.getState().cashRounding) > 0) return true
-        if (!isCoveredNow()) return await sellRest()
+        const { due, isCovered } = currentBill().bill
+        if (due > 0) return true
+        if (!isCovered) return await sellRest()
         // The till has closed a paid order itself. One to which somebody else has added stays on its table.
         await api.updateOrder(orderId!, { status: 'closed' }).catch((error) => console.error('[pos]', error))
         finish()
@@ -216,7 +216,8 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
           if (!dialogData('split')) return true
-          if (lost <= NOTHING && !isCoveredNow()) return await sellRest()
+          const { isBegun, isCovered } = currentBill().bill
+          if (lost <= NOTHING && !(isBegun && isCovered)) return await sellRest()
           const gives = lost > NOTHING && { give_up_rest: true }
           const answer = await api.updateOrder(orderId!, { status: 'closed', ...gives })
           if (!answer.ok) throw new Error(answer.reason)

@@ -7,7 +7,7 @@ import { tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
 import { addDebits, lowerCreditNote, notesPaid } from './back-when-voided'
-import { billShown, dueOn, type SaleShown } from './due'
+import { billShown, leftOfBill, type SaleShown } from './due'
 import { lastValidReceipt } from './paid-by-receipts'
 
 /** The latest first. */
@@ -26,8 +26,8 @@ export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: Sale
   const bill = billShown(tx, orderId, now, sale)
   const lines = bill.lines.filter((line) => !isCreditNote(line))
   const { total } = computeBill(lines, orderById(tx, orderId), bill.promotions.total)
-  const needed = dueOn(tx, orderId, { ...bill, lines, total }, sale)
-  let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - needed)
+  const { due } = leftOfBill(tx, { ...bill, lines, total }, sale)
+  let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - due)
   if (!(spare > 0)) return
   for (const note of notes) {
     const euros = spare > 0 ? lowerCreditNote(tx, note, Math.min(spare, r2(-lineNet(note)))) : 0

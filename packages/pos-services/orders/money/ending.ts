@@ -7,7 +7,7 @@ import type { Till } from '@zoltpos/till/till'
 import type { Order } from '../bill/order'
 import { settleOrderInventory } from '../bill/stock'
 import { takeCreditNotes } from './credit-notes'
-import { billShown, isCovered, type SaleShown } from './due'
+import { billShown, leftOfOrder, type SaleShown } from './due'
 import { reportGivenBack, settleHeld } from './money-taken'
 import { hasValidReceipt } from './paid-by-receipts'
 import { givePointsBack, takeSparePoints } from './points-and-coupons'
@@ -26,7 +26,7 @@ export function closeWhenPaid(
   tx: Tx,
   order: Order,
   now: number,
-  isPaid = () => isCovered(tx, order.id, now),
+  left = () => leftOfOrder(tx, order.id, now),
 ): boolean {
   if (
     hasEnded(order.status) ||
@@ -34,7 +34,7 @@ export function closeWhenPaid(
     !(order.paid_amount > 0 || hasValidReceipt(tx, order.id))
   )
     return false
-  if (!isPaid()) return false
+  if (!left().isCovered) return false
   takeCreditNotes(tx, order, now)
   if (settleHeld(tx, order) > 0) return false
   const at = isoStamp(now)

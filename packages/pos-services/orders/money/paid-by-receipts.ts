@@ -109,7 +109,7 @@ export function recomputePaidAmount(tx: Tx, orderId: string) {
     all.push(settledOf({ settled: null, paid_amount: untold, total: order.total }, linesOf(tx, orderId)))
   tx.prepare(`UPDATE orders SET paid_amount = ?, settled = ?, updated_at = datetime('now') WHERE id = ?`).run(
     paid_amount,
-    all.length ? JSON.stringify({ ...all.reduce(addSettled), receipts: all.length }) : null,
+    all.length ? JSON.stringify(all.reduce(addSettled)) : null,
     orderId,
   )
 }

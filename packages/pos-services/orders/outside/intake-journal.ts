@@ -4,7 +4,7 @@ import type { IntakeEntry, ToRingUp } from '@zoltpos/pos-core/intake'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { orderById } from '../bill/order'
-import { isCovered } from '../money/due'
+import { leftOfOrder } from '../money/due'
 import { hasValidReceipt } from '../money/paid-by-receipts'
 
 // How far each order from outside has come into this till, by the key of its source. It stands in the database: every
@@ -49,7 +49,7 @@ const OLDEST_TO_RING_UP_MS = 2 * 24 * 3600_000
 function isToRingUp({ db, clock }: Reading, { localOrderId, at }: ToRingUp): boolean {
   const order = orderById(db, localOrderId)
   if (!order || hasEnded(order.status) || clock.now() - at > OLDEST_TO_RING_UP_MS) return false
-  return !hasValidReceipt(db, order.id) || !isCovered(db, order.id, clock.now())
+  return !hasValidReceipt(db, order.id) || !leftOfOrder(db, order.id, clock.now()).isCovered
 }
 
 export function putIntakeEntry({ db }: { db: Store }, key: string, entry: IntakeEntry): { ok: true } {
