@@ -143,8 +143,8 @@ export function redeemCoupon({ call, pick, below, edited }: Evening, id: string)
 }
 
 /** To take away, or to stay after all: some dishes have another VAT rate. */
-export function serveElsewhere({ call, pick, repriced }: Evening, id: string) {
-  if (call['db:orders:get'](id).paid_amount) repriced.add(id)
+export function serveElsewhere({ call, pick, edited }: Evening, id: string) {
+  edited.add(id)
   return call['db:orders:update'](id, { price_list: pick(1, 2) })
 }
 
