@@ -147,15 +147,21 @@ test.each<[string, () => unknown]>([
   expect(dialogData('receipt')?.receipt.change).toBe(0)
 })
 
-test('a module that does not sign what goes back: the cashier reads what to do, not what the device said', async () => {
+const TIMED_OUT = 'FDM request timed out after 8000ms'
+
+test.each([
+  [
+    'the module signs nothing',
+    { fiscal_error: true, reason: TIMED_OUT, message: TIMED_OUT },
+    /the module doesn't answer.* then try again\. The sale/,
+  ],
+  ['another till changes the bill', { reason: 'order_changed' }, /Another till changed this bill/],
+])('money can not go back because %s: the cashier reads what to do', async (_, refusal, text) => {
   await addPrepaidLine({ media: 'card', amount: 12.32 })
   cart().setItemPrice(cart().items[0]!.id, 5)
-  const message = 'FDM request timed out after 8000ms'
-  shell.answers['db:orders:give-back'] = () => ({ ok: false, fiscal_error: true, reason: message, message })
+  shell.answers['db:orders:give-back'] = () => ({ ok: false, ...refusal })
   expect(await closeTicket(paid({}))).toBe(false)
-  expect(useDialogStore.getState().dialog?.message).toMatch(
-    /the module doesn't answer.* then try again\. The sale/,
-  )
+  expect(message()).toMatch(text)
 })
 
 test('a bill that came to nothing gives the card payment back and leaves no receipt', async () => {

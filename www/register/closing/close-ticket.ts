@@ -23,7 +23,7 @@ import { isAvoirLine, staff } from '../sale'
 import { orderMetaFromOrder, usePosScreenStore } from '../screen'
 import { openDrawer } from './drawer'
 import { watchReceipts } from './lost-answer'
-import { handBackSurplus } from './money-taken'
+import { handBack } from './money-taken'
 import { refusalText } from './sale-refusal'
 import { saleRequest } from './sale-request'
 
@@ -65,12 +65,12 @@ async function askForReceipt(orderId: string, close: CloseRecord, given: { back:
   const owed = bill.owed > 0
   if (bill.isBegun && bill.isCovered) {
     // Only the order was left open.
-    if (shown === 0) return endCovered(orderId, await handBack(orderId, bill, owed))
+    if (shown === 0) return endCovered(orderId, await handBackSurplus(orderId, bill, owed))
     // Perhaps by this very payment, whose answer got lost. The till knows, and gives the same answer again.
     const before = { ...meta, paid_amount: orderMeta.paid_amount }
     bill = billOfLines(order.items, before, bill.promotion, cashRounding)
   }
-  const back = await handBack(orderId, bill, owed)
+  const back = await handBackSurplus(orderId, bill, owed)
   given.back = back
   // What was paid out for bottles is off the bill.
   if (owed) ({ order, meta, bill } = await orderWithBill(orderId))
@@ -144,15 +144,15 @@ const closeOrder = (orderId: string) =>
   api.updateOrder(orderId, { status: 'closed' }).catch(logged('order not closed'))
 
 /** Answers the cash that the customer gets. */
-async function handBack(
+async function handBackSurplus(
   orderId: string,
   { due, promotion }: ReturnType<typeof billOfLines>,
-  owed = false,
+  owed: boolean,
 ): Promise<number> {
   if (!owed && sumPayments(screen.getState().prepaidLines) <= due + 0.005) return 0
-  const back = await handBackSurplus(orderId, promotion)
-  if (back > 0) void openDrawer()
-  return back
+  const { cash } = await handBack(orderId, { promo_total: promotion })
+  if (cash > 0) void openDrawer()
+  return cash
 }
 
 /** Everything was taken off the bill, and what had been paid for it is back with the customer. */

@@ -59,20 +59,18 @@ export function toHandBack(): number {
   return r2(moneyToHandBack(screen.getState().prepaidLines, due) + owed)
 }
 
-/** Records it and takes it off the order; answers what to hand over now. Rejects when that is refused. */
-export async function handBackSurplus(orderId: string, promo_total: number): Promise<number> {
-  const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, promo_total })
-  if (!answer.ok) throw new Error(refusalReason(answer))
+/**
+ * Records what goes back, and takes it off the order: what is too much for its bill, or `all` when the sale is given up.
+ * Answers what to hand over now, in cash and by card. Rejects when that is refused.
+ */
+export async function handBack(orderId: string, ask: { promo_total: number } | { all: true }) {
+  const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, ...ask })
+  if (!answer.ok) {
+    const isChanged = answer.reason === 'order_changed'
+    throw new Error(refusalReason(isChanged ? { message: translator.t('tables.changed_elsewhere') } : answer))
+  }
   screen.setState({ prepaidLines: answer.payments })
-  return answer.cash
-}
-
-/** The sale is given up: everything that was paid for it goes back. Answers what to hand over now, in cash and by card. */
-export async function handBackAll(orderId: string) {
-  const answer = await api.invoke('db:orders:give-back', orderId, { staff_id: staff()?.id, all: true })
-  if (!answer.ok) throw new Error(refusalReason(answer))
-  screen.setState({ prepaidLines: answer.payments })
-  return { cash: answer.cash, cards: answer.cards }
+  return answer
 }
 
 /** Vouchers whose money was taken at once; what is only reserved goes back with its order. */

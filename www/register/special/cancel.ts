@@ -10,7 +10,7 @@ import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { openDrawer } from '../closing/drawer'
-import { giveVouchersBack, handBackAll } from '../closing/money-taken'
+import { giveVouchersBack, handBack } from '../closing/money-taken'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { tellOtherMode } from '../other-mode'
@@ -65,7 +65,7 @@ async function cancel() {
     total: currentBill().billTotal,
     items: items.map(({ product_name, qty, unit_price }) => ({ product_name, qty, unit_price })),
   }
-  const { cash, cards } = paid.length ? await handBackAll(orderId) : { cash: 0, cards: 0 }
+  const { cash, cards } = paid.length ? await handBack(orderId, { all: true }) : { cash: 0, cards: 0 }
   if (cash) void openDrawer()
   const say = async () => {
     const texts = [
