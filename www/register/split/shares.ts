@@ -1,5 +1,5 @@
+import type { Bill } from '@zoltpos/pos-core/bill'
 import {
-  amountLeft,
   effectiveUnitPrice,
   isSettled,
   linesAt,
@@ -75,12 +75,11 @@ export type SplitState = Pick<OrderMeta, 'split_people' | 'split_paid_slices'>
 export function sharesOf(
   { mode, people, slices, chosen }: Choice,
   items: readonly CartLine[],
-  { total, paid }: { total: number; paid: number },
+  { total, paid, due: left }: Pick<Bill, 'total' | 'paid' | 'due'>,
   settled: Settled,
   prepaidLines: readonly PaymentLine[],
 ) {
   const lines = items.map((line) => ({ ...line, id: rowId(line) }))
-  const left = amountLeft(total, paid)
   const open = openLines(lines, settled)
   const ratio = splitRatioOf(open, left)
   const rows = open.map((line) => ({

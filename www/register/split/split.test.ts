@@ -365,6 +365,19 @@ test.each(['before', 'after'])(
   },
 )
 
+test('two cents that no coin pays are nobody’s part, and nobody has to give them up', async () => {
+  await table(['pizza', 12.32])
+  usePosScreenStore.setState({ cashRounding: 0.05 })
+  shop.till.settings.set('cash_rounding', '0.05')
+  await persistAllNewItems()
+  const settled = JSON.stringify({ qty: { [rowId(cart().items[0]!)]: 1 } })
+  shop.run('UPDATE orders SET paid_amount = 12.3, settled = ? WHERE id = ?', settled, order)
+  const { now, shares } = await split()
+  expect(shares().left).toBe(0)
+  await now().closeBill()
+  expect([message(), status()]).toEqual([undefined, 'closed'])
+})
+
 test('a bill is closed with something left only when somebody gives it up', async () => {
   await table(['pizza', 20])
   const { now, pay } = await split()
