@@ -1,15 +1,14 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
 import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
-import { storedList } from '@zoltpos/local-db/stored-json'
-import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { type OtherMode, otherMode } from '../orders/bill/mode'
 import { orderById } from '../orders/bill/order'
 import { recalcOrderTotal } from '../orders/bill/order-total'
 import { inTurnOfOrders } from '../orders/bill/turn'
+import { guestBill } from '../orders/money/due'
 import { addCredit, euroPerPoint } from '../orders/money/points-and-coupons'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { pointsOf } from './customers'
@@ -43,7 +42,7 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
     if (!(requested > 0 && requested <= held)) return { ok: false, reason: 'insufficient' } as const
 
     recalcOrderTotal(tx, order_id)
-    const taken = cappedRedemption(requested, held, rate, amountDue(till, order_id))
+    const taken = cappedRedemption(requested, held, rate, guestBill(tx, order_id, till.clock.now()).left)
     if (!taken.points) return { ok: false, reason: 'nothing_due' } as const
     addCredit(tx, order_id, { kind: 'points', owner: customerId, ...taken })
     tx.prepare('UPDATE customers SET loyalty_points = loyalty_points - ?, pending_push = 1 WHERE id = ?').run(
@@ -66,20 +65,6 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
     details: { order_id, points: debited, requested, euros },
   })
   return { ok: true, debited, euros, capped: debited < requested }
-}
-
-function amountDue({ db, clock, log }: Till, orderId: string): number {
-  const order = orderById(db, orderId)
-  const prepaid = storedList<{ amount?: unknown; is_change?: unknown } | null>(order?.prepaid_lines)
-    .filter((line) => !line?.is_change)
-    .reduce((sum, line) => sum + numberOf(line?.amount), 0)
-  let promotions = 0
-  try {
-    promotions = Math.max(0, computeBillTotals(db, orderId, clock.now()).promoTotal)
-  } catch (error) {
-    log.warn('[loyalty] promotions:', error)
-  }
-  return numberOf(order?.total) - promotions - numberOf(order?.paid_amount) - prepaid
 }
 
 /** The points that an amount can absorb, whole ones only. */

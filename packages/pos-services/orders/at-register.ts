@@ -3,14 +3,11 @@ import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Db } from '@zoltpos/local-db/store'
 import { originSource } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
-import { r2 } from '@zoltpos/pos-core/money'
-import { sumPayments } from '@zoltpos/pos-core/payments'
 import { isCounterSale } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { otherMode } from './bill/mode'
 import { activeOrderOf, type Order } from './bill/order'
-import { stillDue } from './money/due'
-import { paymentsOn } from './money/waiting-payments'
+import { guestBill } from './money/due'
 import { intakeOf } from './outside/intake-journal'
 
 // The register lists what no other page does: no module switches it off, and a new kind of order stands there first.
@@ -79,7 +76,7 @@ export function ordersAtRegister(till: Listing) {
       return {
         ...{ id, customer_name, table_name, pickup_time, created_at, training },
         source: originSource(origin_device),
-        due: Math.max(0, r2(stillDue(db, id, clock.now()) - sumPayments(paymentsOn(order)))),
+        due: guestBill(db, id, clock.now()).left,
       }
     })
   const count = orders.filter(({ id }) => id !== counter).length
