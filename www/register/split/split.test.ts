@@ -365,17 +365,31 @@ test.each(['before', 'after'])(
   },
 )
 
-test('two cents that no coin pays are nobody’s part, and nobody has to give them up', async () => {
+/** Its receipts have taken that for the pizza, and nobody has closed the bill. */
+async function paidPizza(euros: number) {
   await table(['pizza', 12.32])
-  usePosScreenStore.setState({ cashRounding: 0.05 })
-  shop.till.settings.set('cash_rounding', '0.05')
   await persistAllNewItems()
   const settled = JSON.stringify({ qty: { [rowId(cart().items[0]!)]: 1 } })
-  shop.run('UPDATE orders SET paid_amount = 12.3, settled = ? WHERE id = ?', settled, order)
+  shop.run('UPDATE orders SET paid_amount = ?, settled = ? WHERE id = ?', euros, settled, order)
+}
+
+test('two cents that no coin pays are nobody’s part, and nobody has to give them up', async () => {
+  await paidPizza(12.3)
+  usePosScreenStore.setState({ cashRounding: 0.05 })
+  shop.till.settings.set('cash_rounding', '0.05')
   const { now, shares } = await split()
   expect(shares().left).toBe(0)
   await now().closeBill()
   expect([message(), status()]).toEqual([undefined, 'closed'])
+})
+
+test('a paid bill that still has to be made and fetched says where it ends', async () => {
+  await paidPizza(12.32)
+  shop.run("UPDATE orders SET type = 'takeaway', customer_name = 'Eva', table_id = NULL WHERE id = ?", order)
+  shop.run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.takeaway', 1)")
+  const { now } = await split()
+  await now().closeBill()
+  expect([message(), status()]).toEqual([expect.stringContaining('Delivered'), 'open'])
 })
 
 test('a bill is closed with something left only when somebody gives it up', async () => {

@@ -111,7 +111,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
         if (change > 0) tell('ok', `${t('pos.change')}: ${formatMoney(change)}`, 8000)
         const { due, isCovered } = currentBill().bill
         if (due > 0) return true
-        if (!isCovered) return await sellRest()
+        if (!isCovered) return await endPaid()
         // The till has closed a paid order itself. One to which somebody else has added stays on its table.
         await api.updateOrder(orderId!, { status: 'closed' }).catch((error) => console.error('[pos]', error))
         finish()
@@ -216,10 +216,8 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           // What was taken already gets its receipt.
           if (prepaid > 0 && !(await record(byAmount(prepaid)))) return false
           if (!dialogData('split')) return true
-          const { isBegun, isCovered } = currentBill().bill
-          if (lost <= NOTHING && !(isBegun && isCovered)) return await sellRest()
-          const gives = lost > NOTHING && { give_up_rest: true }
-          const answer = await api.updateOrder(orderId!, { status: 'closed', ...gives })
+          if (lost <= NOTHING) return await endPaid()
+          const answer = await api.updateOrder(orderId!, { status: 'closed', give_up_rest: true })
           if (!answer.ok) throw new Error(answer.reason)
           finish()
           return true
@@ -288,8 +286,8 @@ async function print({ id, rt }: { id: string; rt?: object | null }) {
   if (!answer.ok) void uiError(printerFaultText(t, answer.reason ?? 'unknown', answer.message))
 }
 
-/** A credit pays for what the others had: the bill ends with a receipt of nothing. */
-async function sellRest() {
+/** As the payment does it: where a credit pays for what the others had, with a receipt of nothing. */
+async function endPaid() {
   closeDialog('split')
   await closeTicket({
     paymentId: newUuid(),
