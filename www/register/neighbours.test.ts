@@ -5,6 +5,7 @@ import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
+import { useToast } from '../ui/toast'
 import { addProduct } from './cart/adding'
 import { currentBill, parsePrepaidLines } from './cart/bill'
 import { useCartStore } from './cart/cart'
@@ -15,7 +16,7 @@ import { takeUnits } from './cart/units'
 import { printPreconto } from './closing/preconto'
 import { thankCustomer } from './customer-display'
 import { openDialog } from './dialogs/open'
-import { reloadCart } from './order'
+import { changeOrder, reloadCart } from './order'
 import { usePosScreenStore } from './screen'
 import { openDialogs, openRegister } from './testing'
 
@@ -193,6 +194,14 @@ test('one more of a dish that was priced elsewhere is sold by the till', async (
   await persistAllNewItems()
   await reloadCart('test')
   expect(currentBill().amountDue).toBe(30)
+})
+
+test('a discount on a bill that another till has ended is refused in words', async () => {
+  await addProduct(shop.product('pizza'))
+  await persistAllNewItems()
+  shop.run("UPDATE orders SET status = 'closed' WHERE id = ?", cart().orderId)
+  expect(await changeOrder({ discount_type: 'fixed', discount_value: 2 })).toBe(false)
+  expect(useToast.getState().toast?.text).toMatch('encaissée sur une autre caisse')
 })
 
 test('payments taken before checkout are read with care', () => {

@@ -208,6 +208,15 @@ export async function openSplit(): Promise<void> {
   openDialog('split', { split_people, split_paid_slices })
 }
 
+/** False: the order stays as it was, and the cashier knows why. */
+export async function changeOrder(patch: Parameters<typeof api.updateOrder>[1]): Promise<boolean> {
+  const { orderId } = cart()
+  const answer = orderId && (await api.updateOrder(orderId, patch))
+  if (!answer || answer.ok) return true
+  if (!tellOtherMode(answer)) tell('err', translator.t('tables.paid_elsewhere'), 4000)
+  return false
+}
+
 export const forgetOrderMeta = () =>
   screen.setState({
     orderMeta: emptyOrderMeta,

@@ -1,19 +1,18 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { QuickPicks, Stepper } from '../../ui/stepper'
 import { useCartStore } from '../cart/cart'
 import { report } from '../message'
-import { tellOtherMode } from '../other-mode'
+import { changeOrder } from '../order'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
 
 /** How many people sit at the table. */
 export default function GuestsDialog({ onClose }: DialogLife) {
   const { t } = useTranslation()
-  const { orderId, guests: given, setGuests } = useCartStore()
+  const { guests: given, setGuests } = useCartStore()
   const [guests, change] = useState(Math.max(1, given || 1))
   const [saving, setSaving] = useState(false)
   const unit = t(guests === 1 ? 'pos.guests_singular' : 'pos.guests_plural')
@@ -22,8 +21,7 @@ export default function GuestsDialog({ onClose }: DialogLife) {
     setSaving(true)
     await report(
       (async () => {
-        if (orderId && tellOtherMode(await api.updateOrder(orderId, { guests }))) return onClose()
-        setGuests(guests)
+        if (await changeOrder({ guests })) setGuests(guests)
         onClose()
       })(),
     )

@@ -1,16 +1,14 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { currencySymbol, formatMoney } from '../../format/money'
-import { api } from '../../shell/api'
 import { requireSupervisor } from '../../state/supervisor'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextField } from '../../ui/field'
 import { Segmented } from '../../ui/segmented'
-import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
-import { tellOtherMode } from '../other-mode'
+import { changeOrder } from '../order'
 import { type OrderMeta, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -32,10 +30,8 @@ export default function OrderDiscount({ onClose }: DialogLife) {
     const isNew = discount_value !== meta.discount_value || type !== meta.discount_type
     if (discount_value > 0 && isNew && !(await requireSupervisor('discount'))) return
     await persistAllNewItems()
-    const { orderId } = useCartStore.getState()
     const discount = { discount_type: discount_value > 0 ? type : null, discount_value }
-    if (orderId && tellOtherMode(await api.updateOrder(orderId, discount))) return onClose()
-    setMeta((present) => ({ ...present, ...discount }))
+    if (await changeOrder(discount)) setMeta((present) => ({ ...present, ...discount }))
     onClose()
   }
 

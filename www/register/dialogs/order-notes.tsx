@@ -1,13 +1,11 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
 import { TextArea } from '../../ui/field'
-import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { report } from '../message'
-import { tellOtherMode } from '../other-mode'
+import { changeOrder } from '../order'
 import { usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
@@ -20,9 +18,7 @@ export default function OrderNotes({ onClose }: DialogLife) {
 
   async function save() {
     await persistAllNewItems()
-    const { orderId } = useCartStore.getState()
-    if (orderId && tellOtherMode(await api.updateOrder(orderId, { notes }))) return onClose()
-    setMeta((present) => ({ ...present, notes }))
+    if (await changeOrder({ notes })) setMeta((present) => ({ ...present, notes }))
     onClose()
   }
 
