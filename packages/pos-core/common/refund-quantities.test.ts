@@ -46,6 +46,14 @@ test('the last of several refunds gives back exactly what is left', () => {
   expect(told(buildRefund(soups, ask({ A: 1 }), 8.99, null, { A: 2 }, 6))).toBe('1×2.99 = 2.99')
 })
 
+test('a gram that nobody can bring back keeps no cent from the last dish', () => {
+  const lines = [
+    { id: 'sweets', qty: 0.441, unit_price: 2 },
+    { id: 'pizza', qty: 1, unit_price: 2.12 },
+  ]
+  expect(told(buildRefund(lines, ask({ pizza: 1 }), 3, null, { sweets: 0.44 }, 0.89))).toBe('1×2.11 = 2.11')
+})
+
 test('a part of a split bill gives back only what it sold, at its own prices', () => {
   const sold = { A: 1 }
   expect(told(buildRefund(order, ask({ A: 1 }), 8, sold))).toBe('1×8 = 8')

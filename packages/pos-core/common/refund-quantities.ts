@@ -60,6 +60,7 @@ export function buildRefund<L extends SoldLine>(
   refundedTotal = 0,
 ): Refund<L> {
   const ratio = paidRatioOf(orderLines, paidTotal, sold)
+  const paidFor = (line: L, qty: number) => qty * unitOf(line) * (unitOf(line) > 0 ? ratio : 1)
   const left = new Map(
     orderLines.map((line) => [line.id, soldOf(line, sold) - numberOf(refunded?.[line.id])]),
   )
@@ -71,18 +72,17 @@ export function buildRefund<L extends SoldLine>(
     const available = left.get(src.id)!
     if (qty > available + 1e-9) return { ok: false, reason: 'qty_exceeds_sold' }
     left.set(src.id, available - qty)
-    const unit = unitOf(src)
-    lines.push({ src, qty, unitEff: r2(unit > 0 ? unit * ratio : unit) })
+    lines.push({ src, qty, unitEff: r2(paidFor(src, 1)) })
   }
 
-  // Less than a thousandth can never be asked for.
-  const isAll = orderLines.every((line) => unitOf(line) === 0 || left.get(line.id)! < 0.0005)
+  // Less than a thousandth, or than a cent, can never be asked for.
+  const isAll = orderLines.every((line) => {
+    const qty = left.get(line.id)!
+    return qty < 0.0005 || Math.abs(paidFor(line, qty)) < 0.005
+  })
   const leftToPay = toCents(paidTotal - refundedTotal)
   // Ninety-nine sweets at half a cent less than their rounded price would come to more than was paid for a hundred.
-  const exact = lines.reduce(
-    (sum, { src, qty }) => sum + qty * unitOf(src) * (unitOf(src) > 0 ? ratio : 1),
-    0,
-  )
+  const exact = lines.reduce((sum, { src, qty }) => sum + paidFor(src, qty), 0)
   const isRounding = centsOf(lines) > leftToPay && toCents(exact) <= leftToPay
   if ((isAll || isRounding) && leftToPay > 0) lines = settle(lines, leftToPay)
 
