@@ -110,6 +110,17 @@ test('the parts of a bill split equally never put more back into stock than was 
   expect(stock()).toBe(50)
 })
 
+test('what was sold at the rate of the table comes back at it, though the rest became a takeaway meanwhile', async () => {
+  const { order, pay, refund, rows } = open()
+  order('o1', [{ qty: 2, vat_rate: 6 }])
+  const pizza = { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }
+  await pay('o1', 10, { split_mode: 'items', split_paid_slices: 1, split_lines: [pizza] })
+  written(await refund([['o1-1', 1]]))
+  expect(rows('SELECT vat_breakdown AS vat FROM receipts WHERE total < 0')).toEqual([
+    { vat: '{"12":{"base":-8.93,"vat":-1.07}}' },
+  ])
+})
+
 test('a part of a bill split by items gives back only what it sold', async () => {
   const { order, pay, refund } = open()
   order('o1', [{ qty: 3 }])

@@ -97,17 +97,24 @@ const soldByOthers = (db: Db, orderId: string, sold: readonly SoldItem[]) =>
     .filter(({ id }) => !sold.some((item) => item.id === id))
     .map(soldItem)
 
-/** Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. */
+/**
+ * Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. And at
+ * its VAT: somebody may have made a takeaway of the rest while the guest paid.
+ */
 export function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
-  const charged = new Map<string | null, number>()
-  for (const { order_item_id: id, qty, unit_price } of storedList<SplitLine>(split_lines))
-    charged.set(id, (charged.get(id) ?? 0) + numberOf(qty) * numberOf(unit_price))
-  if (!sold.some(({ id }) => charged.has(id))) return sold
-  return sold.map((item) => ({
-    ...item,
-    unit_price: (charged.get(item.id) ?? 0) / item.qty,
-    discount_value: 0,
-  }))
+  const charged = storedList<SplitLine>(split_lines)
+  const chargedFor = ({ id }: SoldItem) => charged.filter((line) => line.order_item_id === id)
+  if (!sold.some((item) => chargedFor(item).length)) return sold
+  return sold.map((item) => {
+    const lines = chargedFor(item)
+    const euros = lines.reduce((sum, { qty, unit_price }) => sum + numberOf(qty) * numberOf(unit_price), 0)
+    return {
+      ...item,
+      unit_price: euros / item.qty,
+      vat_rate: lines[0]?.vat_rate ?? item.vat_rate,
+      discount_value: 0,
+    }
+  })
 }
 
 export function prepareRefund(db: Db, request: RefundRequest, now: number): PreparedRefund | RefundRefusal {
