@@ -14,8 +14,9 @@ export function ensureTables(tx: Tx) {
   ensureOrderRemovedItemsTable(tx)
   ensureVariantTables(tx)
   ensureJournalQueue(tx)
+  addMissingColumns(tx, 'order_items', ['bottles TEXT', 'credit_note TEXT'])
   // Before other tills would hear of it as a change.
-  if (addMissingColumns(tx, 'order_items', ['bottles TEXT', 'credit_note TEXT'])) markNamedCredits(tx)
+  markNamedCredits(tx)
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
   // Tables that a till already has lack them.

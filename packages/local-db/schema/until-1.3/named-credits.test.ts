@@ -18,16 +18,18 @@ test.each([
   expect(withMarks(line)).toEqual({ ...line, ...marks })
 })
 
+/** Each release counts changes by what it knows of a line. */
+const EARLIER_RELEASE = `DROP TRIGGER order_line_changed;
+  CREATE TRIGGER order_line_changed AFTER UPDATE OF product_name ON order_items BEGIN
+    UPDATE orders SET revision = revision + 1;
+  END;`
+
 test('orders of an earlier release get their marks once, and other tills hear of no change', () => {
   const database = new Database(':memory:')
   runMigrations(database)
   completeSchema(database)
-  // As that release left it.
-  database.exec(`DROP TRIGGER order_line_changed;
+  database.exec(`${EARLIER_RELEASE}
     ALTER TABLE order_items DROP COLUMN bottles; ALTER TABLE order_items DROP COLUMN credit_note;
-    CREATE TRIGGER order_line_changed AFTER UPDATE OF product_name ON order_items BEGIN
-      UPDATE orders SET revision = revision + 1;
-    END;
     INSERT INTO orders (id) VALUES ('o');
     INSERT INTO order_items (id, order_id, product_name, unit_price) VALUES
       ('beer', 'o', 'Beer', 4), ('back', 'o', 'VIDANGE Beer', -0.3), ('note', 'o', 'TEGOEDBON 123456', -2)`)
@@ -46,4 +48,9 @@ test('orders of an earlier release get their marks once, and other tills hear of
   database.exec("UPDATE order_items SET bottles = NULL WHERE id = 'back'")
   completeSchema(database)
   expect(marks()[0]).toEqual([null, null])
+
+  // The shop went back to it for a day.
+  database.exec(EARLIER_RELEASE)
+  completeSchema(database)
+  expect(marks()[0]).toEqual(['returned', null])
 })

@@ -1,5 +1,5 @@
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
-import type { Tx } from '../../store'
+import type { Db, Tx } from '../../store'
 
 // Until 1.3: 1.1 told bottles and credit notes by the name of their line alone. Its orders, the sales that it parked and what
 // such a till still sends get the marks of today here.
@@ -23,8 +23,15 @@ export function withMarks<Line extends Named>(line: Line): Line {
   return credit_note ? { ...line, credit_note } : line
 }
 
+/** 1.1 was the last at work here, perhaps once more: what counts a line's changes doesn't know the marks. */
+const comesFrom11 = (db: Db): boolean =>
+  !db
+    .prepare("SELECT 1 FROM sqlite_master WHERE name = 'order_line_changed' AND sql LIKE '%credit_note%'")
+    .get()
+
 /** Also in orders that are paid: their receipts may still be voided, and then they go on. */
 export function markNamedCredits(tx: Tx) {
+  if (!comesFrom11(tx)) return
   const lines = tx
     .prepare<Named & { id: string }>(
       `SELECT id, product_name, qty, unit_price, product_id, bottles, credit_note FROM order_items
