@@ -112,6 +112,24 @@ test('what two tills add to one table at the same moment stays on both', async (
   expect(there.told.length).toBe(told)
 })
 
+test('a dish that was taken off while another till had the last word goes there, too', async () => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const bread = await here.add({ order_id: id, product_name: 'Bread', unit_price: 2 })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5 })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:order-items:remove'](bread.id)
+  await there.orders['db:order-items:update'](soup.id, { qty: 2 })
+
+  // The back office keeps one word of a table.
+  await adopt(here, announced(there))
+  const told = there.told.length
+  await adopt(there, announced(here))
+  for (const shop of [here, there])
+    expect(shop.orders['db:order-items:list'](id)).toMatchObject([{ product_name: 'Soup', qty: 2 }])
+  expect(there.told.length).toBe(told)
+})
+
 test('two tills serve one table: the later change of each line wins, whatever their clocks say', async () => {
   const [here, there] = [openShop(), openShop()]
   await there.till.clock.advance(-15_000)

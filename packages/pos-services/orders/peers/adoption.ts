@@ -138,6 +138,7 @@ function merge(
     hasMore:
       namesDeleted &&
       (linesOf(tx, orderId).some(isNewThere) ||
+        (peer.items ?? []).some(({ id = '' }) => deleted.has(id)) ||
         (peer.terms_revision ?? Infinity) < order.terms_revision ||
         (parts !== null && knowsMorePaid(tx, orderId, parts))),
     // A table that has paid and was left open there goes on with its meal.
