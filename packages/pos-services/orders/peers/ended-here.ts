@@ -105,11 +105,14 @@ export function endedHere(till: Pick<Till, 'db' | 'clock'>, named: readonly stri
 export const endedLately = (db: Db): string[] =>
   db
     .prepare<{ id: string }>(
-      `SELECT id FROM orders
-       WHERE COALESCE(closed_at, updated_at, created_at) >= date('now', '-1 day') AND table_id IS NOT NULL
-         AND (status = 'closed' AND NOT EXISTS (SELECT 1 FROM peer_closed_orders WHERE order_id = orders.id)
-           OR status = 'cancelled' AND notes LIKE '%${MERGED_INTO}%')
-       ORDER BY COALESCE(closed_at, updated_at, created_at) DESC LIMIT 30`,
+      // Asked every few seconds: each half has its index.
+      `SELECT id, COALESCE(closed_at, updated_at, created_at) AS at FROM orders
+       WHERE status = 'closed' AND COALESCE(closed_at, updated_at, created_at) >= date('now', '-1 day')
+         AND table_id IS NOT NULL AND NOT EXISTS (SELECT 1 FROM peer_closed_orders WHERE order_id = orders.id)
+       UNION ALL SELECT id, COALESCE(closed_at, updated_at, created_at) FROM orders
+       WHERE status = 'cancelled' AND created_at >= date('now', '-1 day')
+         AND table_id IS NOT NULL AND notes LIKE '%${MERGED_INTO}%'
+       ORDER BY at DESC LIMIT 30`,
     )
     .all()
     .map(({ id }) => id)
