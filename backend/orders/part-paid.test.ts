@@ -440,6 +440,21 @@ test('a receipt of nothing settles a bill below the smallest coin, with its prom
 
 const note = { product_id: null, product_name: 'CREDIT VOUCHER 000001', unit_price: -15, vat_rate: 0 }
 
+test('what bottles pay for has its VAT also where they leave two cents that no coin pays', async () => {
+  const { till, order, pay, row } = open()
+  till.settings.set('cash_rounding', '0.05')
+  order('o1', [
+    { unit_price: 15.02, vat_rate: 21 },
+    { ...note, product_name: 'VIDANGE Cola' },
+  ])
+  const { id } = written(await pay('o1', 0, { payments: [] }))
+  const { vat_breakdown } = row('SELECT vat_breakdown FROM receipts WHERE id = ?', id)!
+  expect(JSON.parse(String(vat_breakdown))).toEqual({
+    0: { base: -15, vat: 0 },
+    21: { base: 12.4, vat: 2.6 },
+  })
+})
+
 test.each<[string, object[], Record<string, string | number>, object]>([
   ['a credit note', [note], {}, { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } }],
   [

@@ -19,7 +19,7 @@ import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import type { GateVerdict } from '@zoltpos/integrity/gate'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { r2 } from '@zoltpos/pos-core/money'
+import { r2, roundToCashStep } from '@zoltpos/pos-core/money'
 import { normalizeMedia, type PaymentLine } from '@zoltpos/pos-core/payments'
 import { addSettled, openPartOf } from '@zoltpos/pos-core/settled'
 import { isoStamp } from '@zoltpos/pos-core/time'
@@ -158,12 +158,14 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   // Before the receipt: what it settles is what the earlier ones have left.
   const bill = billShown(tx, order_id, now, sale.request)
   const chosen = chosenIn(tx, asked, bill)
+  const coin = cashStep(tx, sale.request.cash_rounding)
+  const due = Math.max(0, r2(bill.total - bill.paidAmount))
   // Credit notes may have been trimmed since the register worked it out.
-  if (!total && bill.total <= bill.paidAmount && !signed.fdm?.vat)
+  if (!total && roundToCashStep(due, coin) === 0 && !signed.fdm?.vat)
     receipt.vat_breakdown = vatOnReceipt(openPartOf(bill.lines, bill.settled), 0)
   const isPart = chosen !== null || Object.keys(bill.settled.qty).length > 0
   const partSold = isPart ? linesToSell(tx, order_id, bill, chosen) : null
-  const settled = settledBy(bill, { total, chosen, coin: cashStep(tx, sale.request.cash_rounding) })
+  const settled = settledBy(bill, { total, chosen, coin })
   const { id, receipt_number } = writeReceipt(tx, { ...receipt, settled }, sale.payments, {
     now,
     log: till.log,
