@@ -2,9 +2,10 @@ import { formatHm, formatYmdLocal, parseHm } from '@zoltpos/pos-core/calendar'
 import { CalendarDays, Clock } from 'lucide-react'
 import { type ComponentProps, type ReactNode, type RefObject, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { dateLocale } from '../format/locale'
 import { type ChangeHandler, emitChange } from './change-event'
 import { mergeClassNames } from './class-names'
-import { DatePicker, useUiLanguage } from './date-picker'
+import { DatePicker } from './date-picker'
 import { FIELD } from './field'
 import { ModalSheet } from './modal-sheet'
 import { TimePicker } from './time-picker'
@@ -62,7 +63,6 @@ interface DateFieldProps extends FieldProps {
 
 export function DateField({ value, onChange, min, max, required, placeholder, ...props }: DateFieldProps) {
   const { t } = useTranslation()
-  const language = useUiLanguage()
   const [open, setOpen] = useState(false)
   const anchor = useRef<HTMLButtonElement>(null)
   const pick = (date: string) => {
@@ -76,7 +76,7 @@ export function DateField({ value, onChange, min, max, required, placeholder, ..
         anchor={anchor}
         open={open}
         setOpen={setOpen}
-        text={formatYmdLocal(value, language)}
+        text={formatYmdLocal(value, dateLocale())}
         placeholder={placeholder ?? t('ui.choose_date')}
         icon={<CalendarDays className="size-5 shrink-0 text-muted-foreground" />}
         props={props}

@@ -14,7 +14,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from './button'
 import { mergeClassNames } from './class-names'
 
-export const useUiLanguage = () => useTranslation().i18n.resolvedLanguage ?? 'fr'
+const useUiLanguage = () => useTranslation().i18n.resolvedLanguage ?? 'fr'
 
 interface DatePickerProps {
   /** "2027-01-04", or empty. */

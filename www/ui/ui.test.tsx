@@ -1,6 +1,9 @@
+import { renderToString } from 'react-dom/server'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { translator } from '../shell/i18n/translator'
 import { listenForKeys } from '../shell/keys'
 import { mergeClassNames } from './class-names'
+import { DateField } from './date-field'
 import { createLongPressRecognizer } from './long-press'
 import { collectOptions, createTypeAhead, nextEnabled } from './options'
 import { placePopover } from './popover-place'
@@ -84,6 +87,11 @@ test('a select reads its option elements, through fragments and rich labels', ()
   ])
   const search = createTypeAhead()
   expect([search(options, 'T', 0), search(options, 'w', 500), search(options, 'o', 1300)]).toEqual([2, -1, 0])
+})
+
+test('a date is typed the way it is read', async () => {
+  await translator.changeLanguage('en')
+  expect(renderToString(<DateField value="2027-01-02" />)).toContain('02/01/2027')
 })
 
 test('a press held in place is a long one, and its click is none', () => {

@@ -58,7 +58,7 @@ export const todayYmd = (now: Instant): string => localDateISO(now)
 export const ymdInRange = (date: string, min?: string | null, max?: string | null): boolean =>
   !(min && date < min.slice(0, 10)) && !(max && date > max.slice(0, 10))
 
-export function formatYmdLocal(text: string | null | undefined, locale: string): string {
+export function formatYmdLocal(text: string | null | undefined, locale: string | undefined): string {
   const date = parseYmd(text)
   if (!date) return ''
   try {
