@@ -218,6 +218,24 @@ test('the gate asks the service at most every 30 s', async () => {
   expect(cloud.asked).toHaveLength(2)
 })
 
+test('a new till hears who has to clock in as soon as somebody is about to sell', async () => {
+  const { cloud } = service()
+  start({ cloud })
+  cloud.reply = () => accepted({ require_clock: true, linked_staff: [] })
+  call['timeclock:gate']('ada')
+  await till.clock.advance(30_001)
+  expect(call['timeclock:gate']('ada').blocked).toBe(false)
+  // The owner links her only now.
+  cloud.reply = () => accepted({ require_clock: true, linked_staff: ['ada'] })
+  await till.clock.advance(30_001)
+  call['timeclock:gate']('ada')
+  await till.clock.advance(0)
+  expect(call['timeclock:gate']('ada').blocked).toBe(true)
+  cloud.asked.length = 0
+  call['timeclock:gate']('bob')
+  expect(cloud.asked).toEqual([])
+})
+
 test('a period that ends while it is being pushed is pushed again, and no answer reopens it', async () => {
   const { cloud, entry, state } = service()
   start({ cloud })

@@ -22,8 +22,9 @@ const LINKED = 'cloud.zolttydle.linked_staff'
 const UNSENT_PERIOD = `(cloud_pushed_at IS NULL OR
   (clock_out IS NOT NULL AND julianday(cloud_pushed_at) < julianday(clock_out, '-1 second')))`
 
-export const zolttydleLinked = (db: Db, staffId: string): boolean =>
-  storedList(readSetting(db, LINKED)).includes(staffId)
+const linkedStaff = (db: Db) => storedList(readSetting(db, LINKED))
+
+export const zolttydleLinked = (db: Db, staffId: string): boolean => linkedStaff(db).includes(staffId)
 
 interface OpenPeriod {
   id: string
@@ -110,6 +111,15 @@ function applyServiceAnswer({ db, clock }: ClockTill, json: unknown): Fields {
     }
   })
   return answer
+}
+
+/**
+ * Whether what the service says now may keep a member from selling. Where the till knows of nobody who is linked, it may
+ * only never have asked since they were.
+ */
+export function mayBlockSelling(db: Db, staffId: string): boolean {
+  const linked = linkedStaff(db)
+  return linked.length === 0 || (readSetting(db, REQUIRED) === '1' && linked.includes(staffId))
 }
 
 export async function refreshZolttydleClock(till: ClockTill, staffId: string, days = 14) {

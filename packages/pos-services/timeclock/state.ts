@@ -1,5 +1,6 @@
 import {
   hasUnsentPeriod,
+  mayBlockSelling,
   refreshZolttydleClock,
   type ShiftState,
   zolttydleClockState,
@@ -30,10 +31,13 @@ const refreshedAt = perTill(() => new Map<string, number>())
 
 /** Whether a member may sell. Answers at once and brings the shift up to date behind it. */
 export function clockGate(till: Till, staffId: string): { blocked: boolean; on_break: boolean } {
-  const { required, linked, blocked, on_break } = zolttydleClockState(till.db, staffId)
+  const { blocked, on_break } = zolttydleClockState(till.db, staffId)
   const refreshed = refreshedAt(till)
   const now = till.clock.now()
-  if (required && linked && ageMs(refreshed.get(staffId) ?? Number.NEGATIVE_INFINITY, now) > REFRESH_MS) {
+  if (
+    mayBlockSelling(till.db, staffId) &&
+    ageMs(refreshed.get(staffId) ?? Number.NEGATIVE_INFINITY, now) > REFRESH_MS
+  ) {
     refreshed.set(staffId, now)
     refreshZolttydleClock(till, staffId, 1).catch(() => {})
   }
