@@ -104,6 +104,8 @@ const uploaded = carrying({
   gift_card_code: true,
   bottles: false,
   credit_note: false,
+  ordered_as: false,
+  station: false,
   course: false,
   // What they took off is in the receipt's total.
   discount_type: false,

@@ -14,7 +14,12 @@ export function ensureTables(tx: Tx) {
   ensureOrderRemovedItemsTable(tx)
   ensureVariantTables(tx)
   ensureJournalQueue(tx)
-  addMissingColumns(tx, 'order_items', ['bottles TEXT', 'credit_note TEXT'])
+  addMissingColumns(tx, 'order_items', [
+    'bottles TEXT',
+    'credit_note TEXT',
+    'ordered_as TEXT',
+    'station TEXT',
+  ])
   // Before other tills would hear of it as a change.
   markNamedCredits(tx)
   ensureRevisions(tx)

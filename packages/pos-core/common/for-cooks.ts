@@ -18,6 +18,8 @@ const told = carrying({
   gift_card_code: false,
   bottles: false,
   credit_note: false,
+  ordered_as: false,
+  station: false,
 })
 
 /**

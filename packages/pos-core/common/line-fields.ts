@@ -1,3 +1,5 @@
+import type { PrinterTarget } from './ordered-as'
+
 /**
  * What a line of a sale says, wherever it stands: in the cart, in its order, parked under a code, on another till.
  * Whatever is copied from one to another is copied with `lineFields`, so that nobody forgets a field.
@@ -27,6 +29,10 @@ export interface LineFields {
   bottles?: string | null
   /** The end of the code of the credit note that pays with this line. */
   credit_note?: string | null
+  /** JSON of `OrderedAs`: what the catalogue said of it when it came into its order. */
+  ordered_as?: string | null
+  /** Where the line was sent to be made. */
+  station?: PrinterTarget | null
 }
 
 export const lineFields = (line: LineFields): Required<LineFields> => ({
@@ -46,6 +52,8 @@ export const lineFields = (line: LineFields): Required<LineFields> => ({
   gift_card_code: line.gift_card_code ?? null,
   bottles: line.bottles ?? null,
   credit_note: line.credit_note ?? null,
+  ordered_as: line.ordered_as ?? null,
+  station: line.station ?? null,
 })
 
 export const LINE_FIELDS = Object.keys(lineFields({} as LineFields)) as (keyof LineFields)[]

@@ -1,73 +1,65 @@
+import { orderedAs } from '@zoltpos/bill/ordered-as'
 import type { Db } from '@zoltpos/local-db/store'
 import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { numberOf } from '@zoltpos/pos-core/money'
+import type { OrderedDish } from '@zoltpos/pos-core/ordered-as'
 import { printedNames } from '@zoltpos/receipt/line-names'
+import type { KitchenLine } from '../orders/bill/answers'
 
-interface ComboComponent {
+interface Component extends OrderedDish {
   product_id: string | null
   product_name: string
-  qty: number | null
-  /** Components of one section are alternatives. */
-  section: string | null
-  printer_target: string | null
 }
 
-const readComboItems = (db: Db, comboId: string): ComboComponent[] => printedNames(db, comboRows(db, comboId))
+/** Gives each menu its station and the texts of its components; other lines stay as they are. */
+export function routeMenus(db: Db, lines: KitchenLine[]): KitchenLine[] {
+  for (const line of lines) {
+    if (!line.combo_id || line.product_id) continue
+    const dishes = orderedAs(db, line)?.dishes ?? []
+    line.printer_target = menuStation(db, dishes)
+    line.combo_components = kitchenTexts(componentsOf(db, dishes), numberOf(line.qty) || 1)
+  }
+  return lines
+}
 
-const comboRows = (db: Db, comboId: string): ComboComponent[] =>
-  db
-    .prepare<ComboComponent>(
-      `SELECT ci.product_id, ci.product_name, ci.qty, ci.section,
-         COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS printer_target
-       FROM combo_items ci
-       LEFT JOIN products p ON p.id = ci.product_id
-       LEFT JOIN categories c ON c.id = p.category_id
-       WHERE ci.combo_id = ? ORDER BY ci.rowid`,
-    )
-    .all(comboId)
+const componentsOf = (db: Db, dishes: readonly OrderedDish[]): Component[] =>
+  printedNames(
+    db,
+    dishes.map((dish) => ({ ...dish, product_id: dish.article?.id ?? null, product_name: dish.name })),
+  )
 
 /** The kitchen cooks a menu as soon as one component is the kitchen's. */
-function comboStation(components: readonly ComboComponent[]): Station {
-  const targets = components.map((component) => component.printer_target ?? 'kitchen')
-  return !targets.includes('kitchen') && targets.includes('bar') ? 'bar' : 'kitchen'
+function menuStation(db: Db, dishes: readonly OrderedDish[]): Station {
+  const now = stationsOf(
+    db,
+    dishes.flatMap(({ article }) => article?.id ?? []),
+  )
+  const stations = dishes.map(({ article }) => now.get(article?.id ?? '') ?? article?.station ?? 'kitchen')
+  return !stations.includes('kitchen') && stations.includes('bar') ? 'bar' : 'kitchen'
 }
 
+const stationsOf = (db: Db, productIds: readonly string[]) =>
+  new Map(
+    db
+      .prepare<{ id: string; station: string | null }>(
+        `SELECT p.id, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS station
+         FROM products p LEFT JOIN categories c ON c.id = p.category_id
+         WHERE p.id IN (SELECT value FROM json_each(?))`,
+      )
+      .all(JSON.stringify(productIds))
+      .map(({ id, station }) => [id, station]),
+  )
+
 /** What a menu consists of, one text each; alternatives of a section share one. */
-function comboKitchenLines(components: readonly ComboComponent[], multiplier: number): string[] {
+function kitchenTexts(components: readonly Component[], multiplier: number): string[] {
   return components.flatMap((component) => {
-    const section = component.section?.trim()
-    const choices = section ? components.filter((other) => other.section?.trim() === section) : []
+    const { section } = component
+    const choices = section ? components.filter((other) => other.section === section) : []
     if (choices.length > 1) {
       if (choices[0] !== component) return []
       return [`${section} : ${choices.map((other) => other.product_name).join(' / ')}`]
     }
-    const qty = Math.round((component.qty || 1) * multiplier * 1000) / 1000
+    const qty = Math.round(component.qty * multiplier * 1000) / 1000
     return [qty === 1 ? component.product_name : `${qty} x ${component.product_name}`]
   })
-}
-
-interface Routable {
-  product_id: string | null
-  combo_id: string | null
-  qty: number
-  combo_components?: string[]
-}
-
-/** Gives each menu its station, in `field`, and the texts of its components; other rows stay as they are. */
-export function routeComboRows<F extends string, R extends Routable & { [K in F]: string | null }>(
-  db: Db,
-  rows: R[],
-  field: F,
-): R[] {
-  const menus = new Map<string, ComboComponent[]>()
-  for (const row of rows) {
-    if (!row.combo_id || row.product_id) continue
-    const components = menus.get(row.combo_id) ?? readComboItems(db, row.combo_id)
-    menus.set(row.combo_id, components)
-    Object.assign(row, {
-      [field]: comboStation(components),
-      combo_components: comboKitchenLines(components, numberOf(row.qty) || 1),
-    })
-  }
-  return rows
 }

@@ -10,6 +10,7 @@ import { inTurnOfOrders } from '../orders/bill/turn'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
 import { billSince } from '../orders/peers/ordered-since'
+import { markSent } from './lines'
 import { printComandaTickets } from './print'
 import { scheduleKdsPush } from './push'
 import { noteUndelivered } from './undelivered'
@@ -128,7 +129,7 @@ async function signAndSend(
     return fdmFailure(error)
   }
   const sent = till.db.write((tx) => {
-    const lineIds = markSent(tx, orderId, 'waiting', wanted)
+    const lineIds = send(tx, orderId, 'waiting', wanted)
     if (lineIds.length) {
       // With the lines, or a till that ends now would take them for told.
       if (hasBackOffice(till)) noteUndelivered(tx, orderId)
@@ -169,7 +170,7 @@ async function signAndResend(
   }
   const courses = course === null ? EVERY_COURSE : coursesOf(course, upTo)
   const sent = till.db.write((tx) => {
-    const lineIds = markSent(tx, orderId, 'had', { courses })
+    const lineIds = send(tx, orderId, 'had', { courses })
     if (lineIds.length) {
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
@@ -198,17 +199,19 @@ const isFromOutside = (db: Db, orderId: string, { lineIds }: Wanted): boolean =>
 }
 
 /** Lines that still wait, or those that the kitchen had before. */
-function markSent(tx: Tx, orderId: string, which: 'waiting' | 'had', wanted: Wanted): string[] {
+function send(tx: Tx, orderId: string, which: 'waiting' | 'had', wanted: Wanted): string[] {
   const [first, last] = wanted.courses
   const only = wanted.lineIds ? JSON.stringify(wanted.lineIds) : null
-  return tx
+  const lineIds = tx
     .prepare<{ id: string }>(
-      `UPDATE order_items SET status = 'sent', sent_at = datetime('now')
+      `SELECT id FROM order_items
        WHERE order_id = ? AND (status = 'pending') = ? AND COALESCE(course, 1) BETWEEN ? AND ?
-         AND (? IS NULL OR id IN (SELECT value FROM json_each(?))) RETURNING id`,
+         AND (? IS NULL OR id IN (SELECT value FROM json_each(?)))`,
     )
     .all(orderId, which === 'waiting' ? 1 : 0, first, last, only, only)
     .map((line) => line.id)
+  markSent(tx, lineIds)
+  return lineIds
 }
 
 const trace = (till: Till, orderId: string, staffId: string | null, action: string, details: object) =>

@@ -1,20 +1,28 @@
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import type { KitchenLine } from '../orders/bill/answers'
-import { routeComboRows } from './combos'
+import { routeMenus } from './combos'
 
-// The product names the station of a line; "inherit" leaves it to its category. Menus take their components'. Nobody
-// cooks a gift card, a credit note or what was given back.
+// The product names the station of a line; "inherit" leaves it to its category. Menus take their components'. Nobody cooks
+// a gift card, a credit note or what was given back.
 
 const LINES = `
   SELECT i.*, CASE WHEN i.gift_card_code IS NOT NULL OR i.unit_price < 0 THEN 'none'
-    ELSE COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) END AS printer_target
+    ELSE COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target, i.ordered_as ->> '$.station')
+    END AS printer_target
   FROM order_items i
   LEFT JOIN products p ON p.id = i.product_id
   LEFT JOIN categories c ON c.id = p.category_id`
 
-/** As the kitchen reads them: an add-on that stood under another dish would end up on it. */
-const routed = (db: Db, lines: KitchenLine[]) => routeComboRows(db, underTheirDish(lines), 'printer_target')
+/**
+ * As the kitchen reads them: an add-on that stood under another dish would end up on it. What was sent is where it went,
+ * whatever the owner has made of its article since.
+ */
+const routed = (db: Db, lines: KitchenLine[]) =>
+  routeMenus(db, underTheirDish(lines)).map((line) => ({
+    ...line,
+    printer_target: line.station ?? line.printer_target,
+  }))
 
 export const linesOfOrder = (db: Db, orderId: string): KitchenLine[] =>
   routed(
@@ -42,15 +50,24 @@ export function linesForOrders(db: Db, orderIds: unknown): Record<string, Kitche
   return byOrder
 }
 
+const rowsById = (db: Db, lineIds: readonly string[]) =>
+  db
+    .prepare<KitchenLine>(
+      `${LINES} WHERE i.id IN (SELECT value FROM json_each(?)) ORDER BY i.created_at, i.rowid`,
+    )
+    .all(JSON.stringify(lineIds))
+
 export const linesById = (db: Db, lineIds: readonly string[]): KitchenLine[] =>
-  routed(
-    db,
-    db
-      .prepare<KitchenLine>(
-        `${LINES} WHERE i.id IN (SELECT value FROM json_each(?)) ORDER BY i.created_at, i.rowid`,
-      )
-      .all(JSON.stringify(lineIds)),
+  routed(db, rowsById(db, lineIds))
+
+/** What follows of these lines goes where they go now. */
+export function markSent(tx: Tx, lineIds: readonly string[]) {
+  const send = tx.prepare(
+    `UPDATE order_items SET status = 'sent', sent_at = datetime('now'), station = ? WHERE id = ?`,
   )
+  for (const { id, printer_target } of routeMenus(tx, rowsById(tx, lineIds)))
+    send.run(printer_target ?? 'kitchen', id)
+}
 
 /** The kitchen has the line already. */
 export const kdsSentStatus = (db: Db, lineId: string): boolean =>

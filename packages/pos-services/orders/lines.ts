@@ -12,7 +12,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { isNewsToCooks, tellChangedLines } from '../kitchen/changes'
-import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
+import { kdsItemStation, kdsSentStatus, markSent } from '../kitchen/lines'
 import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import {
@@ -24,7 +24,7 @@ import {
   type NewLine,
 } from './bill/answers'
 import { tombstoneItem } from './bill/deletions'
-import { insertOrderLine } from './bill/insert-line'
+import { insertOrderLine, listed } from './bill/insert-line'
 import { beginInMode, otherMode } from './bill/mode'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
@@ -125,11 +125,16 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     if (line.status !== 'pending' && numberOf(qty) > line.qty && !isWeighed(line))
       return { ok: false, reason: 'already_sent', qty: line.qty, status: line.status } as const
     const write = () => {
-      const changed = { ...changeable(patch), status }
+      const { product_id = line.product_id } = patch
+      const isOther = product_id !== line.product_id
+      const changed = {
+        ...changeable(patch),
+        status,
+        ...(isOther && { ordered_as: listed(tx, { ...line, product_id }) }),
+      }
       const update = buildUpdate('order_items', changed, Object.keys(changed), lineId)
       if (update) tx.prepare(update.sql).run(...update.params)
-      if (status === 'sent')
-        tx.prepare(`UPDATE order_items SET sent_at = datetime('now') WHERE id = ?`).run(lineId)
+      if (status === 'sent') markSent(tx, [lineId])
       if (line.variant_id && Number.isFinite(qty)) {
         followLineQty(tx, { ...line, variant_id: line.variant_id }, Number(qty))
       }

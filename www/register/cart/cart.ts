@@ -262,7 +262,9 @@ const goodsOf = carrying({
   bottles: true,
   credit_note: true,
   qty: false,
-  // The order may have chosen another one.
+  // The order says these, and may have chosen another rate.
+  ordered_as: false,
+  station: false,
   vat_rate: false,
   // Lines that have any of these stay apart, and a price needn't agree to the last digit.
   unit_price: false,

@@ -1,9 +1,10 @@
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
+import type { PrinterTarget } from '@zoltpos/pos-core/ordered-as'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { OtherMode } from './mode'
-import type { LineStatus, Order, OrderLine, OrderType, PrinterTarget } from './order'
+import type { LineStatus, Order, OrderLine, OrderType } from './order'
 
 // What the order channels take and answer.
 
@@ -165,6 +166,8 @@ export const changeable = carrying({
   gift_card_code: false,
   bottles: false,
   credit_note: false,
+  ordered_as: false,
+  station: false,
 })
 
 export type LinePatch = Partial<ReturnType<typeof changeable> & Pick<OrderLine, 'status'>> & {

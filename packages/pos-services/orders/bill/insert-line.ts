@@ -1,6 +1,8 @@
+import { asListed } from '@zoltpos/bill/ordered-as'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderLine } from './order'
 
@@ -21,7 +23,15 @@ export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) 
     variant_id: line.variant_id || null,
     combo_id: line.combo_id || null,
     gift_card_code: giftCardCode(line.gift_card_code),
+    station: line.status && line.status !== 'pending' ? line.station : null,
+    ordered_as: storedRecord(line.ordered_as) ? line.ordered_as : listed(tx, line),
   })
+
+/** From now on, nobody asks the catalogue about this line again. */
+export function listed(db: Db, line: Pick<LineFields, 'product_id' | 'combo_id'>): string | null {
+  const article = asListed(db, line)
+  return article && JSON.stringify(article)
+}
 
 /** A gift card's number as a line that sells it may carry it; null for anything else. */
 const giftCardCode = (code: unknown): string | null =>

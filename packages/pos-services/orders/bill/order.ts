@@ -4,7 +4,6 @@ import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
 
 export type OrderType = 'dine-in' | 'takeaway' | 'delivery' | 'counter'
 export type LineStatus = 'pending' | 'sent' | 'preparing' | 'ready' | 'served'
-export type PrinterTarget = 'kitchen' | 'bar' | 'receipt' | 'none'
 
 /** A row of `orders`. Money in euros, VAT included; JSON in texts. */
 export interface Order {

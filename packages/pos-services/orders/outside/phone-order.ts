@@ -31,6 +31,8 @@ const told = carrying({
   gift_card_code: false,
   bottles: false,
   credit_note: false,
+  ordered_as: false,
+  station: false,
 })
 
 /** Whoever reads what a phone sends has to give all of it. */

@@ -40,6 +40,8 @@ const changing = carrying({
   gift_card_code: false,
   bottles: false,
   credit_note: false,
+  ordered_as: false,
+  station: false,
 })
 
 /** Older tills compare the same, in this order. */
@@ -156,6 +158,8 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
     gift_card_code: text(carried('gift_card_code')),
     bottles: text(carried('bottles')),
     credit_note: text(carried('credit_note')),
+    ordered_as: text(carried('ordered_as')),
+    station: STATIONS.find((station) => station === carried('station')) ?? null,
     origin_device: fdmDeviceId(carried('origin_device')),
     revision: number(peer.revision, 0),
     ...(local && {
@@ -165,6 +169,8 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
     }),
   })
 }
+
+const STATIONS = ['kitchen', 'bar', 'receipt', 'none'] as const
 
 const text = (value: unknown): string | null => (typeof value === 'string' ? value : null)
 

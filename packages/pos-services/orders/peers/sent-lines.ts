@@ -32,7 +32,7 @@ export function keepSent(
       if (isWeighed(line) || charged.includes(id)) continue
       more.set(id, splitOff(tx, line, sent))
     }
-    tx.prepare('UPDATE order_items SET status = ? WHERE id = ?').run(status, id)
+    tx.prepare('UPDATE order_items SET status = ?, station = ? WHERE id = ?').run(status, known.station, id)
     if (isNewsToCooks({ ...known, status }, line)) noted.push(id)
   }
   keepAddOns(tx, more)

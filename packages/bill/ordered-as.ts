@@ -1,0 +1,120 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import type { LineFields } from '@zoltpos/pos-core/line-fields'
+import type { OrderedArticle, OrderedAs, OrderedDish, PrinterTarget } from '@zoltpos/pos-core/ordered-as'
+
+type Sold = Partial<Pick<LineFields, 'product_id' | 'combo_id' | 'ordered_as'>>
+
+/**
+ * What the line was ordered as, whatever the owner has made of the article since. Until 1.3: lines of 1.2 don't say it, and
+ * are looked up.
+ */
+export const orderedAs = (db: Db, line: Sold): OrderedAs | null =>
+  (storedRecord(line.ordered_as) as OrderedAs | null) ?? asListed(db, line)
+
+/** What the catalogue says of it now: for a line that is being rung up. */
+export function asListed(db: Db, { product_id, combo_id }: Sold): OrderedAs | null {
+  if (product_id) {
+    const row = articleRow(db, product_id)
+    return row ? articleOf(row) : null
+  }
+  return combo_id ? menuOf(db, combo_id) : null
+}
+
+interface ArticleRow {
+  id: string
+  sku: string | null
+  barcode: string | null
+  vat_out_of_scope: number
+  sold_by_weight: number
+  weight_unit: string | null
+  vat_rate: number | null
+  vat_rate_takeaway: number | null
+  price: number | null
+  station: PrinterTarget | null
+  category_id: string | null
+  category_name: string | null
+  sort_order: number | null
+}
+
+const ARTICLE = `p.id, p.sku, p.barcode, p.vat_out_of_scope, p.sold_by_weight, p.weight_unit, p.vat_rate,
+  p.vat_rate_takeaway, p.price, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS station,
+  c.id AS category_id, c.name AS category_name, c.sort_order`
+
+const articleRow = (db: Db, productId: string) =>
+  db
+    .prepare<ArticleRow>(
+      `SELECT ${ARTICLE} FROM products p LEFT JOIN categories c ON c.id = p.category_id WHERE p.id = ?`,
+    )
+    .get(productId)
+
+const categoryOf = ({
+  category_id: id,
+  category_name: name,
+  sort_order,
+}: Pick<ArticleRow, 'category_id' | 'category_name' | 'sort_order'>) =>
+  id ? { category: id, department: { id: sort_order && sort_order > 0 ? String(sort_order) : id, name } } : {}
+
+function articleOf(row: ArticleRow): OrderedArticle {
+  const { id, sku, barcode, station, weight_unit: unit } = row
+  const vat = ratesOf(row)
+  return {
+    id,
+    code: sku?.trim() || id,
+    ...categoryOf(row),
+    ...(station && { station }),
+    ...(row.vat_out_of_scope === 1 && { untaxed: true }),
+    ...(row.sold_by_weight === 1 && { unit: unit === 'hg' || unit === 'g' ? unit : 'kg' }),
+    ...(barcode && /^\d{8,14}$/.test(barcode) && { gtin: barcode }),
+    ...(row.vat_rate_takeaway !== null && vat && { vat }),
+  }
+}
+
+const ratesOf = ({
+  vat_rate: here,
+  vat_rate_takeaway,
+}: Pick<ArticleRow, 'vat_rate' | 'vat_rate_takeaway'>) =>
+  here === null ? undefined : { here, takeaway: vat_rate_takeaway ?? here }
+
+type MenuRow = Pick<ArticleRow, 'sku' | 'category_id' | 'category_name' | 'sort_order'>
+
+interface DishRow extends Omit<ArticleRow, 'id'> {
+  id: string | null
+  product_name: string
+  qty: number | null
+  section: string | null
+  menu_price: number | null
+}
+
+function menuOf(db: Db, id: string): OrderedAs | null {
+  const menu = db
+    .prepare<MenuRow>(
+      `SELECT m.sku, c.id AS category_id, c.name AS category_name, c.sort_order
+       FROM combos m LEFT JOIN categories c ON c.id = m.category_id WHERE m.id = ?`,
+    )
+    .get(id)
+  if (!menu) return null
+  const dishes = db
+    .prepare<DishRow>(
+      `SELECT i.product_name, i.qty, i.section, i.menu_price, ${ARTICLE}
+       FROM combo_items i LEFT JOIN products p ON p.id = i.product_id LEFT JOIN categories c ON c.id = p.category_id
+       WHERE i.combo_id = ? ORDER BY i.rowid`,
+    )
+    .all(id)
+    .map(dishOf)
+  return { id, code: menu.sku?.trim() || id, ...categoryOf(menu), dishes }
+}
+
+function dishOf(row: DishRow): OrderedDish {
+  const { id, product_name: name, qty, section, menu_price, price } = row
+  const vat = ratesOf(row)
+  return {
+    name,
+    qty: qty || 1,
+    ...(section?.trim() && { section: section.trim() }),
+    ...(menu_price !== null && { menu_price }),
+    ...(price !== null && { price }),
+    ...(vat && { vat }),
+    ...(id && { article: articleOf({ ...row, id }) }),
+  }
+}

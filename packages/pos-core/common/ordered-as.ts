@@ -1,0 +1,39 @@
+/** What the catalogue said of an article when it was ordered. Its name, price and VAT rate stand with the line itself. */
+export interface OrderedArticle {
+  /** Also where another till doesn't know the article yet. */
+  id: string
+  /** The shop's own number for it. */
+  code: string
+  category?: string
+  department?: { id: string; name: string | null }
+  /** Where it is made. */
+  station?: PrinterTarget
+  /** Nobody pays VAT on it. */
+  untaxed?: true
+  /** Of goods sold by weight: what one unit of them is. */
+  unit?: WeightUnit
+  gtin?: string
+  /** Where each way of serving has a rate of its own. */
+  vat?: { here: number; takeaway: number }
+}
+
+export type WeightUnit = 'kg' | 'hg' | 'g'
+export type PrinterTarget = 'kitchen' | 'bar' | 'receipt' | 'none'
+
+/** A part of a menu. */
+export interface OrderedDish {
+  name: string
+  /** For one menu. */
+  qty: number
+  /** Dishes of one section are alternatives. */
+  section?: string
+  /** Its part of the menu's price. */
+  menu_price?: number
+  price?: number
+  vat?: { here: number; takeaway: number }
+  article?: OrderedArticle
+}
+
+export interface OrderedAs extends OrderedArticle {
+  dishes?: OrderedDish[]
+}
