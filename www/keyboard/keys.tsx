@@ -14,28 +14,15 @@ interface KeyProps {
   active?: boolean
   primary?: boolean
   className?: string
-  /** Writes as soon as the finger is down, so that two thumbs can type. */
-  onPress?: () => void
-  /** For keys that take the keyboard, or themselves, away: the press has to end on them. */
-  onClick?: () => void
+  onClick: () => void
 }
 
-export const Key = ({
-  children,
-  weight = 1,
-  title,
-  active,
-  primary,
-  className,
-  onPress,
-  onClick,
-}: KeyProps) => (
+export const Key = ({ children, weight = 1, title, active, primary, className, onClick }: KeyProps) => (
   <button
     type="button"
     tabIndex={-1}
     title={title}
     aria-label={title}
-    onPointerDown={onPress}
     onClick={onClick}
     style={{ flexGrow: weight }}
     className={mergeClassNames(
@@ -59,7 +46,7 @@ export const Characters = ({ row, type, upper }: { row: string; type: Keyboard['
   [...row].map((character) => {
     const shown = upper ? character.toUpperCase() : character
     return (
-      <Key key={character} onPress={() => type(shown)}>
+      <Key key={character} onClick={() => type(shown)}>
         {shown}
       </Key>
     )
@@ -68,7 +55,7 @@ export const Characters = ({ row, type, upper }: { row: string; type: Keyboard['
 export const Backspace = ({ backspace, weight }: Pick<Keyboard, 'backspace'> & { weight?: number }) => {
   const { t } = useTranslation()
   return (
-    <Key weight={weight} title={t('common.delete')} onPress={backspace}>
+    <Key weight={weight} title={t('common.delete')} onClick={backspace}>
       <Delete />
     </Key>
   )
@@ -99,7 +86,7 @@ export const ChooserKey = ({
 export const SpaceKey = ({ type, weight }: Pick<Keyboard, 'type'> & { weight: number }) => {
   const { t } = useTranslation()
   return (
-    <Key weight={weight} title={t('components.keyboard.space')} onPress={() => type(' ')}>
+    <Key weight={weight} title={t('components.keyboard.space')} onClick={() => type(' ')}>
       <Space />
     </Key>
   )

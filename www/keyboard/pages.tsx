@@ -63,7 +63,7 @@ export function Letters(props: PageProps) {
         <Characters row={second} type={type} upper={shift} />
       </Row>
       <Row>
-        <Key weight={1.5} title={t('components.keyboard.shift')} active={shift} onPress={toggleShift}>
+        <Key weight={1.5} title={t('components.keyboard.shift')} active={shift} onClick={toggleShift}>
           <ArrowBigUp fill={shift ? 'currentColor' : 'none'} />
         </Key>
         <Characters row={third} type={type} upper={shift} />
@@ -121,7 +121,7 @@ export function Numbers(props: Keyboard) {
     <div className="flex gap-1.5">
       <div className="grid flex-[3] grid-cols-3 gap-1.5">
         {[...`789456123${sign}0.`].map((character) => (
-          <Key key={character} className={tall} onPress={() => type(character)}>
+          <Key key={character} className={tall} onClick={() => type(character)}>
             {character}
           </Key>
         ))}

@@ -11,8 +11,11 @@ interface Point {
 export const movedBeyondSlop = (start: Point, point: Point, tolerance = LONG_PRESS_SLOP_PX) =>
   Math.hypot(point.clientX - start.clientX, point.clientY - start.clientY) > tolerance
 
-/** Calls `onLong` once a press has stayed in place long enough; the click that ends that press is then no click. */
-export function createLongPressRecognizer(onLong: () => void) {
+/**
+ * Calls `onLong` once a press has stayed in place long enough; the click that ends that press is then no click, unless
+ * the answer is false: a slow press where nothing waits for a long one is a tap.
+ */
+export function createLongPressRecognizer(onLong: () => unknown) {
   let start: Point | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let fired = false
@@ -30,8 +33,7 @@ export function createLongPressRecognizer(onLong: () => void) {
         start = { clientX: event.clientX, clientY: event.clientY }
         timer = setTimeout(() => {
           start = null
-          fired = true
-          onLong()
+          fired = onLong() !== false
         }, LONG_PRESS_MS)
       },
       onPointerMove(event: Point) {
@@ -60,7 +62,12 @@ export function useLongPress(onLong: (() => void) | undefined, { disabled = fals
   useEffect(() => {
     latest.current = disabled ? undefined : onLong
   })
-  const [recognizer] = useState(() => createLongPressRecognizer(() => latest.current?.()))
+  const [recognizer] = useState(() =>
+    createLongPressRecognizer(() => {
+      if (!latest.current) return false
+      latest.current()
+    }),
+  )
   useEffect(() => recognizer.cancel, [recognizer])
   return recognizer
 }

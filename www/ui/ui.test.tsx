@@ -108,4 +108,6 @@ test('a press held in place is a long one, and its click is none', () => {
   expect(hold(8, 500)).toEqual([1, true, false])
   expect(hold(11, 500)).toEqual([0, false, false])
   expect(hold(0, 499)).toEqual([0, false, false])
+  onLong.mockReturnValue(false)
+  expect(hold(0, 500)).toEqual([1, false, false])
 })

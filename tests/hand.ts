@@ -1,0 +1,43 @@
+import type { Locator, Page } from 'playwright-core'
+
+interface Point {
+  x: number
+  y: number
+}
+
+/** Fingers on a touch screen, each for itself: several may be down at once. */
+export async function handOn(page: Page) {
+  const screen = await page.context().newCDPSession(page)
+  const down = new Map<number, Point>()
+  const send = (type: 'touchStart' | 'touchMove' | 'touchEnd', id: number) =>
+    screen.send('Input.dispatchTouchEvent', { type, touchPoints: [{ id, ...down.get(id)! }] })
+
+  async function press(finger: number, at: Locator | Point) {
+    down.set(finger, 'x' in at ? at : await middleOf(at))
+    await send('touchStart', finger)
+  }
+  async function slide(finger: number, to: Point) {
+    down.set(finger, to)
+    await send('touchMove', finger)
+  }
+  const lift = (finger: number) => send('touchEnd', finger)
+
+  /** Taps the same place, whatever has come to lie there meanwhile. */
+  async function tap(at: Locator | Point, { finger = 1, times = 1, everyMs = 100, holdMs = 20 } = {}) {
+    const point = 'x' in at ? at : await middleOf(at)
+    for (let tap = 0; tap < times; tap++) {
+      if (tap) await page.waitForTimeout(everyMs - holdMs)
+      await press(finger, point)
+      await page.waitForTimeout(holdMs)
+      await lift(finger)
+    }
+  }
+  return { press, slide, lift, tap }
+}
+
+export async function middleOf(target: Locator): Promise<Point> {
+  await target.scrollIntoViewIfNeeded()
+  const box = await target.boundingBox()
+  if (!box) throw new Error('not on the screen')
+  return { x: box.x + box.width / 2, y: box.y + box.height / 2 }
+}
