@@ -1,0 +1,86 @@
+import { isWeighed, WEIGHT } from '@zoltpos/pos-core/cart-lines'
+import type { LineStatus } from '../orders/bill/order'
+
+/** A line of an order as its cooks read it. */
+export interface Dish {
+  line: string
+  qty: number
+  status: LineStatus
+  name: string
+  note: string | null
+  course: number
+  /** Of each unit. */
+  addOns: { name: string; qty: number }[]
+}
+
+export interface Change<D extends Dish = Dish> {
+  dish: D
+  was: D
+  /** The order had this dish in other ways, too: which one is meant? */
+  isOneOfMany: boolean
+}
+
+export interface Difference<D extends Dish = Dish> {
+  more: D[]
+  changed: Change<D>[]
+  fewer: D[]
+}
+
+/**
+ * From what the cooks have read to what is wanted now. What can be served as it is, or with another word, is never made
+ * again. What is made already can't take the place of another dish: somebody sent it back.
+ */
+export function difference<D extends Dish>(before: readonly D[], now: readonly D[]): Difference<D> {
+  const had = before.map(counted)
+  const wanted = now.map(counted)
+  const changed: Change<D>[] = []
+  for (const { fits, isNews } of MATCHES)
+    for (const is of wanted)
+      for (const was of had) {
+        const units = Math.min(was.left, is.left)
+        if (units <= 0 || !fits(was.dish, is.dish)) continue
+        was.left -= units
+        is.left -= units
+        if (!isNews || is.dish.status === 'served') continue
+        const isOneOfMany = before.some((other) => isSameDish(other, was.dish) && !isAlike(other, was.dish))
+        changed.push({ dish: some(is.dish, units), was: some(was.dish, units), isOneOfMany })
+      }
+  const rest = (dishes: typeof had) =>
+    dishes.flatMap(({ dish, left }) => (left > 0 && !isMade(dish) ? some(dish, left) : []))
+  return { more: rest(wanted), changed, fewer: rest(had) }
+}
+
+interface Match {
+  fits: (was: Dish, is: Dish) => boolean
+  isNews?: true
+}
+
+const MATCHES: readonly Match[] = [
+  { fits: (was, is) => was.line === is.line && isAlike(was, is) },
+  { fits: (was, is) => isMade(was) === isMade(is) && isAlike(was, is) },
+  { fits: (was, is) => was.line === is.line, isNews: true },
+  { fits: (was, is) => isMade(was) === isMade(is) && isSameDish(was, is), isNews: true },
+]
+
+const isMade = ({ status }: Dish) => status === 'ready' || status === 'served'
+
+/** Meat that is weighed again stays one piece. */
+const isPiece = ({ name, qty }: Dish) => isWeighed({ product_name: name, qty })
+
+const counted = <D extends Dish>(dish: D) => ({ dish, left: isPiece(dish) ? 1 : dish.qty })
+
+const some = <D extends Dish>(dish: D, units: number): D => (isPiece(dish) ? dish : { ...dish, qty: units })
+
+const nameOf = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
+
+const isSameDish = (a: Dish, b: Dish) => nameOf(a) === nameOf(b)
+
+const isAlike = (a: Dish, b: Dish) => wordsOf(a) === wordsOf(b)
+
+const wordsOf = (dish: Dish) =>
+  JSON.stringify([
+    nameOf(dish),
+    dish.note?.trim() || null,
+    dish.course,
+    ...dish.addOns.map(({ name, qty }) => `${qty} ${name}`).sort(),
+  ])
