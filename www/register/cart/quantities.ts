@@ -85,8 +85,16 @@ function moveQty(line: CartLine, by: number) {
   updateItemQty(line.id, line.qty + by)
 }
 
-async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean) {
+async function takeOff(shown: CartLine, by: number, orderId: string | null, wasLeft: boolean): Promise<void> {
   const line = lineNow(shown) ?? (wasLeft && shown)
+  // What nobody makes yet goes first.
+  const unsent = line && isInKitchen(line) && unsentTwin(line)
+  if (unsent) {
+    const units = Math.min(by, unsent.qty)
+    await takeOff(unsent, units, orderId, false)
+    if (by > units) await takeOff(line, by - units, orderId, wasLeft)
+    return
+  }
   if (!line || isRefused(line, line.qty - by)) return
   const removed = Math.min(by, line.qty)
   if (!(await mayTakeOff(line, removed, orderId))) return

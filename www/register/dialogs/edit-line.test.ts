@@ -2,6 +2,7 @@ import '../../shell/testing'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../../shell/testing'
 import { useSupervisorStore } from '../../state/supervisor'
+import { useVoidReasonStore } from '../../state/void-reasons'
 import { addCombo, addProduct, addProductDirect } from '../cart/adding'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { changeQty } from '../cart/quantities'
@@ -134,6 +135,19 @@ describe('a changed line', () => {
     const more = ['1, Pizza, Vegan, course 2, pending', '1, + Olives, course 2, pending, Vegan']
     expect(stored()).toEqual([...sent, ...more])
     expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 2 })
+  })
+
+  test('one that is taken off again is first the one that nobody makes yet', async () => {
+    await shop.orders['db:orders:fire-all'](order, 'ada')
+    await reloadCart('')
+    const sent = lines()[0]!
+    await changeQty(sent, 4)
+    const taken = changeQty(sent, 2)
+    await vi.waitFor(() => expect(useVoidReasonStore.getState().pending?.sentToKitchen).toBe(false))
+    useVoidReasonStore.getState().submit('Client')
+    await taken
+    await settled()
+    expect(stored()).toEqual(['3, Pizza, course 1, sent'])
   })
 
   test('one of several that is changed while the kitchen gets them is made once', async () => {
