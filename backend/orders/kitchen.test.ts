@@ -1,6 +1,7 @@
 import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import type { MissedTicket } from '@zoltpos/pos-core/events'
 import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
+import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { closeServedTickets } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
@@ -210,6 +211,8 @@ describe('of a dish that the kitchen has', () => {
       if (station !== 'kitchen') return []
       return [[...items.map((dish) => [dish.qty, dish.name, dish.note].filter(Boolean).join(' ')), note]]
     })
+  const withoutHeading = (text: string[]) =>
+    text.filter((line) => !/CUISINE|BAR|^Table/.test(line)).join(', ')
   const CHANGE = ['>> CHANGEMENT <<', 'Déjà commandé, rien en plus']
   /** What is on paper and on the shop's list since the dishes were sent. */
   async function told(shop: Shop) {
@@ -245,9 +248,7 @@ describe('of a dish that the kitchen has', () => {
 
   test('a note is told as a change, and so is the end of it', async () => {
     const { shop, pizza } = await sent()
-    for (const notes of ['ALLERGY nuts', ' ALLERGY nuts', '']) {
-      await shop.orders['db:order-items:update'](pizza, { notes })
-    }
+    const note = (notes: string) => shop.orders['db:order-items:update'](pizza, { notes })
     const paper = (note: string) => [
       'kitchen',
       '  CUISINE  ',
@@ -256,13 +257,21 @@ describe('of a dish that the kitchen has', () => {
       '2 x Pizza',
       ` - ${note}`,
     ]
+    await note('ALLERGY')
+    await note('ALLERGY nuts')
     expect(await told(shop)).toEqual({
-      papers: [paper('ALLERGY nuts'), paper('Sans remarque')],
-      listed: [['2 Pizza', undefined]],
+      papers: [paper('ALLERGY nuts')],
+      listed: [['2 Pizza ALLERGY nuts', undefined]],
     })
+    await note('')
+    expect((await told(shop)).papers[1]).toEqual(paper('Sans remarque'))
+    // A slip of the finger is no news.
+    await note('hot')
+    await note(' ')
+    expect((await told(shop)).papers).toHaveLength(2)
     await shop.orders['db:order-items:update'](pizza, { status: 'served' })
-    await shop.orders['db:order-items:update'](pizza, { notes: 'hot' })
-    expect(papers).toHaveLength(2)
+    await note('hot')
+    expect((await told(shop)).papers).toHaveLength(2)
   })
 
   test('one of two with a note stays one of two', async () => {
@@ -295,9 +304,79 @@ describe('of a dish that the kitchen has', () => {
     const printAt = async () => ({ ok: false, reason: 'paper_end' }) as const
     shop.till.printer = { ...printer, printAt }
     await shop.orders['db:order-items:update'](pizza, { notes: 'ALLERGY nuts' })
+    await shop.till.clock.advance(900)
     await expect
       .poll(() => shop.till.events.sent.at(-1))
       .toMatchObject({ name: 'printer:missed', args: [{ change: '2 x Pizza: ALLERGY nuts' }] })
+  })
+
+  test.each<[string, (of: Awaited<ReturnType<typeof sent>>) => unknown, string[]]>([
+    [
+      'one is taken off',
+      ({ shop, pizza }) => shop.orders['db:order-items:update'](pizza, { qty: 1 }),
+      ['kitchen: >> ANNULATION <<, Ne plus préparer, -- Entrées --, 1 x Pizza'],
+    ],
+    [
+      'the order is cancelled',
+      ({ shop, id }) => shop.orders['db:orders:delete'](id),
+      [
+        'kitchen: >> ANNULATION <<, Ne plus préparer, -- Entrées --, 2 x Pizza',
+        'bar: >> ANNULATION <<, Ne plus préparer, -- Entrées --, 1 x Beer',
+      ],
+    ],
+    [
+      'it comes later',
+      ({ shop, beer }) => shop.orders['db:order-items:update'](beer, { course: 2 }),
+      [
+        'bar: >> CHANGEMENT <<, Déjà commandé, rien en plus, -- Premiers plats --, 1 x Beer,    Avant : Entrées',
+      ],
+    ],
+    [
+      'it gets an add-on',
+      async ({ shop, id, beer }) => {
+        await line(shop, id, { product_name: '+ Lemon', parent_item_id: beer })
+        await shop.orders['db:orders:fire-all'](id)
+      },
+      ['bar: >> CHANGEMENT <<, Déjà commandé, rien en plus, -- Entrées --, 1 x Beer,  - + Lemon'],
+    ],
+    [
+      'it is sent again',
+      ({ shop, id }) => shop.orders['db:orders:resend'](id, null),
+      [
+        'kitchen: -- Entrées --, 2 x Pizza, PEUT-ÊTRE DÉJÀ REÇU',
+        'bar: -- Entrées --, 1 x Beer, PEUT-ÊTRE DÉJÀ REÇU',
+      ],
+    ],
+    [
+      'one was marked as ready, and is taken off',
+      async ({ shop, beer }) => {
+        await shop.orders['db:order-items:update'](beer, { status: 'ready' })
+        await shop.orders['db:order-items:remove'](beer)
+      },
+      [],
+    ],
+  ])('cooks read that %s', async (_, change, expected) => {
+    const order = await sent()
+    await change(order)
+    await order.shop.till.clock.advance(900)
+    expect(papers.map(({ target, text }) => `${target}: ${withoutHeading(text)}`)).toEqual(expected)
+  })
+
+  test('where an order has a dish in two ways, a change says which one is meant', async () => {
+    const { shop, id } = await sent()
+    const plain = await line(shop, id, { product_id: 'pizza', notes: 'no onion' })
+    await shop.orders['db:orders:fire-all'](id)
+    papers.length = 0
+    await shop.orders['db:order-items:update'](plain, { notes: 'ALLERGY nuts' })
+    await shop.till.clock.advance(900)
+    expect(papers[0]?.text.slice(-3)).toEqual(['1 x Pizza', ' - ALLERGY nuts', '   Avant : no onion'])
+  })
+
+  test('what was changed when the till ended is told after its start', async () => {
+    const { shop, pizza } = await sent()
+    await shop.orders['db:order-items:remove'](pizza)
+    resumeCooks(testTill(shop.till.db, { printer }))
+    expect(papers.map(({ text }) => text.at(-1))).toEqual(['2 x Pizza'])
   })
 
   test('a change that was being printed when the till ended is no new dish after its start', async () => {
@@ -360,7 +439,7 @@ describe('a kitchen that reads a display, while the back office is away', () => 
     const { shop, lines } = await sent()
     await told(shop, 30_000)
     await shop.orders['db:order-items:update'](lines[0]!, { notes: 'ALLERGY nuts' })
-    expect(await told(shop, 30_000)).toMatchObject([{}, { change: '1 x Pizza: ALLERGY nuts' }])
+    expect(await told(shop, 30_900)).toMatchObject([{}, { change: '1 x Pizza: ALLERGY nuts' }])
   })
 
   test.each<[string, (of: Awaited<ReturnType<typeof sent>>) => unknown, string[]?]>([

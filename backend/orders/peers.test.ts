@@ -472,6 +472,7 @@ test('a dish that one till has sent isn’t cooked again because another one cha
       { qty: 1, status: 'sent' },
       { qty: 2, status: 'pending' },
     ])
+  for (const { till } of [here, there]) await till.clock.advance(900)
   // Its cooks had read nothing of that.
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })

@@ -29,6 +29,7 @@ import { cloudBases } from '@zoltpos/local-db/key/cloud-post'
 import { startDbKeyServices } from '@zoltpos/local-db/key/services'
 import { protectStaffNumbers } from '@zoltpos/local-db/protection'
 import { bringOver } from '@zoltpos/local-db/schema/until-1.3/bring-over'
+import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
@@ -143,6 +144,7 @@ export const steps: Step[] = [
   { name: 'kitchen tickets', job: 'receiptsUpload', run: resumeKdsPushes },
   { name: 'unread kitchen tickets', job: 'receiptsUpload', run: resumeUnread },
   { name: 'kitchen paper', canWait: true, run: printInterrupted },
+  { name: 'news for cooks', canWait: true, run: resumeCooks },
   { name: 'pulls', job: 'cloudSync', run: startPulls },
   loop('fiscal tests', 'fiscalTest', 5 * SECOND, 5 * SECOND, answerFiscalRequests),
   loop('critical version', 'criticalVersion', 4 * SECOND, 5 * MINUTE, pollCriticalVersion),

@@ -9,7 +9,6 @@ import { closedPrinter, type PrinterConfig } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, test } from 'vitest'
 import { randomNumbers } from '../../backend/fiscal/testing'
-import { openPrinters } from '../../backend/orders/testing'
 import { tableChannels } from '../../backend/tables/channels'
 import { servicePaths } from '../../tools/back-office/paths/service'
 import { shell } from '../shell/testing'
@@ -74,8 +73,7 @@ async function evening(seed: number): Promise<string[]> {
   const register = await openRegister({ modules: ['tables', 'kitchen'] })
   const { till, orders } = register
   const list = kitchenList()
-  const { printer, papers } = openPrinters('kitchen', 'bar')
-  Object.assign(till, { printer, cloud: list.cloud('till') })
+  Object.assign(till, { cloud: list.cloud('till') })
 
   const ownPapers: string[][] = []
   const print = async (lines: Parameters<typeof onPaper>[0]) => {
@@ -180,11 +178,9 @@ async function evening(seed: number): Promise<string[]> {
   const listed = new Map(cooked)
   const toMake = list.tickets.filter(({ status }) => status === 'new' || status === 'preparing')
   for (const item of toMake.flatMap(({ items }) => items)) add(listed, item)
-  const texts = papers.map(({ text }) => text)
   // Where cooks are asked whether they have a dish already, they look.
   const sure = ownPapers.filter((text) => !text.includes('PEUT-ÊTRE DÉJÀ REÇU'))
   const kitchens: [string, Counts, Counts][] = [
-    ['kitchen printer', madeFrom(texts), madeFrom(texts)],
     ['display', listed, listed],
     ['display’s printer', madeFrom(sure), madeFrom(ownPapers)],
   ]
@@ -199,7 +195,7 @@ async function evening(seed: number): Promise<string[]> {
     ({ notes, product_name, status }) =>
       notes &&
       status !== 'served' &&
-      !texts.some((text) => text.includes(` - ${notes}`) && text.join().includes(product_name)),
+      !ownPapers.some((text) => text.includes(` - ${notes}`) && text.join().includes(product_name)),
   )
   return [...faults, ...unheard.map(({ notes }) => `${seed}: no cook has read ${notes}`)]
 }

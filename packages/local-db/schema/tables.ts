@@ -35,7 +35,7 @@ export function ensureTables(tx: Tx) {
     "back TEXT NOT NULL DEFAULT '[]'",
     "unread TEXT NOT NULL DEFAULT '[]'",
   ])
-  addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0'])
+  addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0', 'paper TEXT'])
   addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
@@ -115,6 +115,8 @@ const TABLES = [
     lost TEXT NOT NULL DEFAULT '[]',
     changes INTEGER NOT NULL DEFAULT 1
   )`,
+  // What cooks had read of an order before it was changed, until they are told
+  'CREATE TABLE IF NOT EXISTS kitchen_read (order_id TEXT PRIMARY KEY, read TEXT NOT NULL)',
   // Paper on its way to a kitchen printer
   `CREATE TABLE IF NOT EXISTS kitchen_printing (
     id TEXT PRIMARY KEY,

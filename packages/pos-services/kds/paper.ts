@@ -26,7 +26,11 @@ export function kdsPaper(
     suite,
     change,
     courseName: (course) => courseNameFor(db, course, labels),
-    items: items.map(({ name, qty, note }) => ({ name, qty, notes: note })),
+    items: items.map(({ name, qty, note }) => ({
+      name,
+      qty,
+      notes: note ?? (change ? labels.noNote : null),
+    })),
   })
   const isOnlyNote = change && !items.length
   const note = ticket.note ?? (isOnlyNote ? labels.noNote : null)

@@ -17,10 +17,14 @@ export function routeMenus(db: Db, lines: KitchenLine[]): KitchenLine[] {
     if (!line.combo_id || line.product_id) continue
     const dishes = orderedAs(db, line)?.dishes ?? []
     line.printer_target = menuStation(db, dishes)
-    line.combo_components = kitchenTexts(componentsOf(db, dishes), numberOf(line.qty) || 1)
+    line.combo_components = menuTexts(db, line)
   }
   return lines
 }
+
+/** What so many of a menu consist of. */
+export const menuTexts = (db: Db, menu: Parameters<typeof orderedAs>[1] & Pick<KitchenLine, 'qty'>) =>
+  kitchenTexts(componentsOf(db, orderedAs(db, menu)?.dishes ?? []), numberOf(menu.qty) || 1)
 
 const componentsOf = (db: Db, dishes: readonly OrderedDish[]): Component[] =>
   printedNames(

@@ -10,8 +10,8 @@ import { inTurnOfOrders } from '../orders/bill/turn'
 import { bcastTableForOrder } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
 import { billSince } from '../orders/peers/ordered-since'
+import { keepForCooks, tellAgain, tellCooks } from './cooks'
 import { markSent } from './lines'
-import { printComandaTickets } from './print'
 import { scheduleKdsPush } from './push'
 import { noteUndelivered } from './undelivered'
 
@@ -129,6 +129,7 @@ async function signAndSend(
     return fdmFailure(error)
   }
   const sent = till.db.write((tx) => {
+    keepForCooks(till, tx, orderId)
     const lineIds = send(tx, orderId, 'waiting', wanted)
     if (lineIds.length) {
       // With the lines, or a till that ends now would take them for told.
@@ -141,7 +142,8 @@ async function signAndSend(
     }
     return lineIds
   })
-  tellKitchen(till, orderId, sent)
+  tellCooks(till, orderId)
+  if (sent.length) tellOthers(till, orderId)
   return { ok: true, fired: sent.length }
 }
 
@@ -179,8 +181,11 @@ async function signAndResend(
     }
     return lineIds
   })
-  if (sent.length) trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
-  tellKitchen(till, orderId, sent)
+  if (sent.length) {
+    trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
+    tellOthers(till, orderId)
+    tellAgain(till, orderId, sent)
+  }
   return { ok: true, resent: sent.length }
 }
 
@@ -217,10 +222,8 @@ function send(tx: Tx, orderId: string, which: 'waiting' | 'had', wanted: Wanted)
 const trace = (till: Till, orderId: string, staffId: string | null, action: string, details: object) =>
   logActivity(till, { staff_id: staffId, action, entity: 'order', entity_id: orderId, details })
 
-function tellKitchen(till: Till, orderId: string, lineIds: readonly string[]) {
-  if (!lineIds.length) return
+function tellOthers(till: Till, orderId: string) {
   scheduleKdsPush(till, orderId)
-  printComandaTickets(till, orderId, lineIds)
   // Another till that takes the order over must not send the same lines again.
   bcastTableForOrder(till, orderId)
 }

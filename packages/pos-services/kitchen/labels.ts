@@ -22,6 +22,11 @@ export interface ComandaLabels {
   nothingMore: string
   /** In the place of a note that no longer holds. */
   noNote: string
+  /** Stands before what a dish was, where the order has several of its name. */
+  before: string
+  /** Marks what nobody has to make any more. */
+  gone: string
+  notWanted: string
   /** On paper that a till which stopped may have printed before. */
   again: string
   /** Where an order without a table comes from. */
@@ -40,6 +45,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     change: 'CHANGEMENT',
     nothingMore: 'Déjà commandé, rien en plus',
     noNote: 'Sans remarque',
+    before: 'Avant :',
+    gone: 'ANNULATION',
+    notWanted: 'Ne plus préparer',
     again: 'PEUT-ÊTRE DÉJÀ REÇU',
     sources: { takeaway: 'À emporter', delivery: 'Livraison', counter: 'Comptoir', dine_in: 'Sur place' },
   },
@@ -54,6 +62,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     change: 'WIJZIGING',
     nothingMore: 'Al besteld, niets extra',
     noNote: 'Geen opmerking',
+    before: 'Voorheen:',
+    gone: 'ANNULERING',
+    notWanted: 'Niet meer bereiden',
     again: 'MISSCHIEN AL ONTVANGEN',
     sources: { takeaway: 'Afhaal', delivery: 'Levering', counter: 'Toog', dine_in: 'Ter plaatse' },
   },
@@ -68,6 +79,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     change: 'CHANGE',
     nothingMore: 'Ordered before, nothing extra',
     noNote: 'No note',
+    before: 'Before:',
+    gone: 'CANCELLED',
+    notWanted: 'No longer wanted',
     again: 'MAYBE RECEIVED BEFORE',
     sources: { takeaway: 'Takeaway', delivery: 'Delivery', counter: 'Counter', dine_in: 'Dine-in' },
   },
@@ -82,6 +96,9 @@ const LABELS: Record<Language, ComandaLabels> = {
     change: 'MODIFICA',
     nothingMore: 'Già ordinato, niente in più',
     noNote: 'Nessuna nota',
+    before: 'Prima:',
+    gone: 'ANNULLAMENTO',
+    notWanted: 'Da non preparare più',
     again: 'FORSE GIÀ RICEVUTO',
     sources: { takeaway: 'Asporto', delivery: 'Consegna', counter: 'Banco', dine_in: 'Al tavolo' },
   },

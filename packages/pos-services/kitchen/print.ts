@@ -1,46 +1,61 @@
 import { randomUUID } from 'node:crypto'
 import { insertRow } from '@zoltpos/local-db/insert'
-import { storedList } from '@zoltpos/local-db/stored-json'
-import { STATIONS, type Station } from '@zoltpos/pos-core/kitchen-display'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import type { Station } from '@zoltpos/pos-core/kitchen-display'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
-import { type Comanda, readComanda } from './comanda'
-import { comandaLabels, courseNameFor } from './labels'
+import { comandaHeader } from './comanda'
+import { menuTexts } from './combos'
+import { sentDishes } from './dishes'
+import { type ComandaLabels, comandaLabels, courseNameFor } from './labels'
 import { comandaPrinter } from './paper'
-import { buildComandaLines, withNote } from './ticket'
-import { expectOnDisplay } from './unread'
+import type { Slip, Told } from './slips'
+import { buildComandaLines, type ComandaItem, withNote } from './ticket'
 
-/** Prints the lines that were just sent, one ticket for each station. It never fails its caller. */
-export const printComandaTickets = (till: Till, orderId: string, lineIds: readonly string[]) =>
-  printEverywhere(till, { orderId, lineIds })
+// Paper on its way to a kitchen printer is written down first: a till that ends meanwhile prints it after its start.
 
-/** The same for dishes that are being made already, and are wanted otherwise now. */
-export const printComandaChange = (till: Till, orderId: string, lineIds: readonly string[]) =>
-  printEverywhere(till, { orderId, lineIds, isChange: true })
-
-/** What holds for the whole order has changed, for the stations that have something of it. */
-export const printNoteChange = (till: Till, orderId: string, stations: readonly string[]) =>
-  printEverywhere(till, { orderId, lineIds: [], isChange: true }, stations)
-
-function printEverywhere(till: Till, comanda: Comanda, stations: readonly string[] = STATIONS) {
-  try {
-    const everywhere = till.settings.flag('comanda_print')
-    for (const station of STATIONS) {
-      if (!stations.includes(station)) continue
-      if (everywhere || till.printer.serves(station)) printTicket(till, station, comanda)
-      else expectOnDisplay(till, station, comanda)
-    }
-  } catch (error) {
-    till.log.error('[comanda] print failed:', error)
-  }
+interface Paper {
+  lines: TicketLine[]
+  about: string
+  /** What it says of dishes that the cooks have already. */
+  change?: string
 }
 
 interface Printing {
   id: string
   order_id: string
   station: Station
+  /** Until 1.3: what 1.2 reads of it, and all that it wrote. */
   lines: string
   is_change: 0 | 1
+  paper: string | null
+}
+
+export const hasPaper = ({ settings, printer }: Pick<Till, 'settings' | 'printer'>, station: Station) =>
+  settings.flag('comanda_print') || printer.serves(station)
+
+export function notePaper(till: Till, tx: Tx, orderId: string, slip: Slip, note: string | null): Printing {
+  const { station, kind, dishes } = slip
+  const printing: Printing = {
+    id: randomUUID(),
+    order_id: orderId,
+    station,
+    lines: JSON.stringify(dishes.map(({ dish }) => dish.line)),
+    is_change: kind === 'change' ? 1 : 0,
+    paper: JSON.stringify(paperOf(till, tx, orderId, slip, note)),
+  }
+  insertRow<Printing>(tx, 'kitchen_printing', printing)
+  return printing
+}
+
+/** Nobody waits for it. */
+export function print(till: Till, { id, station, paper }: Printing, remark?: string) {
+  const { lines, about, change } = storedRecord(paper) as unknown as Paper
+  comandaPrinter(till, withNote(lines, remark), station, about, change)
+    .then(() => till.db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
+    .catch((error) => till.log.warn('[comanda]', messageOf(error)))
 }
 
 /**
@@ -50,29 +65,81 @@ interface Printing {
 export function printInterrupted(till: Till) {
   const { db } = till
   const left = db.prepare<Printing>('SELECT * FROM kitchen_printing ORDER BY rowid').all()
-  if (!left.length) return
-  db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing').run())
-  for (const { order_id: orderId, station, lines, is_change } of left) {
-    const lineIds = storedList<string>(lines)
-    printTicket(till, station, { orderId, lineIds, isChange: is_change === 1 }, comandaLabels(db).again)
+  for (const printing of left) {
+    const paper = printing.paper ?? paperOfLines(till, printing)
+    print(till, { ...printing, paper }, comandaLabels(db).again)
   }
 }
 
-function printTicket(till: Till, station: Station, comanda: Comanda, remark?: string) {
-  const { db, log } = till
-  const read = readComanda(till, station, comanda)
-  if (!read) return
-  const { header, items, isOnlyNote, change } = read
+function paperOf(till: Till, db: Db, orderId: string, slip: Slip, note: string | null): Paper {
+  const { station, kind, dishes } = slip
   const labels = comandaLabels(db)
   const courseName = (course: number) => courseNameFor(db, course, labels)
-  const { isChange = false } = comanda
-  const ticket = buildComandaLines({ station, header, items, labels, courseName, change: isChange })
-  const id = randomUUID()
-  const lines = JSON.stringify(items.map((line) => line.id))
-  const printing: Printing = { id, order_id: comanda.orderId, station, lines, is_change: isChange ? 1 : 0 }
-  db.write((tx) => insertRow<Printing>(tx, 'kitchen_printing', printing))
-  const notes = [remark, read.notes].filter(Boolean).join('\n')
-  comandaPrinter(till, withNote(ticket, notes, isOnlyNote), station, header, change)
-    .then(() => db.write((tx) => void tx.prepare('DELETE FROM kitchen_printing WHERE id = ?').run(id)))
-    .catch((error) => log.warn('[comanda]', messageOf(error)))
+  const about = comandaHeader(till, orderId)
+  const items = dishes.flatMap((one, at) => itemsOf(db, one, String(at), labels, courseName))
+  const isOnlyNote = !dishes.length
+  const flags = { change: kind === 'change', gone: kind === 'gone' }
+  const lines = buildComandaLines({ station, header: about, items, labels, courseName, ...flags })
+  const remarks = [
+    kind === 'again' && labels.again,
+    kind === 'gone' ? null : (note ?? (isOnlyNote && labels.noNote)),
+  ]
+  return {
+    lines: withNote(lines, remarks.filter(Boolean).join('\n'), isOnlyNote),
+    about,
+    change: inWords(slip, note, labels),
+  }
+}
+
+/** For whoever has to tell the cooks himself; nothing where it can be sent again. */
+export function inWords({ kind, dishes }: Slip, note: string | null, labels: ComandaLabels) {
+  if (kind === 'order' || kind === 'again') return undefined
+  const wish = ({ note, addOns }: Told['dish']) =>
+    kind === 'gone' ? labels.notWanted : [note || labels.noNote, ...addOns.map(({ name }) => name)].join(', ')
+  const wishes = dishes.map(({ dish }) => `${dish.qty} x ${dish.name}: ${wish(dish)}`)
+  return wishes.join(', ') || note || labels.noNote
+}
+
+/** A dish of a ticket with its add-ons. */
+function itemsOf(
+  db: Db,
+  { dish, was, isOneOfMany }: Told,
+  id: string,
+  labels: ComandaLabels,
+  courseName: (course: number) => string,
+): ComandaItem[] {
+  const { name, qty, course, addOns } = dish
+  const noteOf = ({ note }: Told['dish']) => note?.trim() || labels.noNote
+  const isNoteNews = was !== undefined && noteOf(was) !== noteOf(dish)
+  const before = was && [
+    was.name !== name && was.name,
+    was.course !== course && courseName(was.course),
+    ...(isOneOfMany ? [noteOf(was), ...was.addOns.map((addOn) => addOn.name)] : []),
+  ]
+  const told = before?.filter(Boolean).join(', ')
+  return [
+    {
+      id,
+      name,
+      qty,
+      course,
+      notes: isNoteNews ? noteOf(dish) : dish.note,
+      combo_components: menuTexts(db, dish),
+      ...(told && { before: `${labels.before} ${told}` }),
+    },
+    ...addOns.map((addOn) => ({ parent_item_id: id, name: addOn.name, qty: addOn.qty * qty })),
+  ]
+}
+
+/** Until 1.3: of paper that 1.2 was printing only the lines are known. */
+function paperOfLines(till: Till, { order_id, station, lines, is_change }: Printing): string {
+  const ids = storedList<string>(lines)
+  const { dishes, note } = sentDishes(till.db, order_id)
+  const found = dishes.filter((dish) => dish.station === station && ids.includes(dish.line))
+  const slip = {
+    station,
+    kind: is_change ? 'change' : 'order',
+    dishes: found.map((dish) => ({ dish })),
+  } as const
+  return JSON.stringify(paperOf(till, till.db, order_id, slip, note))
 }

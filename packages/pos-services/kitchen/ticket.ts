@@ -12,6 +12,8 @@ export interface ComandaItem {
   course?: number | null
   /** What a menu consists of. */
   combo_components?: readonly string[]
+  /** What it was, where that isn't plain. */
+  before?: string
 }
 
 interface Comanda {
@@ -25,6 +27,8 @@ interface Comanda {
   suite?: boolean
   /** Tells how dishes are now that the kitchen already has. */
   change?: boolean
+  /** Nobody makes these any more. */
+  gone?: boolean
 }
 
 /** A kitchen ticket, written to be read from a rail across a hot kitchen. */
@@ -36,16 +40,17 @@ export function buildComandaLines({
   courseName,
   suite,
   change,
+  gone,
 }: Comanda): TicketLine[] {
   const title = station === 'bar' ? labels.bar : labels.kitchen
   const lines: TicketLine[] = [
     { kind: 'text', text: `  ${title}  `, align: 'C', bold: true, size: 'xlarge', invert: true },
   ]
   if (suite) lines.push(banner(`>> ${labels.suite} <<`))
-  if (change)
-    lines.push(banner(`>> ${labels.change} <<`), {
+  if (change || gone)
+    lines.push(banner(`>> ${gone ? labels.gone : labels.change} <<`), {
       kind: 'text',
-      text: labels.nothingMore,
+      text: gone ? labels.notWanted : labels.nothingMore,
       align: 'C',
       bold: true,
     })
@@ -64,8 +69,7 @@ export function buildComandaLines({
       lines.push(banner(`-- ${courseName(course)} --`))
     }
     const addOns = item.id ? items.filter((other) => other.parent_item_id === item.id) : []
-    const notes = change && !item.notes?.trim() ? labels.noNote : item.notes
-    lines.push(...itemLines({ ...item, notes }, addOns), { kind: 'feed', lines: 1 })
+    lines.push(...itemLines(item, addOns), { kind: 'feed', lines: 1 })
   }
   lines.push({ kind: 'feed', lines: 1 }, { kind: 'cut' })
   return lines
@@ -93,13 +97,14 @@ const banner = (text: string): TextLine => ({ kind: 'text', text, align: 'C', bo
 const detail = (text: string): TextLine => ({ kind: 'text', text, align: 'L', bold: true, size: 'large' })
 
 const itemLines = (
-  { name, qty, notes, combo_components }: ComandaItem,
+  { name, qty, notes, combo_components, before }: ComandaItem,
   addOns: ComandaItem[],
 ): TextLine[] => [
   { kind: 'text', text: `${qty} x ${name}`, align: 'L', bold: true, size: 'xlarge' },
   ...(combo_components ?? []).map((component) => detail(` > ${component}`)),
   ...comandaMods(notes).map((mod) => detail(` - ${mod}`)),
   ...addOns.map((addOn) => detail(` - ${addOn.qty > 1 ? `${addOn.qty} x ` : ''}${addOn.name}`)),
+  ...(before ? [{ kind: 'text', text: `   ${before}`, align: 'L' } as const] : []),
 ]
 
 /** The single wishes of a line's notes. */

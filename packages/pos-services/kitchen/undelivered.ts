@@ -1,7 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import type { Station } from '@zoltpos/pos-core/kitchen-display'
-import type { Comanda } from './comanda'
 
 // Orders whose tickets the shop's kitchen list doesn't have yet as they are. A shop that has only a display would never
 // cook what was forgotten here.
@@ -18,8 +17,12 @@ export interface Undelivered {
   changes: number
 }
 
-export interface Unread extends Omit<Comanda, 'orderId'> {
+export interface Unread {
   station: Station
+  /** None: only the note of the whole order. */
+  lineIds: readonly string[]
+  /** What it says of dishes that the cooks have already. */
+  change?: string
   at: number
 }
 

@@ -4,11 +4,11 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../orders/bill/order'
-import { type Comanda, readComanda } from './comanda'
+import { comandaHeader } from './comanda'
 import { withDisplay } from './displays'
 import { isCooking, linesById, linesOfOrder } from './lines'
 import { deliver, isParked } from './push'
-import { noteUnread, takeUnread, undelivered } from './undelivered'
+import { noteUnread, takeUnread, type Unread, undelivered } from './undelivered'
 
 // Where no paper comes out, cooks read a display, which hears of a dish from the back office alone.
 
@@ -16,8 +16,8 @@ const PATIENCE_MS = 30_000
 const LAST_TRY_MS = 3000
 
 /** Whoever sent it is told when the display doesn't have it in time. */
-export function expectOnDisplay(till: Till, station: Station, { orderId, ...comanda }: Comanda) {
-  const unread = { ...comanda, station, at: till.clock.now() }
+export function expectOnDisplay(till: Till, orderId: string, told: Omit<Unread, 'at'>) {
+  const unread = { ...told, at: till.clock.now() }
   if (till.db.write((tx) => noteUnread(tx, orderId, unread))) tellLater(till, orderId)
 }
 
@@ -38,12 +38,10 @@ async function tellUnread(till: Till, orderId: string, until: number) {
   await within(till.clock, LAST_TRY_MS, deliver(till, orderId))
   const late = till.db.write((tx) => takeUnread(tx, orderId, until))
   const told = new Set<string>()
-  for (const { station, ...comanda } of late) {
-    const wanted = stillWanted(till.db, { ...comanda, orderId })
-    if (!wanted || !isReadAt(till, station, wanted.order)) continue
-    const read = readComanda(till, station, wanted.comanda)
-    if (!read) continue
-    const { header: about, change } = read
+  for (const { station, lineIds, change } of late) {
+    const order = orderToMake(till.db, orderId, lineIds)
+    if (!order || !isReadAt(till, station, order)) continue
+    const about = comandaHeader(till, order.id)
     // The kitchen and the bar have one waiter.
     const words = `${about} ${change}`
     if (told.has(words)) continue
@@ -52,15 +50,12 @@ async function tellUnread(till: Till, orderId: string, until: number) {
   }
 }
 
-/** What of it still has to be made, on the order where it stands now. */
-function stillWanted(db: Db, comanda: Comanda): { order: Order; comanda: Comanda } | null {
-  const isOnlyNote = !comanda.lineIds.length
-  const lines = isOnlyNote ? linesOfOrder(db, comanda.orderId) : linesById(db, comanda.lineIds)
-  const cooking = lines.filter(isCooking)
-  const order = cooking[0] && orderById(db, cooking[0].order_id)
-  if (!order || (order.status === 'cancelled' && !isParked(db, order.id))) return null
-  const lineIds = isOnlyNote ? [] : cooking.map(({ id }) => id)
-  return { order, comanda: { ...comanda, lineIds, orderId: order.id } }
+/** Where dishes stand now that still have to be made. */
+function orderToMake(db: Db, orderId: string, lineIds: readonly string[]): Order | null {
+  const lines = lineIds.length ? linesById(db, lineIds) : linesOfOrder(db, orderId)
+  const cooking = lines.find(isCooking)
+  const order = cooking && orderById(db, cooking.order_id)
+  return !order || (order.status === 'cancelled' && !isParked(db, order.id)) ? null : order
 }
 
 /**

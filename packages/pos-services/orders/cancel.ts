@@ -4,6 +4,7 @@ import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { keepForCooks, tellCooks } from '../kitchen/cooks'
 import { closeTickets } from '../kitchen/push'
 import { orderElsewhere } from '../tables/elsewhere'
 import type { CancelRefusal } from './bill/answers'
@@ -60,6 +61,7 @@ async function cancelClaimed(till: Till, orderId: string, staffId: string | null
     // Another till may have cashed it while the device signed.
     const late = cancelRefusal(till, tx, order)
     if (late || !order) return { late, order, given: null }
+    keepForCooks(till, tx, orderId)
     tx.prepare(`UPDATE orders SET status = 'cancelled', updated_at = ? WHERE id = ?`).run(
       isoStamp(till.clock.now()),
       orderId,
@@ -73,6 +75,7 @@ async function cancelClaimed(till: Till, orderId: string, staffId: string | null
   }
   if (outcome.given) reportGivenBack(till, orderId, outcome.given)
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
+  tellCooks(till, orderId)
   if (!hold) closeTickets(till, orderId)
   if (outcome.order) bcastTable(till, outcome.order.table_id, cancelledHere(till.db, outcome.order))
   return { ok: true } as const

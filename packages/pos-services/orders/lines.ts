@@ -6,14 +6,14 @@ import { buildUpdate } from '@zoltpos/local-db/update'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { isCreditNote, isPossibleLine, isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
-import { isNewsToCooks, tellChangedLines } from '../kitchen/changes'
+import { heardElsewhere, keepForCooks, tellCooks } from '../kitchen/cooks'
 import { kdsItemStation, kdsSentStatus, markSent } from '../kitchen/lines'
-import { printComandaTickets } from '../kitchen/print'
 import { scheduleKdsPush } from '../kitchen/push'
 import {
   changeable,
@@ -65,16 +65,20 @@ function addLine(till: Till, line: NewLine): LineAdded {
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
-    insertOrderLine(tx, {
-      ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
-      id,
-      order_id: line.order_id,
-      status: whole?.status ?? line.status ?? 'pending',
-      sent_at: whole?.sent_at ?? null,
-      discount_type: null,
-      discount_value: null,
-      origin_device: origin ?? whole?.origin_device ?? null,
-    })
+    const insert = () =>
+      insertOrderLine(tx, {
+        ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
+        id,
+        order_id: line.order_id,
+        status: whole?.status ?? line.status ?? 'pending',
+        sent_at: whole?.sent_at ?? null,
+        discount_type: null,
+        discount_value: null,
+        origin_device: origin ?? whole?.origin_device ?? null,
+      })
+    if (isSent(whole)) keepForCooks(till, tx, order.id)
+    if (whole) insert()
+    else heardElsewhere(tx, insert)
     if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
     recalcOrderTotal(tx, line.order_id)
     return null
@@ -83,11 +87,12 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (refused.paid) reportPaid(till, refused.paid)
     return { ok: false, reason: refused.reason }
   }
-  if (whole && isNewsToCooks(whole, line)) tellChangedLines(till, line.order_id, [id])
-  else if (whole && whole.status !== 'pending') scheduleKdsPush(till, line.order_id)
+  if (isSent(whole)) scheduleKdsPush(till, line.order_id)
   bcastTableForOrder(till, line.order_id)
   return { id, vat_rate: vatRate }
 }
+
+const isSent = (line: OrderLine | undefined) => line !== undefined && line.status !== 'pending'
 
 interface Refused {
   reason: LineRefusal
@@ -124,6 +129,8 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     if (refusal) return refusal
     if (line.status !== 'pending' && numberOf(qty) > line.qty && !isWeighed(line))
       return { ok: false, reason: 'already_sent', qty: line.qty, status: line.status } as const
+    const isNews = isSent(line) && isReadOtherwise(line, patch)
+    if (isNews || status === 'sent') keepForCooks(till, tx, line.order_id)
     const write = () => {
       const { product_id = line.product_id } = patch
       const isOther = product_id !== line.product_id
@@ -147,15 +154,17 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
 
   const orderId = line.order_id
   const kitchenMoved = status !== undefined && status !== 'pending'
-  if (kitchenMoved || (qty !== undefined && kdsSentStatus(till.db, lineId))) {
+  if (kitchenMoved || (isSent(line) && isReadOtherwise(line, patch))) {
     const isBack = line.status === 'ready' && (status === 'preparing' || status === 'sent')
     scheduleKdsPush(till, orderId, isBack ? { back: kdsItemStation(till.db, lineId) } : {})
   }
-  if (status === 'sent') printComandaTickets(till, orderId, [lineId])
-  else if (isNewsToCooks(line, lineById(till.db, lineId) ?? line)) tellChangedLines(till, orderId, [lineId])
+  if (status === 'sent') tellCooks(till, orderId)
   bcastTableForOrder(till, orderId)
   return { ok: true }
 }
+
+const isReadOtherwise = (line: OrderLine, patch: LinePatch) =>
+  JSON.stringify(forCooks({ ...line, ...patch })) !== JSON.stringify(forCooks(line))
 
 function changeRefusal(db: Db, { order_id }: OrderLine) {
   const order = orderById(db, order_id)
@@ -182,6 +191,7 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
       station: kdsSentStatus(tx, line.id) ? kdsItemStation(tx, line.id) : null,
     }))
     const off = lines.map(({ line }) => line)
+    if (off.some(isSent)) keepForCooks(till, tx, line.order_id)
     const takeOff = () => {
       for (const gone of off) {
         const { id, order_id, variant_id, variant_stock_taken } = gone

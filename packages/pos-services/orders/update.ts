@@ -5,8 +5,8 @@ import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
-import { tellChangedNote } from '../kitchen/changes'
-import { closeTickets } from '../kitchen/push'
+import { keepForCooks, tellCooks } from '../kitchen/cooks'
+import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { orderNote } from '../kitchen/ticket'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
@@ -69,6 +69,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     const settled = status === 'closed' && !isOver ? settleBill(till, tx, order, givesUp) : null
     if (settled && 'ok' in settled) return settled
 
+    if (cancelling || 'notes' in fields) keepForCooks(till, tx, orderId)
     const stamped = { ...fields, updated_at: now, ...(ending && !isOver && { closed_at: now }) }
     const update = buildUpdate('orders', stamped, WRITABLE, orderId)
     if (update) tx.prepare(update.sql).run(...update.params)
@@ -91,9 +92,11 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     const details = { amount: outcome.lost }
     logActivity(till, { action: 'order.rest_given_up', entity: 'order', entity_id: orderId, details })
   }
-  if (cancelling) closeTickets(till, orderId)
-  else if ('notes' in fields && outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
-    tellChangedNote(till, orderId)
+  if (cancelling) {
+    tellCooks(till, orderId)
+    closeTickets(till, orderId)
+  } else if ('notes' in fields && outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
+    scheduleKdsPush(till, orderId)
   if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }

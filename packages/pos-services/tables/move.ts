@@ -6,6 +6,7 @@ import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
+import { joinForCooks, jointNote, tellCooks } from '../kitchen/cooks'
 import { learnFinished } from '../kitchen/finished'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { modeRefusal } from '../orders/bill/mode'
@@ -130,6 +131,8 @@ async function signAndMove(
 ): Promise<Moved> {
   const first = planMove(till.db, sources, target)
   if (!first.ok) return first
+  // The cooks know them by the tables that they have now.
+  for (const { id } of [...first.orders, first.into]) tellCooks(till, id)
   const joining = first.orders.map(({ id }) => id).filter((id) => id !== first.into.id)
   await learnFinished(till, joining)
   // Somebody may have sat down meanwhile.
@@ -168,7 +171,10 @@ export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
     const move = planMove(tx, sources, target)
     if (!move.ok) return move
     if (move.orders.some(({ id }, i) => id !== orders[i])) return NO_SOURCE
-    for (const { id } of move.orders) applyTableMove(tx, till.clock.now(), id, target, move.into.id)
+    for (const { id } of move.orders) {
+      if (id !== move.into.id) joinForCooks(till, tx, id, move.into.id)
+      applyTableMove(tx, till.clock.now(), id, target, move.into.id)
+    }
     return move
   },
   trace: ({ sources, target }) => ({
@@ -182,6 +188,7 @@ export const MOVE: SignedRecord<AskedMove, FiscalAnswer, Move | Refusal> = {
     for (const { id } of moved.orders) if (id !== moved.into.id) closeTickets(till, id)
     // The kitchen must see the dishes at the table where they go now.
     scheduleKdsPush(till, moved.into.id)
+    tellCooks(till, moved.into.id)
     for (const table of [...sources, target]) bcastTable(till, table)
   },
   isSeen: true,
@@ -240,7 +247,7 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
   // Two equal percentages stay what they are; two amounts were promised twice.
   const discount = source.discount_type === 'fixed' ? numberOf(source.discount_value) : 0
   // Both parties' wishes still hold, and the bill is shared by all who sit there now.
-  const notes = [...new Set([into.notes, source.notes].filter(Boolean))].join('\n') || null
+  const notes = jointNote([into.notes, source.notes])
   tx.prepare(
     `UPDATE orders SET notes = ?, guests = COALESCE(guests, 0) + COALESCE(?, 0),
        prepaid_total = prepaid_total + ?, loyalty_redeemed = loyalty_redeemed + ?,

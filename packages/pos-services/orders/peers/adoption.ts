@@ -2,7 +2,8 @@ import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
-import { tellChangedLines } from '../../kitchen/changes'
+import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
+import { scheduleKdsPush } from '../../kitchen/push'
 import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } from '../bill/deletions'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
@@ -40,8 +41,8 @@ export async function adoptPeerOrder(
 /** For whoever has the order's turn already. */
 export function mergePeerOrder(till: Till, peer: PeerOrder) {
   const { order_id: orderId } = peer
-  const { hasMore, paid, noted } = till.db.write((tx) => {
-    let merged: Merged = { hasMore: false, paid: null, noted: [] }
+  const adopt = (tx: Tx): Merged => {
+    let merged: Merged = { hasMore: false, paid: null, sent: [] }
     const local = orderById(tx, orderId)
     const takenOff = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
     const charged = chargedIds(tx, orderId, paidPartsOf(peer.receipts) ?? [])
@@ -62,8 +63,13 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     }
     purgeOldItemDeletions(tx)
     return merged
+  }
+  const { hasMore, paid, sent } = till.db.write((tx) => {
+    const merged = heardElsewhere(tx, () => adopt(tx))
+    if (merged.sent.length) keepAsSent(till, tx, orderId, merged.sent)
+    return merged
   })
-  tellChangedLines(till, orderId, noted)
+  if (sent.length) scheduleKdsPush(till, orderId)
   if (paid) reportPaid(till, paid)
   else if (hasMore) bcastTableForOrder(till, orderId)
 }
@@ -89,8 +95,8 @@ interface Merged {
   hasMore: boolean
   /** What both tills took covers the bill. */
   paid: Order | null
-  /** Dishes that one of them had sent, and the other one has put a note on since. */
-  noted: string[]
+  /** How the cooks have read what only one of them had sent. */
+  sent: Words[]
 }
 
 interface Heard extends Record<'deleted' | 'takenOff', ReadonlySet<string>> {
@@ -117,7 +123,7 @@ function merge(
   if (!mine.size && news.length && peer.training !== undefined)
     tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
-  const noted = keepSent(tx, mine, theirs, charged)
+  const sent = keepSent(tx, mine, theirs, charged)
 
   const parts = paidPartsOf(peer.receipts)
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
@@ -134,7 +140,7 @@ function merge(
   }
   const order = orderById(tx, orderId)!
   return {
-    noted,
+    sent,
     hasMore:
       namesDeleted &&
       (linesOf(tx, orderId).some(isNewThere) ||

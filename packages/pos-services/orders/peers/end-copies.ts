@@ -5,6 +5,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { heardElsewhere } from '../../kitchen/cooks'
 import { kdsItemStation } from '../../kitchen/lines'
 import { scheduleKdsPush } from '../../kitchen/push'
 import { isActive, type Order, orderById } from '../bill/order'
@@ -52,7 +53,7 @@ const MONEY_LEFT = 'order.money_left'
 /** Ends the local copies that are still active; answers which, and those that were cashed here, too. */
 export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): EndedCopy[] {
   if (!ended.length) return []
-  return till.db.write((tx) =>
+  const end = (tx: Tx) =>
     ended.flatMap((order) => {
       const copy = orderById(tx, order.order_id)
       if (!copy) return []
@@ -64,8 +65,8 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
         logActivity(till, { action: MONEY_LEFT, entity: 'order', entity_id: copy.id, details })
       }
       return closed ?? []
-    }),
-  )
+    })
+  return till.db.write((tx) => heardElsewhere(tx, () => end(tx)))
 }
 
 /** Null: the order goes on here. */

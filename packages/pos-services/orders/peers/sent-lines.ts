@@ -1,22 +1,23 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import { isWeighed } from '@zoltpos/pos-core/cart-lines'
-import { isNewsToCooks } from '../../kitchen/changes'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import type { Words } from '../../kitchen/cooks'
 import type { OrderLine } from '../bill/order'
 import { type AdoptedLine, number } from './lines'
 import { keepAddOns, splitOff } from './split-line'
 
 /**
  * What one till has sent isn't cooked again because another one changed it without hearing of that. Of a dish that is
- * wanted more often than it was sent, the others are a line of their own, unless receipts have `charged` it. Answers the
- * lines whose cooks have read another note.
+ * wanted more often than it was sent, the others are a line of their own, unless receipts have `charged` it. Answers
+ * what the cooks have read of such lines.
  */
 export function keepSent(
   tx: Tx,
   mine: ReadonlyMap<string, OrderLine>,
   theirs: readonly AdoptedLine[],
   charged: readonly string[],
-): string[] {
-  const noted: string[] = []
+): Words[] {
+  const read: Words[] = []
   const more = new Map<string, string>()
   for (const { id, item } of theirs) {
     const own = mine.get(id)
@@ -33,8 +34,9 @@ export function keepSent(
       more.set(id, splitOff(tx, line, sent))
     }
     tx.prepare('UPDATE order_items SET status = ?, station = ? WHERE id = ?').run(status, known.station, id)
-    if (isNewsToCooks({ ...known, status }, line)) noted.push(id)
+    const { notes, course } = forCooks(known)
+    read.push({ line: id, note: notes, course: course ?? 1 })
   }
   keepAddOns(tx, more)
-  return noted
+  return read
 }

@@ -1,0 +1,46 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import { printedNames } from '@zoltpos/receipt/line-names'
+import type { KitchenLine } from '../orders/bill/answers'
+import { orderById } from '../orders/bill/order'
+import type { Dish } from './difference'
+import { linesOfOrder, stationFinder } from './lines'
+import { isParked } from './push'
+import { orderNote } from './ticket'
+
+/** What the cooks have of an order. */
+export interface Read {
+  note: string | null
+  dishes: SentDish[]
+}
+
+export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_id' | 'ordered_as'> {
+  station: string
+}
+
+export function sentDishes(db: Db, orderId: string): Read {
+  const order = orderById(db, orderId)
+  const note = order ? orderNote(order) : null
+  if (!order || (order.status === 'cancelled' && !isParked(db, orderId))) return { note, dishes: [] }
+  const lines = printedNames(db, linesOfOrder(db, orderId))
+  const stationOf = stationFinder(db, lines)
+  const dishes = new Map<string, SentDish>()
+  for (const line of lines) {
+    const { id, status, product_id, combo_id, ordered_as } = line
+    const { name = '', qty = 1, notes, course, parent_item_id } = forCooks(line)
+    const dish = dishes.get(parent_item_id ?? '')
+    if (dish) {
+      // It is told with its dish, and not before it.
+      dishes.set(id, dish)
+      const addOn = { name: notes ? `${name} (${notes})` : name, qty: thousandths(qty / dish.qty) }
+      if (status !== 'pending') dish.addOns.push(addOn)
+      continue
+    }
+    const of = { line: id, status, product_id, combo_id, ordered_as, station: stationOf(line) }
+    dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [] })
+  }
+  const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
+  return { note, dishes: [...sent] }
+}
+
+const thousandths = (qty: number) => Math.round(qty * 1000) / 1000
