@@ -84,6 +84,20 @@ test.each<[string, 'before' | 'after', number, number]>([
   expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
 })
 
+test.each<[string, string, number]>([
+  ['is worth less now', 'UPDATE promotions SET value = 20', 8],
+  ['is for others now', "UPDATE promotions SET applies_id = 'drinks'", 10],
+  ['is for a category that the dish has left', "UPDATE products SET category_id = 'drinks'", 5],
+  ['is gone', 'DELETE FROM promotions', 10],
+])('one guest has paid his dish at half price, and the promotion %s', async (_, edit, rest) => {
+  const { order, pay, part, promote, due, run } = open()
+  promote({ applies_to: 'category', applies_id: 'food' })
+  order('o1', [{}, {}])
+  written(await pay('o1', 5, part('o1-1', 1, 5)))
+  run(edit)
+  expect(due()).toBe(rest)
+})
+
 test('two and one free, also when the third beer comes after somebody has paid', async () => {
   const { order, pay, part, promote, due, run } = open()
   promote({ type: 'x_plus_x_free', buy_qty: 2, free_qty: 1 })

@@ -1,7 +1,12 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
-import type { OrderedArticle, OrderedAs, OrderedDish, PrinterTarget } from '@zoltpos/pos-core/ordered-as'
+import {
+  type OrderedArticle,
+  type OrderedAs,
+  type OrderedDish,
+  orderedAsOf,
+  type PrinterTarget,
+} from '@zoltpos/pos-core/ordered-as'
 
 type Sold = Partial<Pick<LineFields, 'product_id' | 'combo_id' | 'ordered_as'>>
 
@@ -10,7 +15,20 @@ type Sold = Partial<Pick<LineFields, 'product_id' | 'combo_id' | 'ordered_as'>>
  * are looked up.
  */
 export const orderedAs = (db: Db, line: Sold): OrderedAs | null =>
-  (storedRecord(line.ordered_as) as OrderedAs | null) ?? asListed(db, line)
+  orderedAsOf(line.ordered_as) ?? asListed(db, line)
+
+/** The same of an article or menu that the order has, or has had. */
+export function orderedOn(db: Db, orderId: string, sold: Sold): OrderedAs | null {
+  const article = sold.product_id ?? sold.combo_id ?? null
+  const line = db
+    .prepare<{ ordered_as: string }>(
+      `SELECT ordered_as FROM order_items
+       WHERE order_id = ? AND COALESCE(product_id, combo_id, ordered_as ->> '$.id') = ? AND ordered_as IS NOT NULL
+       UNION ALL SELECT ordered_as FROM removed_articles WHERE order_id = ? AND article = ? LIMIT 1`,
+    )
+    .get(orderId, article, orderId, article)
+  return orderedAs(db, { ...sold, ordered_as: line?.ordered_as })
+}
 
 /** What the catalogue says of it now: for a line that is being rung up. */
 export function asListed(db: Db, { product_id, combo_id }: Sold): OrderedAs | null {

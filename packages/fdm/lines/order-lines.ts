@@ -1,16 +1,18 @@
+import { orderedAs } from '@zoltpos/bill/ordered-as'
 import { billOf, type OrderBill } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { allocateCents, spreadCents } from '@zoltpos/pos-core/apportion'
 import { effectiveWeights, lineGross, lineNet } from '@zoltpos/pos-core/bill'
 import { splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import type { OrderedAs } from '@zoltpos/pos-core/ordered-as'
 import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
 import { fdmText } from '../text'
-import { articleFacts, menuFields, weighed } from './articles'
+import { menuFields, weighed } from './articles'
 import { changeLabel } from './change-labels'
 import type { Change, SaleLine } from './transaction'
 
@@ -25,6 +27,7 @@ interface OrderItem {
   discount_type?: string | null
   discount_value?: number | null
   gift_card_code?: string | null
+  ordered_as?: string | null
 }
 
 /** In the order in which bills list them. */
@@ -32,7 +35,7 @@ export const orderItems = (db: Db, orderId: string): OrderItem[] =>
   db
     .prepare<OrderItem>(
       `SELECT id, product_id, combo_id, product_name, qty, unit_price, vat_rate, discount_type, discount_value,
-         gift_card_code
+         gift_card_code, ordered_as
        FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid`,
     )
     .all(orderId)
@@ -52,14 +55,12 @@ export function addCents(line: SaleLine, cents: number): SaleLine {
   return { ...line, changes }
 }
 
-type Sold = Pick<OrderItem, 'product_id' | 'product_name' | 'qty' | 'unit_price' | 'vat_rate'> & {
-  gift_card_code?: string | null
-}
+type Sold = Omit<OrderItem, 'id' | 'discount_type' | 'discount_value'>
 
 /** One line of an order, or of a part of it, as the module takes it. */
 export function baseLine(db: Db, item: Sold): SaleLine {
   const { product_id, product_name: name, qty, unit_price: unitPrice, vat_rate: vatRate } = item
-  const facts = articleFacts(db, product_id)
+  const article = orderedAs(db, item)
   if (unitPrice < 0 && !product_id) {
     return {
       name,
@@ -73,16 +74,16 @@ export function baseLine(db: Db, item: Sold): SaleLine {
     }
   }
   return {
-    productId: facts?.code ?? product_id,
+    productId: article?.code ?? product_id,
     name,
     qty,
     unitPrice,
     vatRate,
-    departmentId: facts?.departmentId,
-    departmentName: facts?.departmentName,
-    ...((facts?.outOfScope || item.gift_card_code) && { outOfScope: true }),
-    gtin: facts?.gtin,
-    ...(facts?.weightUnit && weighed(facts.weightUnit, qty, unitPrice)),
+    departmentId: article?.department?.id,
+    departmentName: article?.department?.name,
+    ...((article?.untaxed || item.gift_card_code) && { outOfScope: true }),
+    gtin: article?.gtin,
+    ...(article?.unit && weighed(article.unit, qty, unitPrice)),
   }
 }
 
@@ -91,14 +92,16 @@ export interface LineContext {
   takeaway: boolean
 }
 
+/** The same, and of a menu its dishes. */
+export function soldLine(db: Db, item: Sold, context: LineContext): SaleLine {
+  const line = baseLine(db, item)
+  const menu = item.combo_id && !item.product_id ? orderedAs(db, item) : null
+  return menu ? asMenu(line, menu, context) : line
+}
+
 /** Turns a line that stands for a menu into that menu. A free one is signed without its articles. */
-export function asMenu(
-  db: Db,
-  line: SaleLine,
-  menuId: string,
-  { language, takeaway }: LineContext,
-): SaleLine {
-  const { components, ...fields } = menuFields(db, menuId, takeaway)
+export function asMenu(line: SaleLine, menu: OrderedAs, { language, takeaway }: LineContext): SaleLine {
+  const { components, ...fields } = menuFields(menu, takeaway)
   const composed = line.unitPrice > 0 && components?.length
   return {
     ...line,
@@ -176,12 +179,8 @@ function splitOfNothing({ lines, settled }: OrderBill) {
 
 const pricedLines = (db: Db, items: readonly OrderItem[], context: LineContext): ReducedLine[] =>
   items.map((item) => {
-    const line = baseLine(db, item)
     const own = ownDiscount(item, context.language)
-    return {
-      ...(item.combo_id && !item.product_id ? asMenu(db, line, item.combo_id, context) : line),
-      changes: own ? [own] : [],
-    }
+    return { ...soldLine(db, item, context), changes: own ? [own] : [] }
   })
 
 /** The bill rounds once, the module each line: the dearest line takes the odd cents. What is more than that stays wrong. */

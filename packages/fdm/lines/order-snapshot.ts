@@ -1,3 +1,4 @@
+import { orderedAs, orderedOn } from '@zoltpos/bill/ordered-as'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
@@ -5,7 +6,6 @@ import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { MENU, type SignedLine } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
-import { articleFacts } from './articles'
 import { changeLabel } from './change-labels'
 import { asMenu, orderDiscount, orderItems, type SaleContext, wholeOrderLines } from './order-lines'
 import type { Change, SaleLine } from './transaction'
@@ -43,14 +43,14 @@ export function currentOrderSnapshot(sale: SaleContext): SignedLine[] {
   const byKey = new Map<string, SignedLine>()
   orderItems(db, orderId).forEach((item, at) => {
     const { product_id, combo_id, product_name: name, qty, unit_price, vat_rate } = item
+    const article = orderedAs(db, item)
     const off = qty > 0 && unit_price > 0 ? qty * unit_price - lineNet(item) : 0
     const share = qty > 0 ? (shares[at] ?? 0) : 0
-    const facts = articleFacts(db, product_id)
     const line = {
-      product_id: product_id ?? (combo_id ? MENU + combo_id : null),
+      product_id: product_id ?? (combo_id ? MENU + combo_id : (article?.id ?? null)),
       name,
-      department_id: facts?.departmentId ?? null,
-      department_name: facts?.departmentName ?? null,
+      department_id: (!combo_id && article?.department?.id) || null,
+      department_name: (!combo_id && article?.department?.name) || null,
       unit_price,
       vat_rate,
       unit_discount: off > 1e-6 ? round6(off / qty) : 0,
@@ -123,7 +123,7 @@ export function toPosLine(
 ): SaleLine {
   const { product_id, name, unit_price: unitPrice, vat_rate: vatRate } = line
   const menuId = product_id?.startsWith(MENU) ? product_id.slice(MENU.length) : null
-  const facts = menuId ? null : articleFacts(db, product_id)
+  const article = orderedOn(db, orderId, menuId ? { combo_id: menuId } : { product_id })
   const changes: Change[] = [
     {
       id: 'line-discount',
@@ -139,7 +139,7 @@ export function toPosLine(
     },
   ]
   const posLine: SaleLine = {
-    productId: facts?.code ?? product_id,
+    productId: article?.code ?? product_id,
     name,
     qty,
     unitPrice,
@@ -147,8 +147,10 @@ export function toPosLine(
     departmentId: line.department_id,
     departmentName: line.department_name,
     changes: changes.filter(({ amount }) => toCents(amount) > 0),
-    ...(facts?.outOfScope && !isBeVatRate(vatRate) && { outOfScope: true }),
+    ...(article?.untaxed && !isBeVatRate(vatRate) && { outOfScope: true }),
     ...(reason && { negReason: reason }),
   }
-  return menuId ? asMenu(db, posLine, menuId, { language, takeaway: orderIsTakeaway(db, orderId) }) : posLine
+  return menuId && article
+    ? asMenu(posLine, article, { language, takeaway: orderIsTakeaway(db, orderId) })
+    : posLine
 }

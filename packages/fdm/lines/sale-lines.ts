@@ -1,3 +1,4 @@
+import { orderedOn } from '@zoltpos/bill/ordered-as'
 import { billOf } from '@zoltpos/bill/totals'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
@@ -7,12 +8,12 @@ import type { Language } from '../event'
 import { changeLabel } from './change-labels'
 import {
   addCents,
-  asMenu,
   baseLine,
   lineContext,
   lineValueCents,
   restOfOrder,
   type SaleContext,
+  soldLine,
   wholeOrderLines,
 } from './order-lines'
 import { pricedFor, type SaleLine } from './transaction'
@@ -45,7 +46,7 @@ export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
 
 interface Shared {
   lines: SaleLine[]
-  items: { id: string; qty: number }[]
+  items: { id: string; qty: number; ordered_as: string | null }[]
   /** Of each line, the part that no receipt has yet. */
   open?: number[]
   due: number
@@ -63,6 +64,7 @@ function shareLines(
     qty: numberOf(part.qty ?? 1),
     unit_price: numberOf(part.unit_price),
     vat_rate: numberOf(part.vat_rate),
+    ordered_as: items.find(({ id }) => id === part.order_item_id)?.ordered_as,
   }))
   const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))
   const due = sumOf(charged, (cents) => cents)
@@ -133,11 +135,8 @@ function withCorrections(sale: SaleContext, lines: SaleLine[]): SaleLine[] {
     .all(orderId)
   const shown = [...lines]
   for (const correction of corrections) {
-    const base = baseLine(db, correction)
-    const line =
-      correction.combo_id && !correction.product_id
-        ? asMenu(db, base, correction.combo_id, lineContext(sale))
-        : base
+    const ordered_as = JSON.stringify(orderedOn(db, orderId, correction))
+    const line = soldLine(db, { ...correction, ordered_as }, lineContext(sale))
     // It was taken off because no module would sign it.
     if (!line.components && !line.outOfScope && !isBeVatRate(line.vatRate)) continue
     const at = shown.findIndex((other) => isPlain(other) && isSameArticle(other, line))

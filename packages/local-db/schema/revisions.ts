@@ -39,7 +39,7 @@ export function ensureRevisions(tx: Tx) {
 }
 
 /** Another release may have made it otherwise; one that is as it should be costs a start nothing. */
-function ensureTrigger(tx: Tx, name: string, rule: string) {
+export function ensureTrigger(tx: Tx, name: string, rule: string) {
   const sql = `CREATE TRIGGER ${name} ${rule}`
   const known = tx.prepare("SELECT sql FROM sqlite_master WHERE type = 'trigger' AND name = ?").get(name)
   if (known?.sql === sql) return

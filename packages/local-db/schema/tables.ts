@@ -1,5 +1,5 @@
 import type { Tx } from '../store'
-import { ensureRevisions } from './revisions'
+import { ensureRevisions, ensureTrigger } from './revisions'
 import { markPractised } from './until-1.3/bring-over'
 import { markNamedCredits } from './until-1.3/named-credits'
 import { addMissingColumns } from './version'
@@ -24,6 +24,14 @@ export function ensureTables(tx: Tx) {
   markNamedCredits(tx)
   ensureRevisions(tx)
   for (const sql of TABLES) tx.prepare(sql).run()
+  ensureTrigger(
+    tx,
+    'removed_article',
+    `AFTER DELETE ON order_items WHEN OLD.ordered_as IS NOT NULL BEGIN
+       INSERT OR REPLACE INTO removed_articles (order_id, article, ordered_as)
+       VALUES (OLD.order_id, COALESCE(OLD.product_id, OLD.combo_id, OLD.ordered_as ->> '$.id'), OLD.ordered_as);
+     END`,
+  )
   // Tables that a till already has lack them.
   if (addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])) markPractised(tx)
   addMissingColumns(tx, 'orders', ['settled TEXT'])
@@ -56,6 +64,13 @@ const TABLES = [
     euros REAL NOT NULL
   )`,
   'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
+  // What was taken off an order, for the fiscal module that has to take it back
+  `CREATE TABLE IF NOT EXISTS removed_articles (
+    order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE,
+    article TEXT NOT NULL,
+    ordered_as TEXT NOT NULL,
+    PRIMARY KEY (order_id, article)
+  ) WITHOUT ROWID`,
   // Money that waited on an order, and debits of credit notes, for when the receipt that took them is voided
   `CREATE TABLE IF NOT EXISTS receipt_taken (
     receipt_id TEXT PRIMARY KEY REFERENCES receipts (id) ON DELETE CASCADE,

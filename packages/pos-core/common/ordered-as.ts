@@ -1,3 +1,5 @@
+import { isRecord } from './fields'
+
 /** What the catalogue said of an article when it was ordered. Its name, price and VAT rate stand with the line itself. */
 export interface OrderedArticle {
   /** Also where another till doesn't know the article yet. */
@@ -36,4 +38,13 @@ export interface OrderedDish {
 
 export interface OrderedAs extends OrderedArticle {
   dishes?: OrderedDish[]
+}
+
+export function orderedAsOf(text: string | null | undefined): OrderedAs | null {
+  try {
+    const article: unknown = JSON.parse(text || 'null')
+    return isRecord(article) ? (article as unknown as OrderedAs) : null
+  } catch {
+    return null
+  }
 }

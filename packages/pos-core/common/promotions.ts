@@ -1,6 +1,7 @@
 import { isPricedElsewhere } from '../fiscal-belgium/device-id'
 import { lineNet, type PricedLine } from './bill'
 import { numberOf, r2 } from './money'
+import { orderedAsOf } from './ordered-as'
 import { KEPT, openPartOf, type Settled, sumOfAmounts } from './settled'
 import { type Instant, readStamp } from './time'
 import { translatedName } from './translations'
@@ -49,6 +50,7 @@ export interface PromotableLine extends PricedLine {
   product_id?: string | null
   combo_id?: string | null
   gift_card_code?: string | null
+  ordered_as?: string | null
   /** The device that took the line, when it wasn't this till. */
   origin_device?: string | null
 }
@@ -63,9 +65,11 @@ export function promoLinesOf(
   orderLines.forEach((line, at) => {
     if (numberOf(line.unit_price) < 0 || line.gift_card_code || isPricedElsewhere(line.origin_device)) return
     const qty = numberOf(line.qty)
+    const article = orderedAsOf(line.ordered_as)
+    const categoryId = article ? article.category : line.product_id && categoryOf(line.product_id)
     lines.push({
       productId: line.product_id ?? null,
-      categoryId: (line.product_id ? categoryOf(line.product_id) : null) ?? null,
+      categoryId: categoryId || null,
       price: qty > 0 ? lineNet(line) / qty : 0,
       qty,
       comboId: line.combo_id ?? null,
@@ -216,13 +220,23 @@ export function promotionsOn(
   if (kept > 0 && !lines.length) return { total: r2(kept), promos: { [KEPT]: kept }, perLine, index }
   for (const promotion of promotions) {
     if (!isOn(promotion, at, context)) continue
-    const before = known?.[promotion.id]
-    promos[promotion.id] = takeOff(promotion, open && before === undefined ? open : lines, perLine, context)
+    const key = keyOf(promotion)
+    // Until 1.3: receipts of 1.2 know promotions by their id alone.
+    const before = known?.[key] ?? known?.[promotion.id]
+    const taken = takeOff(promotion, open && before === undefined ? open : lines, perLine, context)
+    // Guests have it, whatever they gave back since.
+    promos[key] = Math.max(taken, before ?? 0)
     kept -= before ?? 0
   }
   if (known) promos[KEPT] = kept
   return { total: capped(sumOfAmounts(promos), lines), promos, perLine, index }
 }
+
+/** The owner may change what it takes off while guests are paying: then it is another one. */
+const keyOf = ({ id, type, value, buy_qty, free_qty, fixed_price, applies_to, applies_id }: Promotion) =>
+  [id, type, value, buy_qty, free_qty, fixed_price, applies_to, applies_id]
+    .map((term) => term ?? '')
+    .join('|')
 
 const worthOf = (line: PromoLine) => line.price * line.qty
 

@@ -2,8 +2,8 @@ import { asListed } from '@zoltpos/bill/ordered-as'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
+import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
 import type { OrderLine } from './order'
 
 type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
@@ -24,7 +24,7 @@ export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) 
     combo_id: line.combo_id || null,
     gift_card_code: giftCardCode(line.gift_card_code),
     station: line.status && line.status !== 'pending' ? line.station : null,
-    ordered_as: storedRecord(line.ordered_as) ? line.ordered_as : listed(tx, line),
+    ordered_as: orderedAsOf(line.ordered_as) ? line.ordered_as : listed(tx, line),
   })
 
 /** From now on, nobody asks the catalogue about this line again. */

@@ -145,7 +145,7 @@ const orderedQty = (db: Db, orderId: string, line: SignedLine): number =>
   db
     .prepare<{ qty: number }>(
       `SELECT COALESCE(SUM(qty), 0) AS qty FROM order_items
-       WHERE order_id = ? AND COALESCE(product_id, ? || combo_id, product_name) = ? AND unit_price = ?
+       WHERE order_id = ? AND COALESCE(product_id, ? || combo_id, ordered_as ->> '$.id', product_name) = ? AND unit_price = ?
          AND vat_rate = ?`,
     )
     .get(orderId, MENU, articleOf(line), line.unit_price, line.vat_rate)!.qty

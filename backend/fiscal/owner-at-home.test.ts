@@ -1,0 +1,69 @@
+import { linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
+import { expect, test } from 'vitest'
+import { written } from '../receipts/testing'
+import { CASHIER, openBelgianShop } from './testing'
+
+/** What the owner does at home while the table eats. */
+const EDITS: Record<string, string[]> = {
+  'tomorrow’s menu': [
+    "DELETE FROM combo_items WHERE combo_id = 'lunch'",
+    "INSERT INTO combo_items (id, combo_id, product_id, product_name, qty) VALUES ('new', 'lunch', 'ham', 'Ham', 1)",
+  ],
+  'another unit': ["UPDATE products SET weight_unit = 'kg' WHERE id = 'ham'"],
+  'no longer sold by weight': ["UPDATE products SET sold_by_weight = 0 WHERE id = 'ham'"],
+  'without VAT': ["UPDATE products SET vat_out_of_scope = 1 WHERE id IN ('pizza', 'ham')"],
+  'another number and barcode': ["UPDATE products SET sku = 'new', barcode = '12345678'"],
+  'food at the bar': [
+    "UPDATE categories SET printer_target = 'bar', name = 'Bar', sort_order = 7 WHERE id = 'food'",
+  ],
+  'another category': ["UPDATE products SET category_id = 'drinks'"],
+  'another name, price and rate': ["UPDATE products SET name = 'New', price = 99, vat_rate = 6"],
+}
+
+/** A table orders, sends, changes its mind, pays, and gets something back; `edit` comes before one of these steps. */
+async function evening(edit: string[], before: number) {
+  const shop = await openBelgianShop()
+  const { till, orders, receipts, order, pay, run, fdm } = shop
+  run(
+    `INSERT INTO products (id, category_id, name, price, vat_rate, sold_by_weight, weight_unit, print_target)
+     VALUES ('ham', 'food', 'Ham', 0.05, 6, 1, 'g', 'inherit')`,
+  )
+  order(
+    'o1',
+    [
+      {},
+      { product_id: 'ham', product_name: 'Ham', qty: 200, unit_price: 0.05, vat_rate: 6 },
+      { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 },
+      { qty: 2 },
+    ],
+    { table_id: 't4' },
+  )
+  const stations: (string | null)[][] = []
+  let number = 0
+  const steps = [
+    () => orders['db:orders:fire-all']('o1', CASHIER.id),
+    () => orders['db:order-items:remove']('o1-1', CASHIER.id),
+    () => till.fiscal.belgian.syncOrder('o1', CASHIER.id),
+    async () => {
+      number = written(await pay('o1', 42, { staff_id: CASHIER.id })).paper_number
+    },
+    () => {
+      const items = [{ order_item_id: 'o1-3', qty: 1 }]
+      return receipts['db:receipts:refund']({ number, items, method: 'cash', staffId: CASHIER.id })
+    },
+  ]
+  for (const [at, step] of steps.entries()) {
+    if (at === before) for (const sql of edit) run(sql)
+    expect(await step()).not.toMatchObject({ ok: false })
+    stations.push(linesOfOrder(till.db, 'o1').map(({ printer_target }) => printer_target))
+  }
+  return { signed: fdm.log.map(({ input }) => input.transaction), stations }
+}
+
+test('what was ordered is cooked, sold and given back as it was ordered, whatever the owner makes of it', async () => {
+  const wanted = await evening([], 0)
+  expect(wanted.signed.map((transaction) => transaction?.transactionTotal)).toEqual([52, -10, 42, -12])
+  for (const [name, edit] of Object.entries(EDITS))
+    for (const before of [1, 2, 3, 4])
+      expect([name, before, await evening(edit, before)]).toEqual([name, before, wanted])
+})
