@@ -80,6 +80,11 @@ test('two guests who want the same time get one booking, and a hasty one has to 
     return [answer.status ?? 200, 'json' in answer && (answer.json as Fields).reason]
   }
   expect(await ask('10.0.0.1')).toEqual([200, undefined])
+  // He heard no answer, and writes a note when he asks again.
+  expect(await ask('10.0.0.1', { ...GUEST, service_id: 'cut', notes: 'short' })).toEqual([200, undefined])
+  expect(till.db.prepare('SELECT customer_name, notes FROM appointments').all()).toEqual([
+    { customer_name: 'Ann', notes: 'short' },
+  ])
   expect(await ask('10.0.0.2')).toEqual([409, 'time conflict'])
   expect(await ask('10.0.0.2', { service_id: 'gone' })).toEqual([400, 'service not bookable'])
   for (let tries = 2; tries < 5; tries++) await ask('10.0.0.2')
@@ -87,5 +92,6 @@ test('two guests who want the same time get one booking, and a hasty one has to 
 
   // A cancelled appointment gives its time back.
   till.db.write((tx) => tx.prepare("UPDATE appointments SET status = 'cancelled'").run())
-  expect(await ask('10.0.0.3')).toEqual([200, undefined])
+  expect(await ask('10.0.0.1')).toEqual([200, undefined])
+  expect(await ask('10.0.0.3')).toEqual([409, 'time conflict'])
 })

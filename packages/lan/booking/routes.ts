@@ -1,5 +1,5 @@
-import { randomUUID } from 'node:crypto'
-import { insertRow } from '@zoltpos/local-db/insert'
+import { createHash, randomUUID } from 'node:crypto'
+import { upsertRow } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { numberOr } from '@zoltpos/pos-core/fields'
 import type { Language } from '@zoltpos/pos-core/languages'
@@ -22,10 +22,10 @@ export function bookingRoutes(till: Till): Routes {
     'GET /api/availability': { answer: ({ query }) => orEmpty(() => availability(till, query)) },
     'POST /api/book': {
       limit: SMALL_BODY_LIMIT,
-      answer({ client, body }) {
-        if (!ofAddress(client) || !ofAll('*')) return refuse(429, 'too_many_requests')
+      answer(ask) {
+        if (!ofAddress(ask.client) || !ofAll('*')) return refuse(429, 'too_many_requests')
         try {
-          return book(till, body)
+          return book(till, ask)
         } catch (error) {
           till.log.error('[booking]', error)
           return refuse(503, 'unavailable')
@@ -95,33 +95,43 @@ function availability({ db, clock }: Till, query: URLSearchParams): WebAnswer {
   return { json: freeSlots(date, numberOr(service.duration_minutes, 0), busy, clock.now()) }
 }
 
-function book({ db, clock }: Till, body: WebAsk['body']): WebAnswer {
+function book({ db, clock }: Till, { client, body }: WebAsk): WebAnswer {
   if (typeof body.service_id !== 'string' || !body.service_id) return refuse(400, 'missing fields')
   const service = offeredService(db, body.service_id)
   if (!service) return refuse(400, 'service not bookable')
-  const booking = validateBooking(body, numberOr(service.duration_minutes, 0), clock.now())
-  if (!booking.ok) return refuse(400, booking.reason)
+  const checked = validateBooking(body, numberOr(service.duration_minutes, 0), clock.now())
+  if (!checked.ok) return refuse(400, checked.reason)
+  const { ok, ...booking } = checked
 
-  const id = randomUUID()
-  const booked = db.write((tx) => {
+  const done = db.write((tx) => {
+    const id = idFor(tx, [
+      client,
+      service.id,
+      booking.start_at,
+      booking.customer_name,
+      booking.customer_phone,
+    ])
     const taken = tx
-      .prepare("SELECT 1 FROM appointments WHERE status <> 'cancelled' AND start_at < ? AND end_at > ?")
-      .get(booking.end_at, booking.start_at)
-    if (taken) return false
-    insertRow(tx, 'appointments', {
-      id,
-      customer_name: booking.customer_name,
-      customer_phone: booking.customer_phone,
-      customer_email: booking.customer_email,
-      service_id: service.id,
-      service_name: service.name,
-      start_at: booking.start_at,
-      end_at: booking.end_at,
-      status: 'scheduled',
-      notes: booking.notes,
-      source: 'online',
-    })
-    return true
+      .prepare(
+        "SELECT 1 FROM appointments WHERE status <> 'cancelled' AND id <> ? AND start_at < ? AND end_at > ?",
+      )
+      .get(id, booking.end_at, booking.start_at)
+    if (taken) return null
+    const first = { status: 'scheduled', source: 'online' }
+    upsertRow(
+      tx,
+      'appointments',
+      { ...booking, id, service_id: service.id, service_name: service.name },
+      first,
+    )
+    return id
   })
-  return booked ? { json: { ok: true, id, end_at: booking.end_at } } : refuse(409, 'time conflict')
+  return done ? { json: { ok, id: done, end_at: booking.end_at } } : refuse(409, 'time conflict')
+}
+
+/** The same for whoever asks again because he got no answer: his own booking isn't in his way. */
+function idFor(db: Db, guest: string[]): string {
+  const id = createHash('sha256').update(JSON.stringify(guest)).digest('hex').slice(0, 32)
+  const isOver = db.prepare("SELECT 1 FROM appointments WHERE id = ? AND status = 'cancelled'").get(id)
+  return isOver ? randomUUID() : id
 }
