@@ -51,6 +51,21 @@ test('two quick taps create one order, and an unpaid one is paid before it leave
   expect([activeOrders(orders()).length, completedToday(orders()).length]).toEqual([0, 1])
 })
 
+test('an order that somebody else has handed on goes no step back, and shows it', async () => {
+  await createTakeaway(go, form)
+  await loadTakeaway()
+  await selectOrder(orders()[0]!)
+  const selected = () => useTakeawayStore.getState().selected
+  const waiting = selected()!
+  await shop.orders['db:orders:update'](waiting.id, { status: 'ready' })
+  await moveOn(go, waiting)
+  expect([selected()?.status, orders()[0]?.status]).toEqual(['ready', 'ready'])
+
+  await shop.orders['db:orders:update'](waiting.id, { status: 'cancelled' })
+  await loadTakeaway()
+  expect(selected()).toBeNull()
+})
+
 test('of two quick taps on orders the last one stays on screen', async () => {
   await createTakeaway(go, form)
   await createTakeaway(go, { ...form, customer_name: 'Tom' })

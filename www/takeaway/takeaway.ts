@@ -45,6 +45,8 @@ export async function loadTakeaway() {
   } catch (error) {
     console.error('[takeaway] load:', error)
   }
+  const { selected } = now()
+  if (selected) await readSelected(selected.id)
 }
 
 /** Answers the function that ends it. */
@@ -66,7 +68,9 @@ export async function selectOrder(order: ListedOrder) {
 async function readSelected(orderId: string) {
   try {
     const whole = await api.getOrderById(orderId)
-    if (whole.id && now().selected?.id === orderId) set({ selected: whole as TakeawayOrder })
+    if (now().selected?.id !== orderId) return
+    const isThere = whole.id && whole.status !== 'cancelled'
+    set({ selected: isThere ? (whole as TakeawayOrder) : null })
   } catch (error) {
     console.error('[takeaway] lecture de la commande échouée', error)
   }
@@ -81,26 +85,31 @@ export function openInRegister(go: Go, orderId: string, pay = false) {
 
 /** Hands an order on; nobody leaves with an unpaid one. */
 export const moveOn = oneAtATime(async (go: Go, order: TakeawayOrder): Promise<void> => {
+  await handOn(go, order)
+  await loadTakeaway()
+})
+
+async function handOn(go: Go, order: TakeawayOrder): Promise<void> {
   const status = nextStatus(order.status)
   if (!status) return
+  const stored = await api.getOrderById(order.id).catch(() => null)
+  // Somebody else has handed it on: the tap was meant for what it was.
+  if (stored && stored.status !== order.status) return
   if (status === 'closed') {
     const receipts = await api.invoke('db:receipts:count-for-order', order.id).catch(() => null)
     if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
     if (receipts === 0) return openInRegister(go, order.id, true)
   }
-  const answer = await api.updateOrder(order.id, { status }).catch(() => null)
+  const expected_version = stored?.version
+  const answer = await api.updateOrder(order.id, { status, expected_version }).catch(() => null)
+  if (answer?.ok === false && answer.reason === 'version conflict') return handOn(go, order)
   // A part of the bill has its receipt, the rest has none; or somebody has to get money back.
   if (answer?.ok === false && ['still_due', 'has_payments'].includes(answer.reason))
     return openInRegister(go, order.id, true)
-  if (answer?.ok)
-    set(({ selected }) => (selected?.id === order.id ? { selected: { ...selected, status } } : {}))
-  else {
-    const paidElsewhere = answer?.reason === 'paid_elsewhere'
-    void uiError(t(paidElsewhere ? 'tables.paid_elsewhere' : 'common.change_failed'))
-    await readSelected(order.id)
-  }
-  await loadTakeaway()
-})
+  if (answer?.ok) return
+  const paidElsewhere = answer?.reason === 'paid_elsewhere'
+  void uiError(t(paidElsewhere ? 'tables.paid_elsewhere' : 'common.change_failed'))
+}
 
 interface NewTakeaway {
   customer_name: string
