@@ -184,8 +184,8 @@ function Row({ reservation }: { reservation: Reservation }) {
 
 function TableColumn({ reservation }: { reservation: Reservation }) {
   const { t } = useTranslation()
-  const { tables, all, busyId } = useReservationsStore()
-  const busy = busyId === reservation.id
+  const { tables, all } = useReservationsStore()
+  const busy = useReservationsStore((state) => state.busy.includes(reservation.id))
   const { assignedTableId, guest } = reservation
   const wish = t(assignedTableId ? 'reservations.change_table' : 'reservations.assign_table')
   const choices = useMemo(() => tableChoices(reservation, tables, all), [reservation, tables, all])

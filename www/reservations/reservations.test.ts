@@ -94,6 +94,22 @@ test.each(['network_error', 'http_504', 'http_409'])(
   },
 )
 
+test('a second reservation gets its table while the first is being saved', async () => {
+  const answers: (() => void)[] = []
+  shell.answers['zoltbook:assign-table'] = () => new Promise((done) => answers.push(() => done({ ok: true })))
+  const first = assignTable(booked('a', {}), 't1')
+  const second = assignTable(booked('b', {}), 't2')
+  void assignTable(booked('a', {}), 't3')
+  expect(shell.called('zoltbook:assign-table')).toEqual([
+    ['t1', 'a'],
+    ['t2', 'b'],
+  ])
+  expect(useReservationsStore.getState().busy).toEqual(['a', 'b'])
+  for (const answer of answers) answer()
+  await Promise.all([first, second])
+  expect(useReservationsStore.getState().busy).toEqual([])
+})
+
 test.each([
   ['http_503', 'Assignment failed (503)'],
   ['network_error', 'Assignment failed'],

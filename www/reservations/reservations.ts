@@ -20,8 +20,8 @@ interface Reservations {
   tables: BookingTable[]
   all: Reservation[]
   error: string | null
-  /** The reservation whose table is being changed. */
-  busyId: string | null
+  /** The reservations whose table is being changed. */
+  busy: readonly string[]
   creating: boolean
 }
 
@@ -40,7 +40,7 @@ const fresh = (date: string): Reservations => ({
   tables: [],
   all: [],
   error: null,
-  busyId: null,
+  busy: [],
   creating: false,
 })
 
@@ -143,16 +143,18 @@ async function changeTable(
   reservation: Reservation,
   call: () => Promise<{ ok: boolean; reason?: string } | null>,
 ) {
-  if (now().busyId) return
-  set({ busyId: reservation.id })
+  const { id } = reservation
+  if (now().busy.includes(id)) return
+  set(({ busy }) => ({ busy: [...busy, id] }))
   try {
     const answer = await call()
     if (!answer?.ok) void uiError(refusalText(answer?.reason))
     await loadReservations({ silent: true })
   } catch (error) {
     console.error('[reservations] table:', error)
+    void uiError(refusalText())
   } finally {
-    set({ busyId: null })
+    set(({ busy }) => ({ busy: busy.filter((other) => other !== id) }))
   }
 }
 
