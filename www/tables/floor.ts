@@ -2,6 +2,7 @@ import type { Room } from '@zoltpos/pos-services/tables/rooms'
 import type { DeletedTable, ListedTable } from '@zoltpos/pos-services/tables/tables'
 import { create } from 'zustand'
 import { api } from '../shell/api'
+import { isCurrentStaffPrivileged, useAuthStore } from '../state/auth'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { usePhoneEventsStore } from '../state/phone-events'
 import { followBookings } from './booking-link'
@@ -53,6 +54,15 @@ export function chooseView(view: FloorView) {
 
 export const toggleEditing = () => set(({ editing }) => ({ editing: !editing }))
 
+/** The owner may take the right away while somebody uses it. */
+function endEditsWithRight() {
+  if (isCurrentStaffPrivileged()) return
+  set(({ dialog }) => ({
+    editing: false,
+    dialog: dialog?.kind === 'table' || dialog?.kind === 'rooms' ? null : dialog,
+  }))
+}
+
 let asked = 0
 
 /** A failure keeps what is shown. */
@@ -99,6 +109,7 @@ export function followFloor(withBookings: boolean): () => void {
   void loadFloor()
   const timer = setInterval(loadFloor, RELOAD_MS)
   const stops = [
+    useAuthStore.subscribe(endEditsWithRight),
     usePhoneEventsStore.subscribe(() => void loadFloor()),
     // A bill that another till has cashed is closed here too.
     usePeerTablesStore.subscribe(({ endedOrders }, before) => {

@@ -9,11 +9,12 @@ import { tableChannels } from '../../backend/tables/channels'
 import { useCartStore } from '../register/cart/cart'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
+import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
 import { syncBookingMarks, useBookingStore } from './booking-link'
-import { followFloor, loadFloor, tableNow, useFloorStore } from './floor'
+import { followFloor, loadFloor, openDialog, tableNow, toggleEditing, useFloorStore } from './floor'
 import { openFreeTable, tapTable } from './opening'
 import { changeTable, deleteTable } from './plan-edits'
 
@@ -105,6 +106,16 @@ test("another till's table is taken over with its bill; with a second bill of ou
   useDialogStore.getState().submit()
   await opening
   expect(visited).toEqual(['/pos', '/pos?pay=1'])
+})
+
+test('whoever loses the right to change the plan stops doing so', () => {
+  useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'manager' } })
+  const leave = followFloor(false)
+  toggleEditing()
+  openDialog({ kind: 'rooms' })
+  useAuthStore.setState({ currentStaff: { id: 'ada', name: 'Ada', role: 'waiter' } })
+  expect(useFloorStore.getState()).toMatchObject({ editing: false, dialog: null })
+  leave()
 })
 
 test('a table on which somebody sits stays', async () => {
