@@ -30,6 +30,14 @@ test.each<[string, SoldLine[], Record<string, number>, number, string]>([
   ['a credit line alone', withCredit, { credit: 1 }, 7, 'no_items'],
   ['a credit line at face value', withCredit, { A: 1, credit: 1 }, 7, '1×9 1×-2 = 7'],
   ['weighed goods', [{ id: 'A', qty: 0.75, unit_price: 20 }], { A: 0.3333 }, 15, '0.333×20 = 6.66'],
+  ['goods without the bottles that were handed in', withCredit, { A: 1 }, 7, '1×9 = 9'],
+  [
+    'a price below the cent',
+    [{ id: 'A', qty: 200, unit_price: 0.0035 }],
+    { A: 100 },
+    0.7,
+    '65×0 35×0.01 = 0.35',
+  ],
   ['some of a discounted line', soups, { A: 2 }, 8.99, '2×3 = 6'],
   ['all of it: one unit bears the odd cent', soups, { A: 3 }, 8.99, '1×2.99 2×3 = 8.99'],
 ])('refund: %s', (_, lines, items, paid, answer) => {
@@ -64,5 +72,5 @@ test('cheap goods share cents that no single unit can bear', () => {
   const screws = [{ id: 'A', qty: 50, unit_price: 0.05 }]
   expect(told(buildRefund(screws, ask({ A: 50 }), 2.25))).toBe('25×0.04 25×0.05 = 2.25')
   // Forty-nine at five cents would be more than was paid for fifty.
-  expect(told(buildRefund(screws, ask({ A: 49 }), 2.25))).toBe('20×0.04 29×0.05 = 2.25')
+  expect(told(buildRefund(screws, ask({ A: 49 }), 2.25))).toBe('24×0.04 25×0.05 = 2.21')
 })

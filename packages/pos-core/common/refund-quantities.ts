@@ -47,9 +47,9 @@ function paidRatioOf(lines: readonly SoldLine[], paidTotal: number, sold?: Quant
 }
 
 /**
- * Prices what a customer brings back. `sold` is given for one part of a bill split by items. When everything that
- * is left comes back, the total is exactly what is left of the amount paid, so the caller tells how much earlier
- * refunds gave back.
+ * Prices what a customer brings back. `sold` is given for one part of a bill split by items. When all goods that are
+ * left come back, they are worth exactly what is left of the amount paid for them, so the caller tells what earlier
+ * refunds were worth. Credit lines are charged again where they are asked for, and else go on counting as paid.
  */
 export function buildRefund<L extends SoldLine>(
   orderLines: readonly L[],
@@ -64,7 +64,11 @@ export function buildRefund<L extends SoldLine>(
   const left = new Map(
     orderLines.map((line) => [line.id, soldOf(line, sold) - numberOf(refunded?.[line.id])]),
   )
-  let lines: RefundLine<L>[] = []
+  const creditsLeft = orderLines.reduce(
+    (sum, line) => sum + (unitOf(line) < 0 ? paidFor(line, left.get(line.id)!) : 0),
+    0,
+  )
+  const asked: { src: L; qty: number }[] = []
   for (const item of requested) {
     const src = orderLines.find((line) => line.id === item.order_item_id)
     const qty = toThousandths(numberOf(item.qty))
@@ -72,22 +76,31 @@ export function buildRefund<L extends SoldLine>(
     const available = left.get(src.id)!
     if (qty > available + 1e-9) return { ok: false, reason: 'qty_exceeds_sold' }
     left.set(src.id, available - qty)
-    lines.push({ src, qty, unitEff: r2(paidFor(src, 1)) })
+    asked.push({ src, qty })
   }
+  let lines = asked.flatMap(({ src, qty }) => priced(src, qty, paidFor(src, qty)))
 
   // Less than a thousandth, or than a cent, can never be asked for.
   const isAll = orderLines.every((line) => {
     const qty = left.get(line.id)!
-    return qty < 0.0005 || Math.abs(paidFor(line, qty)) < 0.005
+    return unitOf(line) < 0 || qty < 0.0005 || Math.abs(paidFor(line, qty)) < 0.005
   })
-  const leftToPay = toCents(paidTotal - refundedTotal)
+  const credits = lines.filter(({ src }) => unitOf(src) < 0)
+  const leftToPay = toCents(paidTotal - refundedTotal - creditsLeft) + centsOf(credits)
   // Ninety-nine sweets at half a cent less than their rounded price would come to more than was paid for a hundred.
-  const exact = lines.reduce((sum, { src, qty }) => sum + paidFor(src, qty), 0)
+  const exact = asked.reduce((sum, { src, qty }) => sum + paidFor(src, qty), 0)
   const isRounding = centsOf(lines) > leftToPay && toCents(exact) <= leftToPay
   if ((isAll || isRounding) && leftToPay > 0) lines = settle(lines, leftToPay)
 
   const total = r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unitEff), 0))
   return total > 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }
+}
+
+/** A gram of nuts has no price in whole cents: then the line's cents are shared out among its units. */
+function priced<L>(src: L, qty: number, paid: number): RefundLine<L>[] {
+  const unitEff = r2(paid / qty)
+  if (Math.abs(qty * unitEff - paid) < 0.01) return [{ src, qty, unitEff }]
+  return unitsFor(qty, toCents(paid)).map((units) => ({ src, qty: units.qty, unitEff: units.unit_price }))
 }
 
 const centsOf = (lines: readonly RefundLine<unknown>[]) =>
