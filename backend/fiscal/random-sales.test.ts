@@ -2,9 +2,10 @@ import { computeBillTotals } from '@zoltpos/bill/totals'
 import type { Transaction } from '@zoltpos/fdm/event'
 import { balancePayments, financialLine } from '@zoltpos/fdm/lines/financials'
 import { baseLine, orderItems } from '@zoltpos/fdm/lines/order-lines'
-import { fitToRefund, refundLinesFrom } from '@zoltpos/fdm/lines/refund-lines'
+import { type LineBack, refundLinesFrom } from '@zoltpos/fdm/lines/refund-lines'
 import { fdmSaleLines } from '@zoltpos/fdm/lines/sale-lines'
-import { buildTransaction, type SaleLine } from '@zoltpos/fdm/lines/transaction'
+import { buildTransaction } from '@zoltpos/fdm/lines/transaction'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { effectiveUnitPrice, splitByAmount, splitByItems, splitRatioOf } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -63,8 +64,8 @@ test('whatever is on a bill and however it is split, the module gets lines that 
       balancePayments([financialLine({ media: 'cash', amount })], transaction.transactionTotal)
       return transaction
     }
-    const giveBack = (sold: Transaction, asked: SaleLine[], amount: number, full = false) => {
-      const lines = fitToRefund(refundLinesFrom({ transaction: sold }, asked, full), amount, 'FR')
+    const giveBack = (sold: Transaction, asked: LineBack[], amount: number, full = false) => {
+      const lines = refundLinesFrom({ transaction: sold }, asked, { full, language: 'FR' })
       const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })
       const flaw = transactionFlaw(transaction as NonNullable<Input['transaction']>)
       expect({ seed, full, flaw, total: transaction.transactionTotal }).toEqual({
@@ -86,7 +87,8 @@ test('whatever is on a bill and however it is split, the module gets lines that 
     const items = orderItems(till.db, id)
     const back = items.find(({ unit_price }) => unit_price > 0)!
     const unit = r2(effectiveUnitPrice(back, splitRatioOf(items, total)))
-    if (unit > 0) giveBack(sold, [baseLine(till.db, { ...back, qty: 1, unit_price: unit })], unit)
+    const one = baseLine(till.db, { ...back, qty: 1, unit_price: unit })
+    if (unit > 0) giveBack(sold, [{ ...one, worth: unit, soldAt: lineNet(back) / back.qty }], unit)
     const half = r2(total / 2)
     if (half > 0) {
       sign(half, { split_lines: splitByAmount(items, half, total) })

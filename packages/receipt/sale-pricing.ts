@@ -90,6 +90,8 @@ export interface OrderedLine extends PricedLine {
   unit_price: number
   vat_rate: number
   gift_card_code: string | null
+  bottles: string | null
+  credit_note: string | null
   created_at: string
 }
 

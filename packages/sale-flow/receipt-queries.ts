@@ -6,7 +6,7 @@ import { localDayBounds } from '@zoltpos/pos-core/time'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
-import type { SoldItem } from './prepare-refund'
+import type { SoldItem } from './sold-items'
 
 type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
 

@@ -11,7 +11,8 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
-import { asCharged, itemsOfSale, type PreparedRefund } from './prepare-refund'
+import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
+import { asCharged, isOfNote, itemsOfSale } from './sold-items'
 
 /** What a refund takes off the gift cards that it pays out. */
 export interface CardsTakenBack {
@@ -68,18 +69,19 @@ export async function refusalOfCards(till: Till, cards: readonly SoldCard[]): Pr
 export async function worthOfCards(
   till: Till,
   refund: PreparedRefund,
-): Promise<PreparedRefund | CardRefusal> {
+  method?: string,
+): Promise<PreparedRefund | CardRefusal | TooMuch> {
   // A till without a back office has sold a card that nobody can pay with.
   if (!hasBackOffice(till) && !isUploaded(till.db, refund.source)) return refund
   const lines: PreparedRefund['lines'] = []
-  for (const line of refund.lines) {
+  for (const line of refund.lines.filter(({ src }) => !isOfNote(src))) {
     const { gift_card_code: code } = line.src
     const card = code ? await giftCardLookupCloud(till, code, UNDOING_MS) : null
     if (card && !(card.ok && card.found)) return { ok: false, reason: 'gift_card_unknown' }
     lines.push(card?.ok ? { ...line, unitEff: Math.min(line.unitEff, card.available) } : line)
   }
-  const total = r2(lines.reduce((sum, { qty, unitEff }) => sum + r2(qty * unitEff), 0))
-  return total > 0 ? { ...refund, lines, total } : { ok: false, reason: 'gift_card_empty' }
+  const isWorth = lines.reduce((sum, { qty, unitEff }) => sum + r2(qty * unitEff), 0) > 0
+  return isWorth ? withMoney(till.db, refund.source, lines, method) : { ok: false, reason: 'gift_card_empty' }
 }
 
 /** Before anybody gets money: nobody can spend it meanwhile. */

@@ -106,16 +106,19 @@ function productsOut(db: Db, orderId: string, sold: SoldLine[]): Map<string, num
   return out
 }
 
-/** Order line id → quantity given back by the refunds of one receipt. */
-export function refundedQtyByItem(db: Db, receiptId: string): Record<string, number> {
-  const quantities: Record<string, number> = {}
-  const refunds = db
+/** What the refunds of one receipt gave back. */
+export const linesGivenBack = (db: Db, receiptId: string): RefundedLine[] =>
+  db
     .prepare<{ split_lines: string | null }>(
       'SELECT split_lines FROM receipts WHERE refund_of = ? AND voided = 0',
     )
     .all(receiptId)
-  const lines = refunds.flatMap(({ split_lines }) => storedList<RefundedLine>(split_lines))
-  for (const { order_item_id: id, qty } of lines) {
+    .flatMap(({ split_lines }) => storedList<RefundedLine>(split_lines))
+
+/** Order line id → quantity given back by the refunds of one receipt. */
+export function refundedQtyByItem(db: Db, receiptId: string): Record<string, number> {
+  const quantities: Record<string, number> = {}
+  for (const { order_item_id: id, qty } of linesGivenBack(db, receiptId)) {
     if (id) quantities[id] = (quantities[id] ?? 0) + Math.abs(numberOf(qty))
   }
   return quantities

@@ -3,26 +3,25 @@ import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
+import type { Db } from '@zoltpos/local-db/store'
+import { storedJson } from '@zoltpos/local-db/stored-json'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
+import { DUST, settledFrom } from '@zoltpos/pos-core/settled'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import {
-  findSale,
-  itemsOfSale,
-  type PreparedRefund,
-  prepareRefund,
-  type RefundRequest,
-  refundedTotal,
-  type SoldItem,
-} from './prepare-refund'
+import { type PreparedRefund, paymentsOf, refundedTotal, waysBack } from './money-back'
+import { findSale, prepareRefund, type RefundRequest } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
-import { refundSlip } from './refund-slip'
-import { refundedQtyByItem } from './refund-stock'
+import { refundSlip, type WholeLine, wholeLines } from './refund-slip'
+import { linesGivenBack, refundedQtyByItem } from './refund-stock'
+import { isOfNote, itemsOfSale, type SoldItem } from './sold-items'
 import type { WrittenReceipt } from './write-receipt'
 import { type AskedRefund, REFUND } from './write-refund'
 
@@ -41,7 +40,7 @@ export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?
       payment_method,
       refunded_total: refundedTotal(db, id),
     },
-    items: itemsOfSale(db, receipt),
+    items: itemsOfSale(db, receipt).filter((line) => !isOfNote(line)),
     refunded_qty: refundedQtyByItem(db, id),
   } as const
 }
@@ -57,6 +56,7 @@ function preview(refund: PreparedRefund) {
   return {
     ok: true,
     total: refund.total,
+    ways: waysBack(refund),
     lines: refund.lines.map(({ src, qty, unitEff }) => ({
       order_item_id: src.id,
       qty,
@@ -112,7 +112,7 @@ function openRefund({ db }: Till, receiptId: string, request: RefundRequest) {
 async function withCards(till: Till, { refund, request }: AskedRefund) {
   const open = openRefund(till, refund.source.id, request)
   if (open) return open.asked
-  const worth = await worthOfCards(till, refund)
+  const worth = await worthOfCards(till, refund, request.method)
   if (!worth.ok) return worth
   const reserved = await reserveCards(till, worth)
   return reserved.ok ? { refund: worth, request, cards: reserved.cards } : reserved
@@ -129,11 +129,13 @@ async function madeBefore(till: Till, request: RefundRequest) {
 
 async function sign(
   { db, fiscal }: Till,
-  { refund: { source, lines, total }, request }: AskedRefund,
+  { refund, request }: AskedRefund,
   errand: Errand,
 ): Promise<FiscalAnswer | RtRefusal | FiscalFailure> {
-  const { staffId = null, method } = request
+  const { source, lines, total } = refund
+  const payments = paymentsOf(refund, request.method)
   const soldAt = readStamp(source.created_at)
+  const items = wholeLines(lines)
   const printed = await fiscal.italian.refund(
     {
       receiptId: source.id,
@@ -141,42 +143,58 @@ async function sign(
       createdAt: soldAt === null ? '' : localDateISO(soldAt),
       rtZ: request.rtZ ?? null,
       rtDoc: request.rtDoc ?? null,
-      items: lines.map(({ src, qty, unitEff }) => ({
+      items: items.map(({ src, qty, worth }) => ({
         name: src.product_name,
         qty,
-        unitPrice: unitEff,
+        unitPrice: worth / qty,
         vatRate: src.vat_rate,
       })),
-      method,
-      refundTotal: total,
+      payments,
     },
     errand,
   )
   if (!printed.ok) return printed
 
-  const isShare = source.split_mode !== null && source.split_mode !== 'items'
-  const ordered = (sold: SoldItem) =>
-    itemsOfSale(db, source).reduce(
-      (sum, line) =>
-        line.product_id === sold.product_id && line.product_name === sold.product_name ? sum + line.qty : sum,
-      0,
-    )
-  const refund = {
+  const sold = itemsOfSale(db, source)
+  const signed = {
     originalReceiptId: source.id,
-    lines: lines.map(({ src, qty, unitEff }) => ({
-      ...(isShare && { ofShare: qty / ordered(src) }),
-      productId: src.product_id,
-      name: src.product_name,
-      qty,
-      unitPrice: r2(unitEff),
-      vatRate: src.vat_rate,
-    })),
-    payments: [{ media: method, amount: total }],
-    full: Math.abs(total - source.total) <= 0.005,
-    staffId,
+    lines: items.map((line) => asSigned(source, sold, line)),
+    payments,
+    full: Math.abs(total - source.total) <= 0.005 && isAllAtOnce(db, source.id, sold, lines),
+    staffId: request.staffId ?? null,
   }
-  return signedBy(fiscal.belgian.signRefund(refund, errand))
+  return signedBy(fiscal.belgian.signRefund(signed, errand))
 }
+
+/** Of a dish that guests shared, the module has the part that this one paid. */
+function asSigned({ settled }: ReceiptRow, sold: readonly SoldItem[], { src, qty, worth }: WholeLine) {
+  const line = sold.find(({ id }) => id === src.id) ?? src
+  const had = isOfNote(src) ? line.qty : (settledFrom(storedJson(settled))?.qty[src.id] ?? line.qty)
+  const signedQty = (qty * had) / line.qty
+  return {
+    productId: src.product_id,
+    name: src.product_name,
+    qty: signedQty,
+    unitPrice: worth / signedQty,
+    vatRate: src.vat_rate,
+    soldAt: lineNet(line) / line.qty,
+  }
+}
+
+/** Everything that a sale had comes back, and nothing did before. */
+const isAllAtOnce = (
+  db: Db,
+  saleId: string,
+  sold: readonly SoldItem[],
+  lines: PreparedRefund['lines'],
+): boolean =>
+  !linesGivenBack(db, saleId).length &&
+  sold.every(
+    (line) =>
+      !lineNet(line) ||
+      isOfNote(line) ||
+      lines.reduce((qty, { src, qty: back }) => (src.id === line.id ? qty + back : qty), 0) > line.qty - DUST,
+  )
 
 interface WrittenRefund {
   asked: AskedRefund
@@ -187,6 +205,7 @@ interface WrittenRefund {
 /** What follows a refund that stands, and what the cashier is told. */
 function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, written }: WrittenRefund) {
   till.cloud.flush('loyalty')
+  till.cloud.flush('giftRefunds')
   till.cloud.flush('giftHolds')
   scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
@@ -196,13 +215,18 @@ function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, wri
   const ticket = fdm && renderReceiptTicket(till, written.id)
   if (ticket) printOrTell(till, ticket.lines, 'receipt', `n° ${paper_number}`)
   else {
-    comandaPrinter(till, refundSlip(refund, written, request.method, footer), 'receipt', `n° ${paper_number}`)
+    comandaPrinter(
+      till,
+      refundSlip({ ...refund, payments: paymentsOf(refund, request.method) }, written, footer),
+      'receipt',
+      `n° ${paper_number}`,
+    )
   }
   return {
     ok: true,
     ...written,
     paper_number,
-    total: -refund.total,
+    total: 0 - refund.total,
     fdm: fdm && { footer, qr: fdm.qr, messages: fdm.messages },
   } as const
 }

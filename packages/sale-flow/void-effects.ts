@@ -9,6 +9,7 @@ import {
   releaseOrderVariants,
   restoreAppliedInventory,
 } from '@zoltpos/pos-services/orders/bill/stock'
+import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -28,6 +29,7 @@ export function applyVoidEffects(tx: Tx, orderId: string): number {
     noteLateVoid(tx, receipt, readStamp(receipt.voided_at) ?? 0)
     if (receipt.refund_of) {
       takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
+      takeCreditedAgain(tx, receipt.refund_of, receipt.id)
       // The gift card that came back is its owner's again.
       refundTakenBy(tx, receipt.id)
     }

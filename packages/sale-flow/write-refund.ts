@@ -3,25 +3,29 @@ import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Db, Tx } from '@zoltpos/local-db/store'
+import type { Tx } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { DUST, NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
-import { negativeVat, type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
+import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
+import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
+import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
-import { keepTaken, refundCreditNotes } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
-import { itemsOfSale, type PreparedRefund, type RefundRequest, refundedTotal } from './prepare-refund'
+import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
+import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
-import { putBack, refundedQtyByItem } from './refund-stock'
+import { putBack } from './refund-stock'
+import { isOfNote } from './sold-items'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -46,18 +50,20 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
 }
 
 function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund, { fdm }: FiscalAnswer) {
-  const { source, total } = refund
+  const { source, total, lines } = refund
   const { method, reason, staffId } = request
+  const payments = paymentsOf(refund, method)
+  const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(payments)
   const goesOn = !hasEnded(orderById(tx, source.order_id)!.status)
   const written = writeReceipt(
     tx,
     {
       order_id: source.order_id,
-      payment_method: method,
-      amount_cash: method === 'cash' ? -total : 0,
-      amount_card: method === 'card' ? -total : 0,
+      payment_method: payments.length ? payment_method : 'voucher',
+      amount_cash: 0 - amount_cash,
+      amount_card: 0 - amount_card,
       amount_change: 0,
-      total: -total,
+      total: 0 - total,
       vat_breakdown: fdm?.vat ?? vatGivenBack(refund),
       notes: `RESO scontrino ${source.receipt_number}/${source.receipt_year}${reason ? ` — ${reason}` : ''}`,
       fiscal_footer: fdm?.footer ?? [],
@@ -67,13 +73,13 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       // On a bill that goes on they stay sold until somebody takes them off.
       split_lines: goesOn
         ? storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
-        : putBack(tx, source, new Map(refund.lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
+        : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
       settled: goesOn ? takenBack(refund) : null,
       training: false,
       cloud_status: 'pending',
     },
-    [{ media: method === 'cash' ? 'cash' : 'card', amount: -total }],
+    payments.map((line) => ({ ...line, amount: -line.amount })),
     { now: till.clock.now(), log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
@@ -84,12 +90,19 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       tx.prepare(
         'UPDATE orders SET split_paid_slices = MAX(0, COALESCE(split_paid_slices, 0) - 1) WHERE id = ?',
       ).run(source.order_id)
-  } else if (isAllBack(tx, source.order_id)) refundCreditNotes(tx, source.order_id)
-  takeLoyaltyBack(tx, till, source, written.id, total)
-  if (cards) {
-    const debits = [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()]
-    keepTaken(tx, written.id, { payments: [], debits })
   }
+  takeLoyaltyBack(tx, till, source, written.id, total)
+  const notes = goesOn ? [] : lines.filter(({ src }) => isOfNote(src))
+  const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
+  keepTaken(tx, written.id, {
+    payments: [
+      ...notes.flatMap(({ src, qty, unitEff }) =>
+        creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff),
+      ),
+      ...creditGiftCards(tx, source.id, byGiftCards),
+    ],
+    debits: cards ? [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()] : [],
+  })
   logActivity(till, {
     staff_id: staffId,
     action: 'receipt.refund',
@@ -106,27 +119,14 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   return written
 }
 
-/** Nothing that an order sold is left with its guests. */
-const isAllBack = (db: Db, orderId: string): boolean =>
-  !orderById(db, orderId)!.peer_paid_amount &&
-  db
-    .prepare<ReceiptRow>(
-      'SELECT * FROM receipts WHERE order_id = ? AND refund_of IS NULL AND COALESCE(voided, 0) = 0',
-    )
-    .all(orderId)
-    .every((sale) => {
-      const back = refundedQtyByItem(db, sale.id)
-      return itemsOfSale(db, sale).every((line) => !lineNet(line) || (back[line.id] ?? 0) > line.qty - DUST)
-    })
-
 /** While its order goes on, what came back is owed again. */
 function takenBack({ source, lines, total }: PreparedRefund): Settled {
   const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
-  const back = lines.map(({ src: { id, qty: sold }, qty }) => ({
-    order_item_id: id,
-    qty: (-qty * numberOf(settled.qty[id])) / sold,
+  const back = lines.map(({ src, qty, unitEff }) => ({
+    order_item_id: src.id,
+    qty: -numberOf(settled.qty[src.id]) * (isOfNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
   }))
-  return { ...shareOf(settled, -total / source.total), qty: chosenQty(back) }
+  return { ...shareOf(settled, -total / (source.total || 1)), qty: chosenQty(back) }
 }
 
 const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
@@ -145,7 +145,7 @@ const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
  * at the wrong rate.
  */
 function vatGivenBack({ lines, total }: PreparedRefund): VatBreakdown {
-  const bill = vatBreakdown(
+  const bill = vatOnReceipt(
     lines.map(({ src, qty, unitEff }) => ({ qty, unit_price: unitEff, vat_rate: src.vat_rate })),
     total,
   )

@@ -62,13 +62,14 @@ export interface FdmRefund {
   lines: {
     productId: string | null
     name: string
+    /** Of a dish that guests shared, the part that this one had. */
     qty: number
     unitPrice: number
     vatRate: number
-    /** Of an equal share of a bill: which part of what it has of this article comes back. */
-    ofShare?: number
+    /** What one cost on the bill: an article may have been sold at two prices. */
+    soldAt: number
   }[]
-  payments: { media: string; amount: number }[]
+  payments: { media: string; amount: number; label?: string | null }[]
   full: boolean
   staffId: string | null
 }
@@ -169,8 +170,7 @@ export interface RtRefund {
   rtZ: number | null
   rtDoc: number | null
   items: { name: string; qty: number; unitPrice: number; vatRate: number }[]
-  method: string
-  refundTotal: number
+  payments: { media: string; amount: number }[]
 }
 
 export interface ItalianPrinter extends Device {

@@ -10,7 +10,14 @@ export function connectTill(
   office: BackOffice,
   { primaryBase = office.url, backupBase = '', token = office.token } = {},
 ): TestTill {
-  const till = testTill(openTestStore())
+  return connect(testTill(openTestStore()), { primaryBase, backupBase, token })
+}
+
+/** Whatever the till was before. */
+export function connect(
+  till: TestTill,
+  { primaryBase, backupBase, token }: Record<'primaryBase' | 'backupBase' | 'token', string>,
+): TestTill {
   till.settings.set('pos_token', token)
   till.cloud = createCloud(till, {
     primaryBase,

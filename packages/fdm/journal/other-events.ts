@@ -2,12 +2,12 @@ import type { Errand } from '@zoltpos/local-db/errands'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { ownName } from '@zoltpos/pos-core/payments'
 import type { FdmCashMovement, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
-import { sumOf } from '../amounts'
+import { round2 } from '../amounts'
 import { beSimulates } from '../device/config'
 import type { Drawer, FdmRef } from '../event'
 import { balancePayments, financialLine, payName } from '../lines/financials'
 import { baseLine } from '../lines/order-lines'
-import { fitToRefund, refundLinesFrom } from '../lines/refund-lines'
+import { refundLinesFrom } from '../lines/refund-lines'
 import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { signEvent } from '../turn'
@@ -22,7 +22,7 @@ export const fdmSignRefund = (
   signEvent(till, ({ config }) => () => {
     const { originalReceiptId, full, staffId, payments } = refund
     const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
-    const asked = refund.lines.map(({ productId, name, unitPrice, vatRate, qty, ofShare }) => ({
+    const asked = refund.lines.map(({ productId, name, qty, unitPrice, vatRate, soldAt }) => ({
       ...baseLine(till.db, {
         product_id: productId,
         product_name: name,
@@ -30,15 +30,16 @@ export const fdmSignRefund = (
         unit_price: unitPrice,
         vat_rate: vatRate,
       }),
-      ofShare,
+      worth: round2(qty * unitPrice),
+      soldAt,
     }))
-    const paid = sumOf(payments, ({ amount }) => Math.abs(amount))
-    const lines = fitToRefund(refundLinesFrom(sale?.input ?? null, asked, full), paid, config.language)
+    const { language } = config
+    const lines = refundLinesFrom(sale?.input ?? null, asked, { full, language })
     const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })
-    const financials = payments.map(({ media, amount }) =>
+    const financials = payments.map(({ media, label, amount }) =>
       financialLine({
         media,
-        name: payName(media, config.language),
+        name: ownName({ media, label }) ?? payName(media, language),
         amount: -Math.abs(amount),
         ...(media === 'cash' && { drawer: config.drawer }),
       }),

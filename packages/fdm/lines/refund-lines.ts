@@ -2,40 +2,56 @@ import { spreadCents } from '@zoltpos/pos-core/apportion'
 import { toCents } from '@zoltpos/pos-core/money'
 import { round2, round4, sumOf } from '../amounts'
 import type { EventInput, Language, Product, TransactionLine } from '../event'
+import { fdmText } from '../text'
 import { changeLabel } from './change-labels'
 import { addCents, lineValueCents } from './order-lines'
 import { pricedFor, type SaleLine, worthOf } from './transaction'
 import { rateOfLabel } from './vat-label'
 
+/** What comes back, as the till has it. */
+export interface LineBack extends SaleLine {
+  /** What is given back for it; negative for a credit that is charged again. */
+  worth: number
+  /** What one cost: an article may have been sold at two prices. */
+  soldAt: number
+}
+
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
 export function refundLinesFrom(
   sold: Pick<EventInput, 'transaction'> | null,
-  asked: readonly (SaleLine & { ofShare?: number })[],
-  full: boolean,
+  asked: readonly LineBack[],
+  { full, language }: { full: boolean; language: Language },
 ): SaleLine[] {
   const left = (sold?.transaction?.transactionLines ?? []).map((line) => ({
     line,
     left: line.mainProduct.quantity,
   }))
   takeOutCorrections(left)
-  if (!left.some((each) => each.left > 0)) return asked.map(({ ofShare: _, ...line }) => line)
-  if (full) return left.filter((each) => each.left !== 0).map((each) => partOf(each.line, each.left))
-  return asked.flatMap(({ ofShare, ...line }) => {
+  if (full && left.some((each) => each.left > 0))
+    return left.filter((each) => each.left !== 0).map((each) => partOf(each.line, each.left))
+  return asked.flatMap(({ worth, soldAt, ...line }) => {
+    if (worth <= 0) return [{ ...line, price: worth }]
     const parts: SaleLine[] = []
-    // A guest who paid a quarter of the bill has a quarter of a pizza on his ticket.
-    const had = sumOf(left, (each) =>
-      isSameArticle(each.line.mainProduct, line) ? each.line.mainProduct.quantity : 0,
-    )
-    let missing = round4(ofShare === undefined ? Math.abs(line.qty) : ofShare * had)
-    for (const each of left) {
-      if (missing <= 0 || each.left <= 0 || !isSameArticle(each.line.mainProduct, line)) continue
+    let missing = round4(line.qty)
+    for (const each of linesOf(left, line, soldAt)) {
       const taken = Math.min(missing, each.left)
+      if (taken <= 0) continue
       parts.push(partOf(each.line, taken))
       each.left = round4(each.left - taken)
       missing = round4(missing - taken)
     }
-    return missing > 0 ? [...parts, { ...line, qty: missing, price: undefined }] : parts
+    const price = round2((worth * missing) / line.qty)
+    if (missing > 0) parts.push({ ...line, qty: missing, price })
+    return fitToRefund(parts, worth, language)
   })
+}
+
+/** By its name: sizes of an article are no others. Those first that cost as much. */
+function linesOf(sold: readonly Left[], { name, productId }: SaleLine, soldAt: number): Left[] {
+  const named = sold.filter(({ line }) => line.mainProduct.productName === fdmText(name, ''))
+  const same = named.length ? named : sold.filter(({ line }) => line.mainProduct.productId === productId)
+  const farOff = ({ line }: Left) => Math.abs(line.lineTotal / line.mainProduct.quantity - soldAt)
+  return same.toSorted((a, b) => farOff(a) - farOff(b))
 }
 
 interface Left {
@@ -59,9 +75,6 @@ function takeOutCorrections(lines: Left[]) {
     }
   }
 }
-
-const isSameArticle = ({ productId, productName }: Product, { productId: id, name }: SaleLine) =>
-  (id && id === productId) || name?.trim() === productName
 
 function partOf({ mainProduct, subProducts, lineTotal }: TransactionLine, qty: number): SaleLine {
   const ratio = qty / mainProduct.quantity
@@ -110,7 +123,7 @@ const rateOf = ({ vats: [vat] }: Product) => ({
  * The shop spreads a promotion over everything that was sold, the module knows the line that it was for: what is paid
  * back for a part of the sale decides, and the lines follow it.
  */
-export function fitToRefund(lines: readonly SaleLine[], refunded: number, language: Language): SaleLine[] {
+function fitToRefund(lines: readonly SaleLine[], refunded: number, language: Language): SaleLine[] {
   const values = lines.map(lineValueCents)
   const tooMuch = sumOf(values, (value) => value) - toCents(refunded)
   if (tooMuch <= 0) {

@@ -16,6 +16,8 @@ interface MediumRules {
   offered: number | false
   /** A recorded payment may be corrected to it. */
   correctable: boolean
+  /** A refund is no reason to give money for it: it goes back as what it was. */
+  backAsPaid: boolean
 }
 
 const USUAL: MediumRules = {
@@ -27,6 +29,7 @@ const USUAL: MediumRules = {
   needsLabel: false,
   offered: false,
   correctable: false,
+  backAsPaid: false,
 }
 
 const medium = <M extends string, const R extends Partial<MediumRules>>(
@@ -82,7 +85,7 @@ export const PAYMENT_MEDIA = {
     '05',
     3,
     ['Titre-repas', 'Buono pasto', 'Meal voucher', 'Maaltijdcheque'],
-    { belgian: 'CHEQUE_MEAL', needsQty: true, offered: 1, correctable: true },
+    { belgian: 'CHEQUE_MEAL', needsQty: true, offered: 1, correctable: true, backAsPaid: true },
   ),
   gift_card: medium('gift_card', '04', 3, ['Carte cadeau', 'Buono regalo', 'Gift card', 'Cadeaubon'], {
     belgian: 'VOUCHER_STORE',
@@ -98,6 +101,7 @@ export const PAYMENT_MEDIA = {
   }),
   suspended: medium('suspended', '06', 3, ['En suspens', 'Sospeso', 'On account', 'Op rekening'], {
     collected: false,
+    backAsPaid: true,
   }),
   unpaid_goods: medium(
     'unpaid_goods',
@@ -124,6 +128,7 @@ export const PAYMENT_MEDIA = {
     needsLabel: true,
     offered: 6,
     correctable: true,
+    backAsPaid: true,
   }),
 }
 

@@ -15,7 +15,7 @@ import { PickQuantity } from '../dialogs/pick-quantity'
 import { usePosField } from '../screen'
 import { useRegisterNow } from '../special/now'
 import { tellOutcome } from '../special/outcome'
-import { createRefund, leftOf, type Refund } from './refund'
+import { createRefund, isMoney, leftOf, type Refund } from './refund'
 
 /** Money back for a purchase, all of it or some. */
 export default function RefundDialog({ onClose }: DialogLife) {
@@ -158,16 +158,19 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
           />
         ))}
       </ul>
+      <Ways refund={refund} />
       <div className="mt-4 grid gap-3 sm:grid-cols-2">
-        <Segmented
-          label={t('pos.payment')}
-          value={refund.method}
-          options={[
-            { value: 'cash', label: t('pos.method_cash') },
-            { value: 'card', label: t('pos.method_card') },
-          ]}
-          onChange={(method) => refund.write({ method })}
-        />
+        {(refund.ways.length === 0 || refund.ways.some(isMoney)) && (
+          <Segmented
+            label={t('pos.payment')}
+            value={refund.method}
+            options={[
+              { value: 'cash', label: t('pos.method_cash') },
+              { value: 'card', label: t('pos.method_card') },
+            ]}
+            onChange={(method) => refund.write({ method })}
+          />
+        )}
         <TextField
           aria-label={t('pos.refund.reason_ph')}
           placeholder={t('pos.refund.reason_ph')}
@@ -178,5 +181,23 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
       {/* Whoever refunds once more on a device that has signed already pays twice. */}
       {!fdmOn && !rtOn && <p className="mt-3 text-xs text-muted-foreground">{t('pos.refund.fiscal_note')}</p>}
     </>
+  )
+}
+
+/** Whoever hands out money must know how much of it is for the customer's voucher instead. */
+function Ways({ refund: { ways, method } }: { refund: Refund }) {
+  const { t } = useTranslation()
+  if (ways.every(isMoney)) return null
+  return (
+    <dl className="mt-4 rounded-xl bg-muted px-4 py-3">
+      {ways.map((way) => (
+        <div key={`${way.media} ${way.label}`} className="flex justify-between gap-4 py-1">
+          <dt className="min-w-0 break-words">
+            {isMoney(way) ? t(`pos.method_${method}`) : way.label || t(`pos.media.${way.media}`)}
+          </dt>
+          <dd className="font-semibold tabular-nums">{formatMoney(way.amount)}</dd>
+        </div>
+      ))}
+    </dl>
   )
 }

@@ -1,4 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { createStore } from 'zustand'
 import { type Answer, api } from '../../shell/api'
@@ -12,6 +13,11 @@ import { readReceiptNumber } from './receipt-number'
 
 type Sale = Extract<Answer<'db:receipts:refund-lookup'>, { ok: true }>
 
+type Way = Extract<Answer<'db:receipts:refund-preview'>, { ok: true }>['ways'][number]
+
+/** Cash, or a card at the terminal: the cashier chooses. */
+export const isMoney = ({ media }: Way) => media === 'cash' || media === 'card'
+
 export interface Refund {
   number: string
   sale: Sale | null
@@ -21,6 +27,8 @@ export interface Refund {
   reason: string
   /** What the till gives back for it; null until it has said so. */
   total: number | null
+  /** How that goes back: over the counter, and to whatever had paid the rest. */
+  ways: Way[]
   computing: boolean
   submitting: boolean
   error: string | null
@@ -58,14 +66,16 @@ export const createRefund = (onDone: (text: string) => void) =>
     async function compute() {
       const own = ++asked
       const refund = request()
-      if (!refund) return set({ total: null, computing: false })
+      if (!refund) return set({ total: null, ways: [], computing: false })
       set({ computing: true, error: null })
       try {
         const answer = await api.invoke('db:receipts:refund-preview', refund)
         if (own !== asked) return
-        set(answer.ok ? { total: answer.total } : { total: null, error: refundRefusalText(answer) })
+        if (!answer.ok) return set({ total: null, ways: [], error: refundRefusalText(answer) })
+        const { ways } = answer
+        set({ ways, total: r2(ways.reduce((sum, { amount }) => sum + amount, 0)) })
       } catch (error) {
-        if (own === asked) set({ total: null, error: messageOf(error) })
+        if (own === asked) set({ total: null, ways: [], error: messageOf(error) })
       } finally {
         if (own === asked) set({ computing: false })
       }
@@ -83,7 +93,7 @@ export const createRefund = (onDone: (text: string) => void) =>
     }
 
     async function issue() {
-      const { total, computing, submitting, method, reason, need, rtZ, rtDoc } = get()
+      const { total, ways, computing, submitting, method, reason, need, rtZ, rtDoc } = get()
       const refund = request()
       if (!refund || !total || total <= 0 || computing || submitting) return
       set({ submitting: true })
@@ -98,7 +108,7 @@ export const createRefund = (onDone: (text: string) => void) =>
           ...(need?.doc && wholeNumber(rtDoc) > 0 && { rtDoc: wholeNumber(rtDoc) }),
         })
         if (answer.ok) {
-          if (method === 'cash') void openDrawer()
+          if (method === 'cash' && ways.some(isMoney)) void openDrawer()
           // The open bill may be the one that owes the dishes again.
           readOrder().catch((error) => console.error('[pos] bill after a refund:', error))
           return onDone(t('pos.refund.done', { n: answer.paper_number }))
@@ -124,6 +134,7 @@ export const createRefund = (onDone: (text: string) => void) =>
       method: 'cash',
       reason: '',
       total: null,
+      ways: [],
       computing: false,
       submitting: false,
       error: null,

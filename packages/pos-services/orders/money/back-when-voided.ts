@@ -44,6 +44,13 @@ export function keepTaken(tx: Tx, receiptId: string, { payments, debits }: Taken
 export const notesPaid = (notes: readonly GiftHold[], debits: ReadonlyMap<string, string>): NoteDebit[] =>
   notes.map(({ hold_id, code, amount }) => ({ id: debits.get(hold_id)!, code, amount }))
 
+/** A debit is only taken back whole: the rest is taken anew. Null when nothing is left of it. */
+export function lowerDebit(tx: Tx, { id, code, amount }: NoteDebit, euros: number): NoteDebit | null {
+  queueRefunds(tx, [id])
+  const left = { hold_id: randomUUID(), code, amount: r2(amount - euros) }
+  return left.amount > 0 ? notesPaid([left], queueGiftHoldCommits(tx, [left]))[0]! : null
+}
+
 /** After the receipt was written. */
 export function addDebits(tx: Tx, receiptId: string, more: readonly NoteDebit[]) {
   const { payments, debits } = takenBy(tx, receiptId)
@@ -55,7 +62,7 @@ export function addDebits(tx: Tx, receiptId: string, more: readonly NoteDebit[])
 export const moveTaken = (tx: Tx, fromId: string, intoId: string) =>
   tx.prepare('UPDATE receipt_taken SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
 
-function takenBy(db: Db, receiptId: string): TakenByReceipt {
+export function takenBy(db: Db, receiptId: string): TakenByReceipt {
   const row = db
     .prepare<{ payments: string; debits: string }>(
       'SELECT payments, debits FROM receipt_taken WHERE receipt_id = ?',
@@ -121,40 +128,41 @@ export function refundCreditNotes(tx: Tx, orderId: string): boolean {
   return sales.length > 0
 }
 
+export const writeTaken = (tx: Tx, receiptId: string, payments: PaymentLine[]) =>
+  tx
+    .prepare('UPDATE receipt_taken SET payments = ? WHERE receipt_id = ?')
+    .run(JSON.stringify(payments), receiptId)
+
 const writeDebits = (tx: Tx, receiptId: string, debits: Debit[]) =>
   tx
     .prepare('UPDATE receipt_taken SET debits = ? WHERE receipt_id = ?')
     .run(JSON.stringify(debits), receiptId)
 
-const debitsOf = (db: Db, orderId: string) =>
-  db
+export type NoteLine = Pick<OrderLine, 'order_id' | 'credit_note'>
+
+/** What receipts of its order still have of the credit note of a line. */
+export function debitOfNote(db: Db, line: NoteLine) {
+  const receipts = db
     .prepare<{ id: string; debits: string }>(
       `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
        WHERE t.order_id = ? AND r.refund_of IS NULL`,
     )
-    .all(orderId)
-    .map(({ id, debits }) => ({ id, debits: storedList<Debit>(debits) }))
+    .all(line.order_id)
+  for (const { id: receiptId, debits: text } of receipts) {
+    const debits = storedList<Debit>(text)
+    const debit = debits.find((one) => typeof one !== 'string' && isLineOfNote(line, one))
+    if (debit && typeof debit !== 'string')
+      return { receiptId, debit, others: debits.filter((one) => one !== debit) }
+  }
+}
 
 /** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
-export function lowerCreditNote(
-  tx: Tx,
-  line: Pick<OrderLine, 'order_id' | 'credit_note'>,
-  euros: number,
-): number {
-  for (const { id, debits } of debitsOf(tx, line.order_id)) {
-    const debit = debits.find((one) => typeof one !== 'string' && isLineOfNote(line, one))
-    if (!debit || typeof debit === 'string') continue
-    const less = Math.min(euros, debit.amount)
-    // A debit is only taken back whole.
-    queueRefunds(tx, [debit.id])
-    const left = { hold_id: randomUUID(), code: debit.code, amount: r2(debit.amount - less) }
-    const others = debits.filter((one) => one !== debit)
-    writeDebits(
-      tx,
-      id,
-      left.amount > 0 ? [...others, ...notesPaid([left], queueGiftHoldCommits(tx, [left]))] : others,
-    )
-    return less
-  }
-  return lowerGiftHold(tx, line, euros)
+export function lowerCreditNote(tx: Tx, line: NoteLine, euros: number): number {
+  const taken = debitOfNote(tx, line)
+  if (!taken) return lowerGiftHold(tx, line, euros)
+  const { receiptId, debit, others } = taken
+  const less = Math.min(euros, debit.amount)
+  const left = lowerDebit(tx, debit, less)
+  writeDebits(tx, receiptId, left ? [...others, left] : others)
+  return less
 }

@@ -1,0 +1,156 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { lineNet } from '@zoltpos/pos-core/bill'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { normalizeMedia, PAYMENT_MEDIA, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
+import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { paymentsKept } from '@zoltpos/receipt/payments-kept'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { linesGivenBack } from './refund-stock'
+import { asCharged, isOfNote, itemsOfSale, type SoldItem } from './sold-items'
+
+// Money goes back the way it came: first what the sale took over the counter, then what others have paid for it.
+
+export interface PreparedRefund {
+  ok: true
+  source: ReceiptRow
+  /** What comes back, and, with a minus, what credit notes had paid for it. */
+  lines: RefundLine<SoldItem>[]
+  total: number
+  /** How the total goes back. */
+  payments: PaymentLine[]
+}
+
+/** Until 1.3: what the last release was about to give back when it was replaced names no payments. */
+export const paymentsOf = (
+  { payments, total }: Omit<PreparedRefund, 'payments'> & { payments?: PaymentLine[] },
+  method: string | undefined,
+): PaymentLine[] => payments ?? [{ media: moneyBy(method), amount: total }]
+
+const moneyBy = (method: string | undefined) => (method && method !== 'cash' ? 'card' : 'cash')
+
+/** Every way in which its customer gets something back. */
+export const waysBack = ({ lines, payments }: Pick<PreparedRefund, 'lines' | 'payments'>) => [
+  ...payments.map(({ media, label = null, amount }) => ({ media, label, amount })),
+  ...lines
+    .filter(({ src }) => isOfNote(src))
+    .map(({ src, qty, unitEff }) => ({
+      media: 'avoir' as const,
+      label: src.product_name,
+      amount: r2(-qty * unitEff),
+    })),
+]
+
+export interface TooMuch {
+  ok: false
+  reason: 'exceeds_original'
+  message: string
+}
+
+/** What refunds of a receipt already gave back, in euros. */
+export const refundedTotal = (db: Db, receiptId: string): number =>
+  Math.abs(
+    numberOf(
+      db
+        .prepare<{ total: number | null }>(
+          'SELECT SUM(total) AS total FROM receipts WHERE refund_of = ? AND voided = 0',
+        )
+        .get(receiptId)?.total,
+    ),
+  )
+
+const worthOf = (lines: readonly RefundLine<SoldItem>[]) =>
+  lines.reduce((sum, { qty, unitEff }) => sum + r2(qty * unitEff), 0)
+
+/** `method`: how money goes back, cash or over the card terminal. */
+export function withMoney(
+  db: Db,
+  source: ReceiptRow,
+  lines: PreparedRefund['lines'],
+  method: string | undefined,
+): PreparedRefund | TooMuch {
+  const already = refundedTotal(db, source.id)
+  const books = {
+    sold: asCharged(source, itemsOfSale(db, source)),
+    before: linesGivenBack(db, source.id),
+  }
+  const others = paidByOthers(db, source)
+  const notes = notesLeft(db, source, books)
+  const bottles = bottlesKept(books, lines)
+  const money = source.total - already + bottles + notes.lost - sumPayments(others)
+  let missing = r2(worthOf(lines))
+  const take = (most: number) => {
+    const taken = r2(Math.max(0, Math.min(missing, most)))
+    missing = r2(missing - taken)
+    return taken
+  }
+  const ways: PaymentLine[] = [{ media: moneyBy(method), amount: money }, ...others]
+  const payments = ways
+    .map((way) => ({ ...way, amount: take(way.amount) }))
+    .filter(({ amount }) => amount > 0)
+  const credited = notes.lines
+    .map(({ src, amount }) => ({ src, qty: 1, unitEff: -take(amount) }))
+    .filter(({ unitEff }) => unitEff < 0)
+  if (missing > 0) return { ok: false, reason: 'exceeds_original', message: `già reso ${already.toFixed(2)}` }
+  return { ok: true, source, lines: [...lines, ...credited], total: sumPayments(payments), payments }
+}
+
+/** What nobody in the shop has had in his hands, as far as the receipt still has it. */
+function paidByOthers(db: Db, source: ReceiptRow): PaymentLine[] {
+  const back = db
+    .prepare<{ media: string; label: string | null; amount: number }>(
+      `SELECT p.media, p.label, TOTAL(p.amount) AS amount FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
+       WHERE r.refund_of = ? AND r.voided = 0 GROUP BY p.media, p.label`,
+    )
+    .all(source.id)
+  const lines = paymentsKept(db, source).filter(({ media }) => PAYMENT_MEDIA[media].backAsPaid)
+  const left = lines.map((line) => {
+    const given = back.find(
+      ({ media, label }) => normalizeMedia(media) === line.media && label === line.label,
+    )
+    const amount = Math.min(line.amount, Math.max(0, r2(line.amount + (given?.amount ?? 0))))
+    // Two vouchers may be of one kind.
+    if (given) given.amount = Math.min(0, r2(given.amount + line.amount))
+    return { ...line, amount }
+  })
+  return [...left, { media: 'gift_card', amount: paidByGiftCards(db, source.id) }]
+}
+
+interface Books {
+  sold: readonly SoldItem[]
+  /** By earlier refunds, with a minus. */
+  before: readonly RefundedLine[]
+}
+
+/** What a credit line was charged again for, or a credit note got back. */
+const backFor = ({ before }: Books, { id }: SoldItem) =>
+  before.reduce(
+    (sum, { order_item_id, qty, unit_price }) => (order_item_id === id ? sum + r2(qty * unit_price) : sum),
+    0,
+  )
+
+/** Bottles that were handed in have paid, until their customer takes them along again. */
+const bottlesKept = (books: Books, lines: PreparedRefund['lines']): number =>
+  books.sold
+    .filter((line) => lineNet(line) < 0 && !isOfNote(line))
+    .reduce((sum, line) => {
+      const now = worthOf(lines.filter(({ src }) => src.id === line.id))
+      return sum - lineNet(line) - backFor(books, line) + now
+    }, 0)
+
+/** What credit notes have paid of a sale and didn't get back; `lost` is what none can be credited with any more. */
+function notesLeft(db: Db, { order_id }: ReceiptRow, books: Books) {
+  const goesOn = !hasEnded(orderById(db, order_id)!.status)
+  let lost = 0
+  const lines = books.sold.filter(isOfNote).map((src) => {
+    const left = r2(-lineNet(src) - backFor(books, src))
+    // While its order goes on, it goes on paying there.
+    const amount = goesOn ? left : Math.min(left, paidByNote(db, { ...src, order_id }))
+    lost += left - amount
+    return { src, amount }
+  })
+  return { lines, lost }
+}

@@ -1,0 +1,63 @@
+import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import type { SplitLine } from '@zoltpos/pos-core/sale'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { linesSold, type OrderedLine } from '@zoltpos/receipt/sale-pricing'
+
+export interface SoldItem {
+  id: string
+  product_id: string | null
+  product_name: string
+  qty: number
+  unit_price: number
+  vat_rate: number
+  discount_value: number
+  discount_type: string | null
+  gift_card_code: string | null
+  bottles: string | null
+  credit_note: string | null
+}
+
+/** What a credit note has paid: no goods, and nothing that anybody brings back. */
+export const isOfNote = ({ credit_note }: Pick<SoldItem, 'credit_note'>) => Boolean(credit_note)
+
+/** Only what this receipt sold can come back: neither what another guest had paid nor what was ordered later. */
+export const itemsOfSale = (db: Db, source: ReceiptRow): SoldItem[] =>
+  linesSold<OrderedLine>(db, source.id, source.order_id)
+    .filter(({ qty }) => qty !== 0)
+    .map(soldItem)
+
+export const soldItem = (line: OrderedLine): SoldItem => ({
+  id: line.id,
+  product_id: line.product_id,
+  product_name: line.product_name,
+  qty: line.qty,
+  unit_price: line.unit_price,
+  vat_rate: line.vat_rate,
+  discount_value: line.discount_value ?? 0,
+  discount_type: line.discount_type ?? null,
+  gift_card_code: line.gift_card_code,
+  bottles: line.bottles,
+  credit_note: line.credit_note,
+})
+
+/**
+ * Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. And at
+ * its VAT: somebody may have made a takeaway of the rest while the guest paid.
+ */
+export function asCharged({ split_lines }: ReceiptRow, sold: readonly SoldItem[]): readonly SoldItem[] {
+  const charged = storedList<SplitLine>(split_lines)
+  const chargedFor = ({ id }: SoldItem) => charged.filter((line) => line.order_item_id === id)
+  if (!sold.some((item) => chargedFor(item).length)) return sold
+  return sold.map((item) => {
+    const lines = chargedFor(item)
+    const euros = lines.reduce((sum, { qty, unit_price }) => sum + numberOf(qty) * numberOf(unit_price), 0)
+    return {
+      ...item,
+      unit_price: euros / item.qty,
+      vat_rate: lines[0]?.vat_rate ?? item.vat_rate,
+      discount_value: 0,
+    }
+  })
+}
