@@ -2,7 +2,7 @@ import { noteTrail } from '@zoltpos/local-db/errands'
 import { chargeId } from '@zoltpos/pos-core/payments'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
-import { chargeFor, declineCharges } from '@zoltpos/terminals/card-charges'
+import { chargeFor, declineCharges, noteCharge } from '@zoltpos/terminals/card-charges'
 import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import { customerChannels } from '../customers/channels'
@@ -116,7 +116,9 @@ test('one coupon at a time lowers the bill, and goes with the order', async () =
 test('what a card paid for an order that nobody takes up again is handed back, never lost', async () => {
   const { orders, till, out, row, order } = open()
   const terminals = terminalChannels(till)
-  await terminals['payterm:charged']('o1', 2500, { cardLabel: 'Visa', cardType: 'debit' })
+  const charged = (id: string, cents: number) =>
+    till.db.write((tx) => noteCharge(tx, id, { cents, cardLabel: 'Visa' }, till.clock.now()))
+  charged('o1', 2500)
   expect(await orders['db:orders:delete']('o1')).toEqual({ ok: false, reason: 'has_payments', amount: 25 })
   expect(await orders['db:orders:give-back']('o1', { all: true })).toMatchObject({ cash: 0, cards: 25 })
   expect([out(), terminals['payterm:open']('o1')]).toEqual([[], null])
@@ -126,7 +128,7 @@ test('what a card paid for an order that nobody takes up again is handed back, n
   expect(await orders['db:orders:delete']('o1')).toEqual({ ok: true })
 
   order('o2', [{ unit_price: 8 }])
-  await terminals['payterm:charged']('o2', 800, {})
+  charged('o2', 800)
   const charge = terminals['payterm:open']('o2')!
   const line = { id: `o2:${charge.at}`, media: 'card', amount: 8 } as const
   expect(await orders['db:orders:add-payment']('o2', line)).toEqual({ ok: true, payments: [line] })

@@ -2,12 +2,10 @@ import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { payOnTerminal, terminalConfig } from '@zoltpos/terminals/caisse-ap'
 import {
-  type CardAnswer,
   chargeFor,
   chargeUnseen,
   declineCharges,
   isCharging,
-  noteCharge,
   openCharge,
 } from '@zoltpos/terminals/card-charges'
 import { vivaTerminal } from '@zoltpos/terminals/viva'
@@ -27,9 +25,6 @@ export const terminalChannels = (till: Till) => {
     'payterm:declined'(orderId: string) {
       if (!isCharging(till, orderId)) till.db.write((tx) => declineCharges(tx, orderId))
     },
-    /** A card was charged elsewhere for an order of this till: the kiosk did, before the order came here. */
-    'payterm:charged': (orderId: string, cents: number, card: Pick<CardAnswer, 'cardLabel' | 'cardType'>) =>
-      noteCharge(till, orderId, cents, card),
     'viva:pay': (cents: number, orderId: string | null) =>
       chargeOnce(till, orderId, cents, () => viva.pay(cents, orderId)),
     'viva:resume': (orderId: string) => viva.resume(orderId),

@@ -109,6 +109,16 @@ export const runAndRecord = <Asked, Answer extends { ok: boolean }, Done>(
     }
   })
 
+/** What somebody outside had done before the till heard of it. */
+export function noteDone<Asked>(
+  tx: Tx,
+  asking: Pick<Asking<Asked>, 'kind' | 'subject' | 'asked'>,
+  answer: { ok: true },
+  now: number,
+) {
+  answerErrand(tx, openErrand(tx, asking, now).id, answer)
+}
+
 function openErrand<Asked, Answer>(
   tx: Tx,
   { kind, subject, asked, keyOf = (whole) => whole }: Asking<Asked>,

@@ -2,6 +2,7 @@ import {
   closeErrand,
   type Errand,
   errandsOf,
+  noteDone,
   noteTold,
   noteTrail,
   runErrand,
@@ -150,9 +151,16 @@ export function chargeFor<A extends CardAnswer>(
   return answer
 }
 
-/** A card was charged elsewhere for an order of this till: by the kiosk that took it. */
-export const noteCharge = (till: Till, orderId: string, cents: number, card: Omit<CardAnswer, 'ok'>) =>
-  chargeFor(till, orderId, cents, async () => ({ ...card, ok: true }))
+/** What a card has paid elsewhere: at the kiosk that took the order. */
+export interface PaidElsewhere {
+  cents: number
+  cardLabel?: string
+  cardType?: string
+}
+
+/** For whoever makes the order, in the same transaction: told later, it would count again for one that is paid already. */
+export const noteCharge = (tx: Tx, orderId: string, { cents, ...card }: PaidElsewhere, now: number) =>
+  noteDone(tx, { kind: CARD, subject: orderId, asked: { cents } }, { ...card, ok: true }, now)
 
 /** For a terminal that can't be asked what became of a payment: only the cashier can tell, and is told so once. */
 export async function chargeUnseen<A extends CardAnswer & { result?: string }>(

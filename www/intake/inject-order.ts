@@ -29,6 +29,11 @@ export interface IntakeHooks {
   save(entry: IntakeEntry): Promise<void>
 }
 
+const REST = '-more'
+
+/** Whether an order gets what was left when the one before it ended: that had the money. */
+export const isForRest = (orderId: string) => orderId.endsWith(REST)
+
 /**
  * Takes an order from outside into the till: its lines, the kitchen, an answer to its source. Each finished step is
  * recorded before the next begins, so that running the entry again goes on where it stopped.
@@ -59,7 +64,7 @@ export async function injectOrder(entry: IntakeEntry, hooks: IntakeHooks): Promi
     const parentId = item.parent === undefined ? null : (lineIds[item.parent] ?? null)
     if (!(await hooks.addItem(orderId, item, { id, note, parentId }))) {
       // What is left goes into another order when somebody resumes.
-      await record({ localOrderId: null, newOrderId: `${now.newOrderId}-more` })
+      await record({ localOrderId: null, newOrderId: now.newOrderId + REST })
       throw new Error(`order ${orderId} has ended`)
     }
     await record({ itemsAdded: at + 1, lineIds })

@@ -1,9 +1,7 @@
 import type { KioskLine, KioskOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, type IntakeItem, intakeKey, type ToRingUp } from '@zoltpos/pos-core/intake'
 import { toCents } from '@zoltpos/pos-core/money'
-import { mediaOfCard } from '@zoltpos/pos-core/payments'
-import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
-import { rememberCardAuth } from '../payment/card-auths'
+import { injectOrder, isForRest, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
 import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -110,19 +108,12 @@ export const takeKioskOrder = (order: KioskOrder) =>
             customer_name: t('kiosk.customer', { number: order_number }),
             notes: note || null,
             origin,
+            paid_by_card: isForRest(newId) ? null : cardOf(order),
           })
           return created.id
         },
-        async resolve({ localOrderId }) {
-          // Once the kiosk's list has forgotten the order, only this till knows that its card has paid.
-          await api.invoke('payterm:charged', localOrderId!, toCents(order.paid_amount), {
-            cardLabel: labelOf(payment.card_label),
-            cardType: payment.card_type ?? undefined,
-          })
-          return (await api.invoke('kiosk:ack', id))?.ok === true
-        },
+        resolve: async () => (await api.invoke('kiosk:ack', id))?.ok === true,
       })
-      const charge = await api.invoke('payterm:open', done.localOrderId!).catch(() => null)
       const record: ToRingUp = {
         number: order_number,
         tracker,
@@ -132,10 +123,9 @@ export const takeKioskOrder = (order: KioskOrder) =>
         cardType: payment.card_type,
         kiosk: order.kiosk_name ?? '',
         localOrderId: done.localOrderId!,
-        at: done.toRingUp?.at ?? charge?.at ?? Date.now(),
+        at: done.toRingUp?.at ?? Date.now(),
       }
       await hooks.save({ ...done, toRingUp: record })
-      rememberCharge(record)
       if (done.resolved) kioskBoard.remove(id)
     } catch (error) {
       console.error('[kiosk]', error)
@@ -143,19 +133,14 @@ export const takeKioskOrder = (order: KioskOrder) =>
     }
   })
 
-const labelOf = (card: string | null | undefined) =>
-  [t('kiosk.media'), card].filter(Boolean).join(' · ').slice(0, 40)
-
-/**
- * The kiosk's terminal has charged the card: the payment takes that, and asks for no second one, also when the order is
- * opened from another page. With the same time it stays the same charge, however often it is rung up.
- */
-function rememberCharge({ localOrderId, paid, card, cardType, at }: ToRingUp) {
-  rememberCardAuth(localOrderId, toCents(paid), at, { label: labelOf(card), media: mediaOfCard(cardType) })
-}
+/** The kiosk's terminal has charged the card: the payment takes that, and asks for no second one. */
+const cardOf = ({ paid_amount, payment: { card_label, card_type } }: KioskOrder) => ({
+  cents: toCents(paid_amount),
+  cardLabel: [t('kiosk.media'), card_label].filter(Boolean).join(' · ').slice(0, 40),
+  cardType: card_type ?? undefined,
+})
 
 export function ringUpKioskOrder(go: (path: string) => void, taken: ToRingUp) {
-  rememberCharge(taken)
   useCartStore.getState().setOrder(taken.localOrderId)
   go('/pos?pay=1')
 }

@@ -1,9 +1,9 @@
 import { kioskOrder, onlineOrder, selfOrder } from '@zoltpos/cloud-sync/orders/incoming'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
-import { openShop } from '../../backend/orders/testing'
+import { openCounter, written } from '../../backend/receipts/testing'
 import { tableChannels } from '../../backend/tables/channels'
-import { getCardAuth } from '../payment/card-auths'
+import { terminalChannels } from '../../backend/terminals/channels'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
@@ -13,13 +13,13 @@ import { buildKioskLines, kioskBoard, ringUpKioskOrder, takeKioskOrder, toRingUp
 import { confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
 import { selfBoard, validateSelfOrder } from './self-orders'
 
-let shop: ReturnType<typeof openShop>
+let shop: ReturnType<typeof openCounter>
 
 beforeEach(async () => {
   await translator.changeLanguage('en')
   shell.reset()
   localStorage.clear()
-  shop = openShop()
+  shop = openCounter()
   Object.assign(shell.answers, shop.orders, tableChannels(shop.till), catalogueChannels(shop.till))
   useInjectedOrdersStore.setState({ entries: {} })
 })
@@ -48,36 +48,31 @@ test('what is added to a dish stands under it, as often as the dish; a menu is o
   ])
 })
 
-test('a paid kiosk order keeps its record through a failed read, and its card is not charged again', async () => {
-  shell.answers['kiosk:pending'] = () => ({ ok: true, orders: [kiosk], count: 1 })
-  shell.answers['kiosk:ack'] = () => ({ ok: true })
-  shell.answers['payterm:open'] = () => ({ at: shop.till.clock.now() })
-  await kioskBoard.load()
+test('what a kiosk has charged pays its order once, however often the back office has to be told', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: shop.till.clock.now() })
+  onTestFinished(() => void vi.useRealTimers())
+  let acks = 0
+  const isAcked = () => acks > 1
+  shell.answers['kiosk:pending'] = () => ({ ok: true, orders: isAcked() ? [] : [kiosk], count: 1 })
+  shell.answers['kiosk:ack'] = () => ({ ok: ++acks > 1 })
   await takeKioskOrder(kiosk)
   await kioskBoard.load()
-  expect(kioskBoard.store.getState().orders).toEqual([])
-
-  const read = shell.answers['intake:entries']!
-  shell.answers['intake:entries'] = () => Promise.reject(new Error('line'))
-  await kioskBoard.load()
   const record = waiting()[0]!
-  const charge = getCardAuth(record.localOrderId)
   const visited: string[] = []
-  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
   ringUpKioskOrder((path) => visited.push(path), record)
-  vi.useRealTimers()
   expect(visited).toEqual(['/pos?pay=1'])
-  expect(getCardAuth(record.localOrderId)).toEqual(charge)
-  expect(charge).toMatchObject({
-    cents: 2200,
-    media: 'card_debit',
-    label: 'Kiosk · Debit',
-  })
+  const id = record.localOrderId
+  const { cents, at, cardType } = terminalChannels(shop.till)['payterm:open'](id)!
+  expect([cents, cardType]).toEqual([2200, 'debit'])
+  const payments = [{ id: `${id}:${at}`, media: 'card_debit', amount: 22 } as const]
+  written(await shop.pay(id, 22, { payments }))
 
-  shell.answers['intake:entries'] = read
-  shop.run("UPDATE orders SET status = 'closed'")
+  await takeKioskOrder(kiosk)
   await kioskBoard.load()
-  expect(waiting()).toEqual([])
+  expect([acks, kioskBoard.store.getState().orders, waiting()]).toEqual([2, [], []])
+  expect(shop.orders['db:orders:money-taken'](id)).toMatchObject({ receipts: 22, payments: [] })
+  await shop.orders['db:orders:update'](id, { status: 'ready' })
+  expect(await shop.orders['db:orders:update'](id, { status: 'closed' })).toEqual({ ok: true })
 })
 
 test.each([

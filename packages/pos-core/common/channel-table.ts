@@ -301,7 +301,6 @@ export const CHANNELS = {
   'payterm:pay': { generic: true },
   'payterm:open': { generic: true },
   'payterm:declined': { generic: true },
-  'payterm:charged': { generic: true },
   'viva:pay': { generic: true },
   'viva:resume': { generic: true },
   'viva:abort': { generic: true },

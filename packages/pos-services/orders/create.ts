@@ -5,6 +5,7 @@ import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import { originFromRenderer } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { noteCharge } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import type { NewOrder, OrderCopied } from './bill/answers'
 import { insertOrderLine } from './bill/insert-line'
@@ -20,7 +21,7 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
   const type = order.type ?? 'dine-in'
   const tableId = knownId(db, 'tables', order.table_id)
   const staffId = knownId(db, 'staff', order.staff_id)
-  db.write((tx) =>
+  db.write((tx) => {
     insertRow<Partial<Order>>(tx, 'orders', {
       id,
       type,
@@ -37,8 +38,10 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
       prepaid_total: Math.max(0, r2(numberOf(order.prepaid_total))),
       // Whoever orders from outside isn't practising.
       training: isTraining(tx) && !order.origin ? 1 : 0,
-    }),
-  )
+    })
+    if (order.paid_by_card && order.paid_by_card.cents > 0)
+      noteCharge(tx, id, order.paid_by_card, till.clock.now())
+  })
   logActivity(till, {
     staff_id: staffId,
     action: 'order.create',

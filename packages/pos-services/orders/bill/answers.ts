@@ -2,6 +2,7 @@ import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { PrinterTarget } from '@zoltpos/pos-core/ordered-as'
+import type { PaidElsewhere } from '@zoltpos/terminals/card-charges'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { OtherMode } from './mode'
 import type { LineStatus, Order, OrderLine, OrderType } from './order'
@@ -52,6 +53,8 @@ export interface NewOrder {
   guests?: number
   origin?: OrderOrigin | null
   prepaid_total?: number
+  /** Where it was ordered, a card has paid for it. */
+  paid_by_card?: PaidElsewhere | null
 }
 
 /** What of an order a patch may change. */
