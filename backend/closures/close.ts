@@ -6,6 +6,7 @@ import { rtIsEnabled, TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { endFetchedOrders } from '@zoltpos/pos-services/orders/outside/fetched'
 import { finishWhatWasSigned, recordWhatIsKnown } from '@zoltpos/sale-flow/cut-short'
 import { type FdmReports, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -78,6 +79,7 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
   if (!run.ok) return { ...refusal, ok: false, reason: run.reason, totals: run.totals }
   if (run.skipped === 'training') return { ...TRAINING, totals: totalsNow(till, ask) }
   if (run.skipped) throw new Error(`[closure] manual Z skipped: ${run.skipped}`)
+  endFetchedOrders(till)
   return { ok: true, print_failed: !printed, totals: run.totals, fdm: refOf(run.fiscal) }
 }
 
@@ -86,7 +88,7 @@ export async function autoZ(till: Till, day: string, dueAt?: number): Promise<ZR
   await finishWhatWasSigned(till)
   // A fiscal printer counts a bar's night until its Z, and so does the drawer.
   const nightEnds = rtIsEnabled(till.db) ? dueAt : undefined
-  return runZ(
+  const run = await runZ(
     till,
     { day, hour: dayBoundaryHour(till.db), nightEnds, source: 'auto' },
     {
@@ -101,6 +103,8 @@ export async function autoZ(till: Till, day: string, dueAt?: number): Promise<ZR
       },
     },
   )
+  if (run.ok && !run.skipped) endFetchedOrders(till)
+  return run
 }
 
 function periodOf({ db, clock }: Till, { date }: ClosureAsk) {

@@ -8,6 +8,7 @@ import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { openCounter, written } from '../receipts/testing'
 import { startAutoZ, tellInterruptedZ } from './auto-z'
 import { closureChannels } from './channels'
 import { publishTerminalReports } from './terminal-reports'
@@ -61,6 +62,18 @@ test('a till without printer and fiscal devices closes its day and makes a backu
   expect([isOpen(), afterZ.mock.calls.length]).toEqual([true, 0])
   expect(await channels['closure:do']({ type: 'z' })).toMatchObject({ ok: true, print_failed: false })
   expect([isOpen(), afterZ.mock.calls.length]).toEqual([false, 1])
+})
+
+test('a paid kiosk order whose kitchen works from paper is over with the day; a cake for tomorrow is not', async () => {
+  const { till, order, pay, rows } = openCounter()
+  order('k', [{}], { type: 'takeaway', customer_name: 'Kiosk 7', origin_device: 'KIOSK-1' })
+  order('cake', [{}], { type: 'takeaway', customer_name: 'Emma' })
+  order('unpaid', [{}], { type: 'takeaway', customer_name: 'Kiosk 8', origin_device: 'KIOSK-1' })
+  for (const id of ['k', 'cake']) written(await pay(id, 10))
+  const open = () => rows("SELECT id FROM orders WHERE status <> 'closed'")
+  expect(open()).toHaveLength(3)
+  expect(await closureChannels(till)['closure:do']({ type: 'z' })).toMatchObject({ ok: true })
+  expect(open()).toEqual([{ id: 'cake' }, { id: 'unpaid' }])
 })
 
 test('the fiscal report is printed before the till’s own, and a failing printer is told', async () => {

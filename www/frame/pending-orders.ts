@@ -1,6 +1,7 @@
-import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import type { DeliveryOrder, OnlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { create } from 'zustand'
 import { settleDeliveries } from '../intake/delivery-intake'
+import { settleOnlineOrders } from '../intake/online-intake'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
@@ -22,7 +23,12 @@ interface Source {
 
 const SOURCES: Source[] = [
   { path: '/self-orders', flag: 'module.self_order', channel: 'selforder:pending' },
-  { path: '/online-pickup', flag: 'module.online_pickup', channel: 'online:pending' },
+  {
+    path: '/online-pickup',
+    flag: 'module.online_pickup',
+    channel: 'online:pending',
+    settle: (orders) => settleOnlineOrders(orders as OnlineOrder[]),
+  },
   { path: '/kiosk-orders', flag: 'module.kiosk', channel: 'kiosk:pending', beeps: true },
   {
     path: '/delivery',

@@ -1,6 +1,7 @@
 import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
+import { formatMoney } from '../format/money'
 import { playAlertBeep } from '../shell/alert-beep'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
@@ -10,9 +11,9 @@ import {
   deliveryPlatformLabel,
   deliveryReconcileInFlight,
   dispatchDeliveryOrderOnce,
-  needsDeliverooReadyStage,
   setDeliveryPrepStage,
   tabletDeliveryInFlight,
+  waitsForReadyStage,
 } from '../state/delivery'
 import { uiError } from '../state/dialogs'
 import { newIntakeEntry, staleIntakeKeys, useInjectedOrdersStore } from '../state/intake'
@@ -133,8 +134,10 @@ const stands = ({ status }: DeliveryOrder) => status === 'accepted' || status ==
 const isDropped = ({ status }: DeliveryOrder) => status === 'canceled' || status === 'rejected'
 
 /** What the platform and the till have to tell each other about one order. */
-async function reconcile(order: DeliveryOrder, orderId: string | null): Promise<'paid' | 'cancelled' | null> {
+async function reconcile(order: DeliveryOrder, entry: IntakeEntry): Promise<'paid' | 'cancelled' | null> {
+  const { localOrderId: orderId, outcome } = entry
   if (!orderId || !order.handled_here || !(stands(order) || isDropped(order))) return null
+  if (outcome === 'cancelled') return isDropped(order) ? 'cancelled' : callOff(order, entry)
   const receipts = await api.invoke('db:receipts:count-for-order', orderId).catch(() => null)
   if (receipts === null) return null
   if (receipts > 0) {
@@ -142,13 +145,45 @@ async function reconcile(order: DeliveryOrder, orderId: string | null): Promise<
     await api.invoke('delivery:resolve', order.id, 'paid').catch(() => null)
     return 'paid'
   }
-  if (!isDropped(order)) return null
-  const { ok } = await api.updateOrder(orderId, {
+  return isDropped(order) ? cancelHere(order, entry, orderId) : null
+}
+
+/** Nobody cooks it any more: its guest must not wait for it. */
+async function callOff(order: DeliveryOrder, entry: IntakeEntry): Promise<null> {
+  if (entry.told) return null
+  const answer = await api.invoke('delivery:resolve', order.id, 'reject', 'other').catch(() => null)
+  // Without a reason, nobody has heard it yet.
+  if (answer?.ok === false && answer.reason)
+    await tellOnce(order, entry, t('delivery.cancel_refused', { id: order.display_id }))
+  return null
+}
+
+async function cancelHere(
+  order: DeliveryOrder,
+  entry: IntakeEntry,
+  orderId: string,
+): Promise<'cancelled' | null> {
+  const answer = await api.updateOrder(orderId, {
     status: 'cancelled',
     origin: { source: 'delivery', platform: order.platform },
   })
-  if (!ok) throw new Error(`order ${orderId} not cancelled`)
-  return 'cancelled'
+  const notice = t('delivery.cancelled_notice', { id: order.display_id })
+  if (answer.ok) {
+    await tellOnce(order, entry, notice)
+    return 'cancelled'
+  }
+  if (answer.reason !== 'has_payments') throw new Error(`order ${orderId} not cancelled: ${answer.reason}`)
+  // It waits at the register until somebody has handed the money back.
+  const amount = formatMoney(answer.amount)
+  await tellOnce(order, entry, `${notice}\n\n${t('delivery.cancelled_money', { amount })}`)
+  return null
+}
+
+async function tellOnce(order: DeliveryOrder, entry: IntakeEntry, text: string) {
+  if (entry.told) return
+  await journal().put(keyOf(order), { ...entry, told: true })
+  playAlertBeep()
+  void uiError(text)
 }
 
 /** Answers the orders that were reported as paid in this pass. Never fails. */
@@ -163,14 +198,11 @@ export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<
     if (!entry || deliveryReconcileInFlight.has(key)) continue
     deliveryReconcileInFlight.add(key)
     try {
-      const outcome = await reconcile(order, entry.localOrderId)
+      const outcome = await reconcile(order, entry)
       if (outcome === 'paid') paid.add(order.id)
-      else if (outcome === 'cancelled') {
-        await journal().remove([key])
-        playAlertBeep()
-        void uiError(t('delivery.cancelled_notice', { id: order.display_id }))
-      } else if (entry.localOrderId && order.platform === 'deliveroo')
-        await tellWhenReady(order, entry.localOrderId)
+      if (outcome === 'cancelled') await journal().remove([key])
+      else if (waitsForReadyStage(order) && (await isMade(entry)))
+        await setDeliveryPrepStage(order.id, 'ready_for_collection')
     } catch (error) {
       console.error('[delivery]', error)
     } finally {
@@ -183,9 +215,15 @@ export async function reconcileDeliveryOrders(orders: DeliveryOrder[]): Promise<
   return paid
 }
 
-async function tellWhenReady(order: DeliveryOrder, orderId: string) {
-  const status = (await api.getOrderById(orderId).catch(() => null))?.status
-  if (needsDeliverooReadyStage(order, status)) await setDeliveryPrepStage(order.id, 'ready_for_collection')
+/** It may be paid long before the cooks are done. */
+async function isMade({ outcome, localOrderId }: IntakeEntry): Promise<boolean> {
+  if (outcome !== 'sold') return outcome === 'ready'
+  const lines = await api.getOrderItems(localOrderId!)
+  return !lines.some(
+    ({ status, printer_target }) =>
+      ['pending', 'sent', 'preparing'].includes(status) &&
+      ['kitchen', 'bar'].includes(printer_target ?? 'kitchen'),
+  )
 }
 
 /** An order that was accepted on the platform's own tablet: one till takes it, and says how that went. */

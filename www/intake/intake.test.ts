@@ -1,4 +1,4 @@
-import { type DeliveryOrder, deliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import { type DeliveryOrder, deliveryOrder, onlineOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import { beforeEach, expect, test } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
@@ -16,6 +16,7 @@ import {
 } from './delivery-intake'
 import { buildDeliveryFeeLines, mapDeliveryLines } from './delivery-lines'
 import { type IntakeHooks, injectOrder, tellIntakeFailed, tillHooks } from './inject-order'
+import { settleOnlineOrders } from './online-intake'
 
 let shop: ReturnType<typeof openShop>
 const lines = () =>
@@ -201,6 +202,83 @@ test('an order that the platform dropped is cancelled here, and one that was pai
   await reconcileDeliveryOrders([order({ ...here, status: 'canceled' })])
   expect([shop.row('SELECT status FROM orders'), journal()]).toEqual([{ status: 'cancelled' }, {}])
   expect(useDialogStore.getState().dialog?.message).toContain('#42')
+})
+
+const told = () =>
+  shell.called('delivery:resolve').map(([, action, reason, extra]) => [action, reason ?? extra])
+
+test.each([
+  ['cancelled', 'reject'],
+  ['ready', 'ready'],
+] as const)("the guest of a web order that is %s here hears '%s', once", async (status, news) => {
+  const { id } = shop.orders['db:orders:create']({ type: 'takeaway', customer_name: 'Emma' })
+  const web = onlineOrder({ id: `w-${status}`, status: 'confirmed', items: [], total: 20 })
+  const entry = newIntakeEntry({ ...web, source: 'online', items: [], note: '', resolveAction: 'confirm' })
+  const taken = { ...entry, localOrderId: id, fired: true, resolved: true }
+  await useInjectedOrdersStore.getState().put(`online:${web.id}`, taken)
+  const answers = [{ ok: false }, { ok: true }]
+  shell.answers['online:resolve'] = () => answers.shift()
+  await settleOnlineOrders([web])
+  await shop.orders['db:orders:update'](id, { status })
+  for (const _ of [1, 2, 3]) await settleOnlineOrders([web])
+  const heard = [web.id, news, undefined]
+  expect(shell.called('online:resolve')).toEqual([heard, heard])
+})
+
+test('a delivery that is cancelled here is called off at its platform; who refuses that is told once', async () => {
+  const answers = [{ ok: false }, { ok: false, reason: 'order_changed' }]
+  shell.answers['delivery:resolve'] = (_: string, action: string) =>
+    action === 'reject' ? (answers.shift() ?? { ok: true }) : { ok: true }
+  await injectDeliveryOnce(order(), await loadIntakeCatalog())
+  await shop.orders['db:orders:delete']('delivery-d1')
+  const here = order({ handled_here: true })
+  await reconcileDeliveryOrders([here])
+  expect(useDialogStore.getState().dialog).toBeNull()
+  for (const _ of [1, 2]) await reconcileDeliveryOrders([here])
+  expect(useDialogStore.getState().dialog?.message).toContain('#42 was cancelled here')
+  expect(told().slice(1)).toEqual([
+    ['reject', 'other'],
+    ['reject', 'other'],
+  ])
+  // Nobody cooks it a second time.
+  await dispatchDeliveryOrders([here])
+  expect(orders()).toBe(1)
+})
+
+test('a platform calls off what a guest has paid in part: the cashier reads it once, and the money keeps the order', async () => {
+  const platform = order({ handled_here: true, status: 'canceled' })
+  await injectDeliveryOnce(order(), await loadIntakeCatalog())
+  shell.answers['db:receipts:count-for-order'] = () => 0
+  const line = { id: 'card', media: 'card', amount: 5 } as const
+  await shop.orders['db:orders:add-payment']('delivery-d1', line)
+  await reconcileDeliveryOrders([platform])
+  expect(useDialogStore.getState().dialog?.message).toMatch(/#42 was cancelled by the platform.+5\.00/s)
+  useDialogStore.getState().cancel()
+  await reconcileDeliveryOrders([platform])
+  expect([useDialogStore.getState().dialog, shop.row('SELECT status FROM orders')]).toEqual([
+    null,
+    { status: 'in-progress' },
+  ])
+  await shop.orders['db:orders:give-back']('delivery-d1', { all: true })
+  await reconcileDeliveryOrders([platform])
+  expect([shop.row('SELECT status FROM orders'), journal()]).toEqual([{ status: 'cancelled' }, {}])
+})
+
+test('a delivery that was rung up before it was cooked is still told as ready', async () => {
+  shell.answers['delivery:resolve'] = () => ({ ok: true })
+  await injectDeliveryOnce(order(), await loadIntakeCatalog())
+  shell.answers['db:receipts:count-for-order'] = () => 1
+  shop.run("UPDATE orders SET status = 'closed'")
+  const here = { handled_here: true }
+  await reconcileDeliveryOrders([order(here)])
+  await reconcileDeliveryOrders([order({ ...here, paid: true })])
+  expect(told()).toEqual([
+    ['prep_stage', { stage: 'in_kitchen' }],
+    ['paid', undefined],
+  ])
+  shop.run("UPDATE order_items SET status = 'ready' WHERE status = 'sent'")
+  await reconcileDeliveryOrders([order({ ...here, paid: true })])
+  expect(told().at(-1)).toEqual(['prep_stage', { stage: 'ready_for_collection' }])
 })
 
 test('what was accepted on the platform tablet is claimed, cooked and reported', async () => {

@@ -1,6 +1,6 @@
 import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
 import type { DeliveryStore } from '@zoltpos/cloud-sync/orders/remote-orders'
-import { intakeKey } from '@zoltpos/pos-core/intake'
+import { intakeKey, type Outcome } from '@zoltpos/pos-core/intake'
 import { create } from 'zustand'
 import { parseServerTimestamp } from '../format/time'
 import {
@@ -20,7 +20,12 @@ import { useCartStore } from '../register/cart/cart'
 import { api } from '../shell/api'
 import type { TextKey } from '../shell/i18n/keys'
 import { translator } from '../shell/i18n/translator'
-import { deliveryPlatformLabel, setDeliveryPrepStage, unmatchedDeliveryLines } from '../state/delivery'
+import {
+  deliveryPlatformLabel,
+  setDeliveryPrepStage,
+  unmatchedDeliveryLines,
+  waitsForReadyStage,
+} from '../state/delivery'
 import { uiError } from '../state/dialogs'
 import { useInjectedOrdersStore } from '../state/intake'
 import { createBoard, entryOf } from './board'
@@ -68,8 +73,13 @@ export const deliveryBoard = createBoard<DeliveryOrder>(async (isWanted) => {
   if (!answer?.ok) return null
   if (!isWanted()) return []
   const paid = await reconcileDeliveryOrders(answer.orders)
-  return answer.orders.filter(({ id }) => !paid.has(id))
+  return answer.orders.filter((order) => !isDone(order, paid))
 })
+
+/** Somebody may still have to tell the platform that it can be fetched. */
+const isDone = (order: DeliveryOrder, paid: ReadonlySet<string>) =>
+  (paid.has(order.id) || (stands(order) && entryOf('delivery', order.id)?.outcome === 'sold')) &&
+  !waitsForReadyStage(order)
 
 /** Answers the function that ends the visit. */
 export function openDeliveryPage(): () => void {
@@ -105,15 +115,18 @@ export function minutesLeft(createdAt: string | null | undefined, now: number, l
 
 export const stands = ({ status }: DeliveryOrder) => status === 'accepted' || status === 'confirmed'
 
-type ActionArea = 'answer' | 'confirm' | 'resume' | 'collect' | 'hide' | null
+type ActionArea = 'answer' | 'confirm' | 'resume' | 'collect' | 'report' | 'hide' | null
 
 /** What can be done with an order now. */
-export function actionsOf(order: DeliveryOrder, injected: boolean): ActionArea {
+export function actionsOf(order: DeliveryOrder, injected: boolean, outcome?: Outcome | null): ActionArea {
   const { status, tabletless, handled_here, asap } = order
   if (status === 'placed') return tabletless ? 'answer' : 'hide'
   if (status === 'canceled' || status === 'rejected') return 'hide'
   if (status === 'accepted' && !asap) return handled_here && tabletless ? 'confirm' : null
   if (!stands(order) || !handled_here) return null
+  // There is nothing to ring up any more.
+  if (outcome === 'sold') return 'report'
+  if (outcome === 'cancelled' || outcome === 'moved') return 'hide'
   return injected ? 'collect' : 'resume'
 }
 

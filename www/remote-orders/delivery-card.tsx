@@ -196,8 +196,8 @@ function Actions({ order }: { order: DeliveryOrder }) {
   const navigate = useNavigate()
   const busy = useStore(deliveryBoard.store, (board) => board.busyId !== null)
   const [rejecting, setRejecting] = useState(false)
-  useEntry('delivery', order.id)
-  const action = actionsOf(order, isInjected(order))
+  const entry = useEntry('delivery', order.id)
+  const action = actionsOf(order, isInjected(order), entry?.outcome)
   useSingleTaps(rejecting ? 'reject' : action)
   if (rejecting)
     return (
@@ -255,6 +255,8 @@ function Actions({ order }: { order: DeliveryOrder }) {
           </Button>
         </>
       )
+    case 'report':
+      return <Stages order={order} busy={busy} />
     case 'hide':
       return (
         <Button variant="secondary" onClick={() => hideOrder(order.id)}>

@@ -15,6 +15,7 @@ import {
   confirmOnlineOrder,
   couponDiscount,
   deferOnlineOrder,
+  mayReject,
   onlineBoard,
 } from './online'
 
@@ -86,7 +87,7 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
             variant="outline"
             className="max-w-14 px-0"
             aria-label={t('delivery.reject')}
-            disabled={busy || !!entry}
+            disabled={busy || !mayReject(entry)}
             onClick={() => void answerOnlineOrder(order, 'reject')}
           >
             <X className="size-5 text-destructive-ink" />

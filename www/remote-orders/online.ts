@@ -3,11 +3,12 @@ import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
 import { r2 } from '@zoltpos/pos-core/money'
 import { localStamp } from '@zoltpos/pos-core/time'
 import { injectOrder, staffId, tellIntakeFailed, tillHooks } from '../intake/inject-order'
+import { answeredOnline, resolveOnline, settleOnlineOrders } from '../intake/online-intake'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { uiError } from '../state/dialogs'
 import { newIntakeEntry, useInjectedOrdersStore } from '../state/intake'
-import { answerAgain, createBoard, entryOf, forgetStale } from './board'
+import { createBoard, entryOf, forgetStale } from './board'
 import { repricedLines } from './repriced'
 
 const { t } = translator
@@ -15,24 +16,14 @@ const { t } = translator
 export const couponDiscount = ({ coupon_code, discount }: Pick<OnlineOrder, 'coupon_code' | 'discount'>) =>
   coupon_code ? Math.max(0, r2(Number(discount) || 0)) : 0
 
-/** The list may still name what was handed over or refused here. */
-const answered = new Set<string>()
-
-const resolve = (id: string, action: string, pickupAt?: string | null) =>
-  api.invoke('online:resolve', id, action, pickupAt)
-
 export const onlineBoard = createBoard<OnlineOrder>(async () => {
   const answer = await api.invoke('online:pending')
   if (!answer?.ok) return null
   const { orders } = answer
-  for (const { id, status } of orders) {
-    const entry = entryOf('online', id)
-    if (entry?.fired && !entry.resolved && status === 'pending')
-      void answerAgain('online', id, () => resolve(id, entry.resolveAction, entry.pickupAt))
-  }
+  void settleOnlineOrders(orders)
   await forgetStale('online', orders)
   return orders
-    .filter(({ id }) => !answered.has(id))
+    .filter(({ id }) => !answeredOnline.has(id))
     .map((order) => {
       const entry = entryOf('online', order.id)
       if (!entry?.fired) return order
@@ -74,7 +65,7 @@ export const confirmOnlineOrder = (order: OnlineOrder, pickupAt: string | null =
           return created.id
         },
         resolve: async ({ resolveAction, pickupAt }) =>
-          (await resolve(id, resolveAction, pickupAt))?.ok === true,
+          (await resolveOnline(id, resolveAction, pickupAt))?.ok === true,
       })
       onlineBoard.change(id, confirmedBy(done))
     } catch (error) {
@@ -98,8 +89,8 @@ export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
   const pickup_time = laterPickup(order.pickup_at, minutes)
   if (order.status === 'pending') return confirmOnlineOrder(order, pickup_time)
   return onlineBoard.act(order.id, async () => {
-    const answer = await resolve(order.id, 'defer', pickup_time).catch(() => null)
-    if (!answer?.ok) return void uiError(t('online.action_failed'))
+    const answer = await resolveOnline(order.id, 'defer', pickup_time).catch(() => null)
+    if (!answer?.ok) return tellRefused(answer)
     const entry = entryOf('online', order.id)
     if (entry)
       await useInjectedOrdersStore
@@ -110,11 +101,17 @@ export function deferOnlineOrder(order: OnlineOrder, minutes: number) {
   })
 }
 
+const tellRefused = (answer: { ok: boolean; reason?: string } | null) =>
+  void uiError(t(answer?.reason === 'taken_elsewhere' ? 'tables.taken_elsewhere' : 'online.action_failed'))
+
+/** Nobody cooks it here. */
+export const mayReject = (entry: IntakeEntry | undefined) => !entry || entry.outcome === 'cancelled'
+
 export const answerOnlineOrder = ({ id }: OnlineOrder, action: 'ready' | 'reject') =>
   onlineBoard.act(id, async () => {
-    if (action === 'reject' && entryOf('online', id)) return
-    const answer = await resolve(id, action).catch(() => null)
-    if (!answer?.ok) return void uiError(t('online.action_failed'))
-    answered.add(id)
+    if (action === 'reject' && !mayReject(entryOf('online', id))) return
+    const answer = await resolveOnline(id, action).catch(() => null)
+    if (!answer?.ok) return tellRefused(answer)
+    answeredOnline.add(id)
     onlineBoard.remove(id)
   })

@@ -1,6 +1,9 @@
 import { kioskOrder, onlineOrder, selfOrder } from '@zoltpos/cloud-sync/orders/incoming'
+import type { Outcome } from '@zoltpos/pos-core/intake'
+import { noPeers } from '@zoltpos/till/peers'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { catalogueChannels } from '../../backend/catalogue/channels'
+import { cloudChannels } from '../../backend/cloud/channels'
 import { openCounter, written } from '../../backend/receipts/testing'
 import { tableChannels } from '../../backend/tables/channels'
 import { terminalChannels } from '../../backend/terminals/channels'
@@ -10,7 +13,7 @@ import { useDialogStore } from '../state/dialogs'
 import { useInjectedOrdersStore } from '../state/intake'
 import { actionsOf, minutesLeft } from './delivery-board'
 import { buildKioskLines, kioskBoard, ringUpKioskOrder, takeKioskOrder, toRingUp } from './kiosk'
-import { confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
+import { answerOnlineOrder, confirmOnlineOrder, deferOnlineOrder, laterPickup, onlineBoard } from './online'
 import { selfBoard, validateSelfOrder } from './self-orders'
 
 let shop: ReturnType<typeof openCounter>
@@ -71,8 +74,10 @@ test('what a kiosk has charged pays its order once, however often the back offic
   await kioskBoard.load()
   expect([acks, kioskBoard.store.getState().orders, waiting()]).toEqual([2, [], []])
   expect(shop.orders['db:orders:money-taken'](id)).toMatchObject({ receipts: 22, payments: [] })
+  // Its guest fetches it when his number is called: nobody hands it over.
+  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'in-progress' })
   await shop.orders['db:orders:update'](id, { status: 'ready' })
-  expect(await shop.orders['db:orders:update'](id, { status: 'closed' })).toEqual({ ok: true })
+  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'closed' })
 })
 
 test.each([
@@ -106,11 +111,31 @@ test("a web order is cooked at the till's prices, and its source is asked again 
   expect(onlineBoard.store.getState().orders).toMatchObject([
     { status: 'confirmed', pickup_at: '2027-01-04 13:15:00' },
   ])
-  expect(shell.called('online:resolve')).toEqual([
-    ['w1', 'defer', '2027-01-04 13:15'],
-    ['w1', 'defer', '2027-01-04 13:15'],
-  ])
+  await vi.waitFor(() =>
+    expect(shell.called('online:resolve')).toEqual([
+      ['w1', 'defer', '2027-01-04 13:15'],
+      ['w1', 'defer', '2027-01-04 13:15'],
+    ]),
+  )
   expect(useInjectedOrdersStore.getState().entries['online:w1']).toMatchObject({ fired: true })
+})
+
+test('what another till cooks is neither put off nor refused from here', async () => {
+  shop = openCounter({ peers: { ...noPeers, claim: async () => ({ ok: false, reason: 'paid_elsewhere' }) } })
+  Object.assign(shell.answers, cloudChannels(shop.till))
+  const order = onlineOrder({
+    id: 'w9',
+    status: 'confirmed',
+    pickup_at: '2027-01-04 12:45',
+    items: [],
+    total: 2,
+  })
+  const read = () => useDialogStore.getState().dialog?.message
+  for (const act of [() => deferOnlineOrder(order, 15), () => answerOnlineOrder(order, 'reject')]) {
+    useDialogStore.getState().cancel()
+    await act()
+    expect(read()).toBe(translator.t('tables.taken_elsewhere'))
+  }
 })
 
 test("an article that the till doesn't sell stops a web order before anything is written", async () => {
@@ -158,6 +183,8 @@ test.each([
   [{ status: 'confirmed', asap: true, handled_here: true }, false, 'resume'],
   [{ status: 'confirmed', asap: true, handled_here: true }, true, 'collect'],
   [{ status: 'confirmed', asap: true }, false, null],
-])('a delivery %o (in the kitchen: %s) offers %s', (order, injected, action) => {
-  expect(actionsOf(order as never, injected)).toBe(action)
+  [{ status: 'confirmed', asap: true, handled_here: true }, true, 'report', 'sold'],
+  [{ status: 'confirmed', asap: true, handled_here: true }, true, 'hide', 'cancelled'],
+] as const)('a delivery %o (in the kitchen: %s) offers %s', (order, injected, action, outcome?: Outcome) => {
+  expect(actionsOf(order as never, injected, outcome)).toBe(action)
 })

@@ -80,7 +80,10 @@ export const rejectSelfOrder = ({ id }: SelfOrder) =>
   selfBoard.act(id, async () => {
     if (entryOf('self', id)) return
     const answer = await api.invoke('selforder:resolve', id, 'reject').catch(() => null)
-    if (!answer?.ok) return void uiError(t('selforder.reject_failed'))
+    if (!answer?.ok) {
+      const isElsewhere = answer && 'reason' in answer
+      return void uiError(t(isElsewhere ? 'tables.taken_elsewhere' : 'selforder.reject_failed'))
+    }
     rejected.add(id)
     selfBoard.remove(id)
   })

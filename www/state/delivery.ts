@@ -86,13 +86,12 @@ export const deliveryOrderNote = (
     .filter(Boolean)
     .join(' · ')
 
-/** The kitchen is done, and the platform does not know yet. */
-export const needsDeliverooReadyStage = (order: DeliveryOrder, localStatus: string | null | undefined) =>
+/** The platform sends its courier when it hears that the food is ready, and hasn't yet. */
+export const waitsForReadyStage = (order: DeliveryOrder) =>
   order.platform === 'deliveroo' &&
   Boolean(order.handled_here) &&
   ['accepted', 'confirmed'].includes(order.status) &&
-  !['ready_for_collection', 'collected'].includes(order.prep_stage ?? '') &&
-  localStatus === 'ready'
+  !['ready_for_collection', 'collected'].includes(order.prep_stage ?? '')
 
 export async function setDeliveryPrepStage(id: string, stage: string): Promise<boolean> {
   const answer = await api.invoke('delivery:resolve', id, 'prep_stage', undefined, { stage })

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { openShop } from '../../backend/orders/testing'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
+import { useConfigStore } from '../state/config'
 import { useDialogStore } from '../state/dialogs'
 import {
   activeOrders,
@@ -73,4 +74,29 @@ test('of two quick taps on orders the last one stays on screen', async () => {
   const [tom, emma] = orders()
   await Promise.all([selectOrder(emma!), selectOrder(tom!)])
   expect(useTakeawayStore.getState().selected).toMatchObject({ customer_name: 'Tom', items: [] })
+})
+
+test('who starts preparing has the ticket, and what is handed over is never sent to the kitchen', async () => {
+  useConfigStore.setState({ flags: new Set(['module.kitchen']) })
+  await createTakeaway(go, form)
+  await loadTakeaway()
+  const [order] = orders()
+  const order_id = order!.id
+  const lines = () =>
+    shop.till.db.prepare('SELECT product_name, status FROM order_items ORDER BY rowid').all()
+  const step = async () => moveOn(go, shop.orders['db:orders:get'](order_id) as TakeawayOrder)
+  await shop.add({ order_id, product_name: 'Soup', unit_price: 5 })
+  await step()
+  expect(lines()).toEqual([{ product_name: 'Soup', status: 'sent' }])
+  await shop.add({ order_id, product_name: 'Cola', unit_price: 3 })
+  await step()
+  shell.answers['db:receipts:count-for-order'] = () => 0
+  await step()
+  expect(visited.at(-1)).toBe('/pos?pay=1')
+  await shop.orders['db:orders:fire-all'](order_id)
+  expect(lines()).toEqual([
+    { product_name: 'Soup', status: 'sent' },
+    { product_name: 'Cola', status: 'served' },
+  ])
+  expect(shop.row('SELECT status FROM orders')).toEqual({ status: 'ready' })
 })

@@ -3,11 +3,13 @@ import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
 import { useCartStore } from '../register/cart/cart'
 import { refreshCatalogue } from '../register/catalogue/catalogue-loading'
+import { registerFlags } from '../register/flags'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
 import { oneAtATime } from '../shell/turns'
 import { useAuthStore } from '../state/auth'
 import { uiError } from '../state/dialogs'
+import { unsentText } from '../state/fiscal-texts'
 
 const RELOAD_MS = 10_000
 const MOST_COMPLETED = 20
@@ -83,6 +85,23 @@ export function openInRegister(go: Go, orderId: string, pay = false) {
   go(pay ? '/pos?pay=1' : '/pos')
 }
 
+/** Who starts preparing needs the ticket now: the payment may come when the guest has left. */
+async function sendToKitchen(orderId: string): Promise<boolean> {
+  if (!registerFlags().kitchenOn) return true
+  const staffId = useAuthStore.getState().currentStaff?.id ?? null
+  const answer = await api.fireAll(orderId, staffId).catch(() => null)
+  if (answer?.ok) return true
+  void uiError(answer ? unsentText(answer) : t('common.change_failed'))
+  return false
+}
+
+/** What is handed over needs no cook any more: its payment would send it to the kitchen. */
+async function serveUnsent(orderId: string) {
+  const lines = await api.getOrderItems(orderId).catch(() => [])
+  for (const { id, status } of lines)
+    if (status === 'pending') await api.updateOrderItem(id, { status: 'served' }).catch(() => null)
+}
+
 /** Hands an order on; nobody leaves with an unpaid one. */
 export const moveOn = oneAtATime(async (go: Go, order: TakeawayOrder): Promise<void> => {
   await handOn(go, order)
@@ -95,9 +114,11 @@ async function handOn(go: Go, order: TakeawayOrder): Promise<void> {
   const stored = await api.getOrderById(order.id).catch(() => null)
   // Somebody else has handed it on: the tap was meant for what it was.
   if (stored && stored.status !== order.status) return
+  if (status === 'in-progress' && !(await sendToKitchen(order.id))) return
   if (status === 'closed') {
     const receipts = await api.invoke('db:receipts:count-for-order', order.id).catch(() => null)
     if (receipts === null) return void uiError(t('takeaway.close_check_failed'))
+    await serveUnsent(order.id)
     if (receipts === 0) return openInRegister(go, order.id, true)
   }
   const expected_version = stored?.version

@@ -43,9 +43,16 @@ export interface IntakeEntry {
   feesDone?: number
   /** Deliveries: all of them are. */
   feesAdded?: boolean
+  /** What became of its order, as the till knows it whenever it is asked. */
+  outcome?: Outcome | null
+  /** Deliveries: the cashier has read that the platform, or the till, called it off. */
+  told?: boolean
   /** Kiosks: it is paid, was taken over and waits for its receipt. */
   toRingUp?: ToRingUp | null
 }
+
+/** `moved`: its lines are on another bill, or parked. */
+export type Outcome = 'ready' | 'sold' | 'cancelled' | 'moved'
 
 export interface ToRingUp {
   number: string | number

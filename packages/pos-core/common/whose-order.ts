@@ -1,3 +1,5 @@
+import { originSource } from '../fiscal-belgium/device-id'
+
 interface Order {
   type: string
   table_id: string | null
@@ -18,3 +20,11 @@ export const isCalledFor = ({
   origin_device,
 }: Omit<Order, 'table_id'>): boolean =>
   type === 'takeaway' && Boolean(customer_name || pickup_time || origin_device)
+
+/** Its guest has paid at the kiosk and comes when his number is called: nobody hands it over. */
+export const isFetchedByNumber = ({
+  id,
+  type,
+  origin_device,
+}: Pick<Order, 'type' | 'origin_device'> & { id: string }) =>
+  type === 'takeaway' && (originSource(origin_device) === 'kiosk' || id.startsWith('kiosk-'))

@@ -19,7 +19,7 @@ import { cancelRefusal } from './cancel'
 import { customerRefusal, returnPoints } from './customer'
 import { takeCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
-import { isToBeMade, returnSparePoints } from './money/ending'
+import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
 import { isClosedByPeer } from './peers/ended-elsewhere'
@@ -34,6 +34,7 @@ export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Pro
 interface Written {
   before: Order
   order: Order | undefined
+  isPaid: boolean
   given: GivenBack | null
   /** What was given up with the bill. */
   lost: number
@@ -80,6 +81,9 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     }
     return {
       before: order,
+      isPaid:
+        status === 'closed' ||
+        (status === 'ready' && closeWhenFetched(tx, orderById(tx, orderId)!, till.clock.now())),
       order: orderById(tx, orderId),
       given: cancelling ? giveBackHeld(till, tx, order) : returnPoints(till, tx, order, customerId),
       lost: settled?.lost ?? 0,
@@ -97,7 +101,7 @@ function update(till: Till, orderId: string, patch: OrderPatch): OrderUpdated {
     closeTickets(till, orderId)
   } else if ('notes' in fields && outcome?.order && orderNote(outcome.order) !== orderNote(outcome.before))
     scheduleKdsPush(till, orderId)
-  if (status === 'closed' && outcome?.order) reportPaid(till, outcome.order)
+  if (outcome?.isPaid && outcome.order) reportPaid(till, outcome.order)
   else bcastTable(till, outcome?.order?.table_id)
   return { ok: true }
 }

@@ -53,15 +53,19 @@ const deliveries = (ask: Ask): Answer => {
   return { json: { ok: true, orders, count: orders.filter(isNew).length } }
 }
 
-const delivery: Answering = ({ status, asap, handled_by }, { action, stage }, till) => {
+/** Until then its courier doesn't know that it can be fetched, paid or not. */
+const isFetchable = (stage: unknown) => stage === 'ready_for_collection' || stage === 'collected'
+
+const delivery: Answering = (order, { action, stage }, till) => {
+  const { status, asap, handled_by, platform, paid, prep_stage } = order
   if (handled_by && handled_by !== till) return undefined
   const isOpen = status === 'placed' || status === 'accepted' || status === 'confirmed'
   if (action === 'accept')
     return status === 'placed' ? { status: asap ? 'confirmed' : 'accepted', handled_by: till } : undefined
   if (action === 'confirm') return { status: 'confirmed' }
   if (action === 'reject') return isOpen ? { status: 'rejected' } : undefined
-  if (action === 'prep_stage') return { prep_stage: stage }
-  if (action === 'paid') return null
+  if (action === 'prep_stage') return paid && isFetchable(stage) ? null : { prep_stage: stage }
+  if (action === 'paid') return platform === 'deliveroo' && !isFetchable(prep_stage) ? { paid: true } : null
   return { handled_by: till, synced: action === 'sync' }
 }
 

@@ -2,7 +2,7 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { isCalledFor } from '@zoltpos/pos-core/whose-order'
+import { isCalledFor, isFetchedByNumber } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import type { Order } from '../bill/order'
 import { settleOrderInventory } from '../bill/stock'
@@ -55,6 +55,10 @@ export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleS
   givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
 }
+
+/** A kiosk's guest has his food: by the word of the kitchen, or because the day is over. */
+export const closeWhenFetched = (tx: Tx, order: Order, now: number): boolean =>
+  isFetchedByNumber(order) && closeWhenPaid(tx, { ...order, status: 'ready' }, now)
 
 /**
  * The next customer stands at the counter, and rings up on an order that nobody has closed. At a table the same guests

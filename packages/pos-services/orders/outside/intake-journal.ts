@@ -1,11 +1,13 @@
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import type { IntakeEntry, ToRingUp } from '@zoltpos/pos-core/intake'
+import type { IntakeEntry, Outcome, ToRingUp } from '@zoltpos/pos-core/intake'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
+import { isParked } from '../../kitchen/push'
 import { orderById } from '../bill/order'
 import { leftOfOrder } from '../money/due'
 import { hasValidReceipt } from '../money/paid-by-receipts'
+import { wasMerged } from '../peers/merged'
 
 // How far each order from outside has come into this till, by the key of its source. It stands in the database: every
 // window of the till goes on where another one stopped.
@@ -39,8 +41,17 @@ interface Row {
 
 function read(till: Reading, { entry }: Row): IntakeEntry | null {
   const stored = storedRecord(entry) as IntakeEntry | null
-  const { toRingUp } = stored ?? {}
-  return stored && toRingUp && !isToRingUp(till, toRingUp) ? { ...stored, toRingUp: null } : stored
+  if (!stored) return null
+  const { toRingUp, localOrderId } = stored
+  const outcome = localOrderId ? outcomeOf(till.db, localOrderId) : null
+  return { ...stored, outcome, ...(toRingUp && !isToRingUp(till, toRingUp) && { toRingUp: null }) }
+}
+
+function outcomeOf(db: Db, orderId: string): Outcome | null {
+  const order = orderById(db, orderId)
+  if (order?.status === 'cancelled') return wasMerged(order) || isParked(db, orderId) ? 'moved' : 'cancelled'
+  if (order?.status === 'ready') return 'ready'
+  return order && hasEnded(order.status) ? 'sold' : null
 }
 
 const OLDEST_TO_RING_UP_MS = 2 * 24 * 3600_000

@@ -21,3 +21,19 @@ export async function takeInOrder(
   claim.end()
   return { ok: true }
 }
+
+/** For a word to whoever ordered it: what another till is cooking, only that one may put off or call off. */
+export async function whileNotElsewhere<Answer>(
+  { db, peers }: Pick<Till, 'db' | 'peers'>,
+  key: string,
+  tell: () => Promise<Answer>,
+): Promise<Answer | { ok: false; reason: 'taken_elsewhere' }> {
+  if (wasTakenIn(db, key)) return tell()
+  const claim = await peers.claim(key)
+  if (!claim.ok) return { ok: false, reason: 'taken_elsewhere' }
+  try {
+    return await tell()
+  } finally {
+    claim.end()
+  }
+}
