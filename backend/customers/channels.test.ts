@@ -51,7 +51,8 @@ test('a burst of edits is pushed once, and a change made on the way is pushed ag
   await till.clock.advance(1999)
   call['db:customers:update'](id, { phone: '1', country: ' ' })
   cloud.reply = ({ path }) => {
-    if (path === '/api/pos/customers') run('UPDATE customers SET loyalty_points = 7 WHERE id = ?', id)
+    if (path === '/api/pos/customers')
+      run('UPDATE customers SET loyalty_points = 7, notes = ? WHERE id = ?', 'vegan', id)
     return accepted()
   }
   await till.clock.advance(2000)
@@ -166,7 +167,7 @@ test('points pay no more than is due', async () => {
   order(10, 500)
   expect(await redeem(600)).toEqual({ ok: false, reason: 'insufficient' })
   expect(await redeem(300)).toEqual({ ok: true, debited: 200, euros: 10, capped: true })
-  expect(customer('ada')).toMatchObject({ loyalty_points: 300, pending_push: 1 })
+  expect(customer('ada')).toMatchObject({ loyalty_points: 300, pending_push: 0 })
   expect(till.db.prepare('SELECT total, prepaid_total, loyalty_redeemed FROM orders').get()).toEqual({
     total: 0,
     prepaid_total: 10,

@@ -37,7 +37,7 @@ async function openHeldOrder(shop = openShop()) {
 const nothingBack = { loyalty_points: 20, pending_push: 0, stock_qty: 8, released: [] }
 const allBack = {
   loyalty_points: 30,
-  pending_push: 1,
+  pending_push: 0,
   stock_qty: 10,
   released: ['hold-on-order', 'hold-prepaid'],
 }

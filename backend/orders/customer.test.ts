@@ -60,6 +60,8 @@ test('each customer’s receipt speaks of their own points', async () => {
     now: 90,
   })
   expect(upload(id)).toEqual(['dan', undefined])
+  // Others may have changed them: a purchase must not send what this till knows of them.
+  expect(row('SELECT 1 FROM customers WHERE pending_push = 1')).toBeUndefined()
 })
 
 test('the same customer once more changes nothing', async () => {

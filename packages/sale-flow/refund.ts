@@ -1,4 +1,3 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { uploadReceiptAsync } from '@zoltpos/cloud-sync/receipts/receipt-upload'
 import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
@@ -207,7 +206,6 @@ function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, wri
   till.cloud.flush('loyalty')
   till.cloud.flush('giftRefunds')
   till.cloud.flush('giftHolds')
-  scheduleCustomersPush(till)
   if (till.cloud.token()) void uploadReceiptAsync(till, written.id)
   const footer = fdm?.footer ?? []
   const paper_number = paperNumberOf(till.db, written.id)

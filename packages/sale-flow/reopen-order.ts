@@ -1,4 +1,3 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
 import { fdmReceiptIsSigned } from '@zoltpos/fiscal-engine/devices'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
@@ -165,7 +164,6 @@ export const VOID: SignedRecord<AskedVoid, RtVoided, null> = {
   announce(till, _written, { receiptId }) {
     propagateVoid(till, receiptId, REASON)
     till.cloud.flush('loyalty')
-    scheduleCustomersPush(till)
   },
 }
 

@@ -1,4 +1,3 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
 import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
@@ -63,7 +62,6 @@ function cancel(till: Till, receipt: ReceiptRow, reason: string | null, staffId:
   })
   propagateVoid(till, receiptId, reason)
   till.cloud.flush('loyalty')
-  scheduleCustomersPush(till)
   return { ok: true }
 }
 

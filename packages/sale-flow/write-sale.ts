@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
 import { settledBy } from '@zoltpos/bill/settled'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
@@ -84,7 +83,6 @@ interface WrittenSale {
   answer: CreatedReceipt
   training: boolean
   hasGiftHolds: boolean
-  earnedPoints: boolean
   /** The order, when this was the last that it owed. */
   paid: Order | null
 }
@@ -108,9 +106,8 @@ export const SALE: SignedRecord<AskedSale, FiscalAnswer, WrittenSale> = {
     }
   },
   /** The other tills hear of every payment: the one that takes the rest of a bill must know what is paid already. */
-  announce(till, { hasGiftHolds, earnedPoints, paid }, { sale }) {
+  announce(till, { hasGiftHolds, paid }, { sale }) {
     if (hasGiftHolds) till.cloud.flush('giftHolds')
-    if (earnedPoints) scheduleCustomersPush(till)
     if (paid) reportPaid(till, paid)
     else bcastTableForOrder(till, sale.order_id)
   },
@@ -183,7 +180,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     applyOrderInventory(tx, order_id)
   }
   returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request)
-  const earnedPoints = !training && earnLoyalty(tx, till, id, sale)
+  if (!training) earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift))
   spendPayments(tx, order, sale.request.payments ?? sale.payments)
@@ -213,7 +210,6 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     answer: { id, receipt_number, paper_number, ...document, fdm, rt },
     training,
     hasGiftHolds: gift.holds > 0,
-    earnedPoints,
     paid: paid ? order : null,
   }
 }
@@ -283,7 +279,7 @@ function recordFiscalDocument(
   return { fiscal_status: 'failed' }
 }
 
-function earnLoyalty(tx: Tx, till: Till, receiptId: string, { order_id, total }: CheckedSale): boolean {
+function earnLoyalty(tx: Tx, till: Till, receiptId: string, { order_id, total }: CheckedSale) {
   const loyaltyOn =
     tx.prepare("SELECT 1 FROM feature_flags WHERE key = 'module.loyalty' AND enabled = 1").get() !== undefined
   const rate = till.settings.number('loyalty_points_per_euro', 1) || 1
@@ -292,14 +288,13 @@ function earnLoyalty(tx: Tx, till: Till, receiptId: string, { order_id, total }:
   )
   if (!earned.ok) {
     till.log.error('[loyalty] earn failed:', earned.error)
-    return false
+    return
   }
-  if (!earned.value?.earned) return false
+  if (!earned.value?.earned) return
   logActivity(till, {
     action: 'loyalty.earn',
     entity: 'customer',
     entity_id: earned.value.customerId,
     details: { receipt_id: receiptId, points: earned.value.earned, total },
   })
-  return true
 }

@@ -296,3 +296,8 @@ function floorPlan() {
     ],
   }
 }
+
+export function movePoints({ customers }: Shop, customerId: unknown, points: number) {
+  const customer = customers.find(({ id }) => id === customerId)
+  if (customer) customer.loyalty_points = Number(customer.loyalty_points ?? 0) + points
+}

@@ -22,6 +22,7 @@ const NAMES: Record<string, string> = {
   ...withId('customers', 'staff', 'time_clock', 'employee_shifts', 'cloud_notifications'),
   catalog_outbox: "IIF(row.kind LIKE 'category%', 'categories ', 'products ') || row.entity_id",
   loyalty_outbox: "'customers ' || row.customer_id",
+  receipts: "COALESCE('customers ' || row.loyalty_customer_id, 'receipts')",
   inventory: "'inventory ' || row.product_id",
   combo_items: "'combos ' || row.combo_id",
   settings: "'settings ' || row.key",

@@ -51,6 +51,9 @@ const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | 
     return customer?.pending_push === 1 ? push(till, customer) : null
   })
 
+/** Points come and go with every sale: nobody has edited anything. */
+const editOf = (body: ReturnType<typeof customerBody>) => JSON.stringify({ ...body, loyalty_points: 0 })
+
 /** Forgets the mark unless the customer was changed again meanwhile. */
 async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const { db } = till
@@ -58,8 +61,7 @@ async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const answer = await deliver(till, { path: '/api/pos/customers', body })
   if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
-  // A sale changes points without touching the time of the last edit, so the fields themselves are compared.
-  if (now && JSON.stringify(customerBody(now)) === JSON.stringify(body)) {
+  if (now && editOf(customerBody(now)) === editOf(body)) {
     db.write((tx) => tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(now.id as string))
   }
   return answer

@@ -15,6 +15,7 @@ import { LANGUAGES } from '@zoltpos/pos-core/languages'
 import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { untoldPoints } from './untold-points'
 
 /** Stands in the place of a PIN's hash until one arrives; no PIN matches it. */
 export const NO_PIN = 'CLOUD_SYNC_NO_LOCAL_PIN_YET'
@@ -23,38 +24,50 @@ const FIND_CUSTOMER = 'SELECT * FROM customers WHERE id = ?'
 
 /** Answers how many were read; a customer whose change on the till still waits stays as the till has it. */
 export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
-  const country = countryOf(tx)
-  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, country)).ok)
+  const till = tillOf(tx)
+  return customers.filter((item) => textOf(item.id) && tx.attempt(() => writeCustomer(tx, item, till)).ok)
     .length
 }
 
-const countryOf = (db: Db) => loadMerchantProfile(db).country || 'IT'
+/** What the answer doesn't say. */
+const tillOf = (db: Db) => ({
+  country: loadMerchantProfile(db).country || 'IT',
+  untold: untoldPoints(db),
+})
 
-function writeCustomer(tx: Tx, item: Fields, country: string) {
+function writeCustomer(tx: Tx, item: Fields, till: ReturnType<typeof tillOf>) {
   const known = tx.prepare(FIND_CUSTOMER).get(textOf(item.id))
-  const row = customerRow(item, known, country)
+  const row = customerRow(item, known, till)
   if (isKnownCustomer(row, known)) return
+  // An edit made here would bring them back.
+  if (known?.pending_push === 1) tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(row.id)
   writeNews(tx, 'customers', { ...row, loyalty_card: freeCard(tx, row.id, row.loyalty_card) }, known)
 }
 
 /** Whether a customer has to be written at all: of most pulls the till has nearly everybody. */
 export function isCustomerNews(db: Db) {
-  const country = countryOf(db)
+  const till = tillOf(db)
   const find = db.prepare(FIND_CUSTOMER)
   return (item: Fields) => {
     const known = find.get(textOf(item.id))
-    return !isKnownCustomer(customerRow(item, known, country), known)
+    return !isKnownCustomer(customerRow(item, known, till), known)
   }
 }
 
 const isKnownCustomer = (row: Record<string, Value>, known: Row | undefined) =>
-  known?.pending_push === 1 || isKnownRow(row, known)
+  (known?.pending_push === 1 && !isErased(row)) || isKnownRow(row, known)
+
+const SAYS_WHO = ['phone', 'email', 'address', 'vat', 'national_id', 'loyalty_card', 'notes'] as const
+
+/** Nothing is left that says who it was. */
+const isErased = (row: Record<string, Value>) => row.active === 0 && SAYS_WHO.every((field) => !row[field])
 
 /** What an older back office leaves out keeps the value that the till has. */
-function customerRow(item: Fields, known: Row | undefined, shopCountry: string) {
+function customerRow(item: Fields, known: Row | undefined, { country, untold }: ReturnType<typeof tillOf>) {
+  const id = textOf(item.id)
   const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
   return {
-    id: textOf(item.id),
+    id,
     name: textOf(firstOf(item.full_name, item.name)),
     phone: textOrNull(item.phone),
     email: textOrNull(item.email),
@@ -62,7 +75,7 @@ function customerRow(item: Fields, known: Row | undefined, shopCountry: string) 
     notes: textOrNull(item.notes),
     language: oneOf(item.language, LANGUAGES, 'fr'),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
-    loyalty_points: numberOr(item.loyalty_points, 0),
+    loyalty_points: Math.max(0, numberOr(item.loyalty_points, 0) + (untold.get(id) ?? 0)),
     loyalty_card: trimmedOrNull(item.loyalty_card),
     active: numberOr(item.active, 1),
     receipt_pref: textOrNull(item.receipt_pref),
@@ -73,7 +86,7 @@ function customerRow(item: Fields, known: Row | undefined, shopCountry: string) 
     cap: kept('cap'),
     city: kept('city'),
     province: kept('province'),
-    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || shopCountry,
+    country: textOf(item.country).trim().toUpperCase() || textOf(known?.country) || country,
   }
 }
 

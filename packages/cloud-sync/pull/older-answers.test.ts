@@ -192,7 +192,7 @@ test.each([
 
 test('an answer can write no table that nobody watches', async () => {
   const write = asking(till, async (question) =>
-    writeAnswer(till, question, (tx) => tx.prepare('DELETE FROM receipts').run()),
+    writeAnswer(till, question, (tx) => tx.prepare('DELETE FROM orders').run()),
   )
-  await expect(write).rejects.toThrow('receipts')
+  await expect(write).rejects.toThrow('orders')
 })

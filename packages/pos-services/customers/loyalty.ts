@@ -49,10 +49,9 @@ export function applySaleLoyalty(
   const earned = loyaltyOn ? Math.max(0, Math.floor(total * rate + 1e-9)) : 0
   tx.prepare(
     `UPDATE customers SET visits = COALESCE(visits, 0) + ?, total_spent = COALESCE(total_spent, 0) + ?,
-       last_visit_at = datetime('now'), loyalty_points = COALESCE(loyalty_points, 0) + ?,
-       pending_push = CASE WHEN ? > 0 THEN 1 ELSE pending_push END
+       last_visit_at = datetime('now'), loyalty_points = COALESCE(loyalty_points, 0) + ?
      WHERE id = ?`,
-  ).run(visit, total, earned, earned, customerId)
+  ).run(visit, total, earned, customerId)
   const after = pointsOf(tx, customerId)
   tx.prepare(
     `UPDATE receipts SET loyalty_before = ?, loyalty_after = ?, loyalty_customer_id = ?, loyalty_earned = ?,
@@ -101,10 +100,9 @@ export function applyRefundLoyalty(
 function takeBack(tx: Tx, customerId: string, earned: number, spent: number) {
   tx.prepare(
     `UPDATE customers SET loyalty_points = MAX(0, COALESCE(loyalty_points, 0) - ?),
-       total_spent = MAX(0, COALESCE(total_spent, 0) - ?),
-       pending_push = CASE WHEN ? <> 0 THEN 1 ELSE pending_push END
+       total_spent = MAX(0, COALESCE(total_spent, 0) - ?)
      WHERE id = ?`,
-  ).run(earned, spent, earned, customerId)
+  ).run(earned, spent, customerId)
 }
 
 export interface VoidedReceipt {

@@ -1,4 +1,3 @@
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { r2, toCents } from '@zoltpos/pos-core/money'
@@ -45,7 +44,7 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
     const taken = cappedRedemption(requested, held, rate, guestBill(tx, order_id, till.clock.now()).left)
     if (!taken.points) return { ok: false, reason: 'nothing_due' } as const
     addCredit(tx, order_id, { kind: 'points', owner: customerId, ...taken })
-    tx.prepare('UPDATE customers SET loyalty_points = loyalty_points - ?, pending_push = 1 WHERE id = ?').run(
+    tx.prepare('UPDATE customers SET loyalty_points = loyalty_points - ? WHERE id = ?').run(
       taken.points,
       customerId,
     )
@@ -55,7 +54,6 @@ function redeem(till: Till, { order_id, points, staff_id }: Redemption): Redempt
   if (!redeemed.ok) return redeemed
 
   const { customerId, points: debited, euros } = redeemed
-  scheduleCustomersPush(till)
   bcastTableForOrder(till, order_id)
   logActivity(till, {
     staff_id,

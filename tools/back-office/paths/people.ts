@@ -1,5 +1,6 @@
-import { done, once, type Paths, remove, upsert } from '../answers'
-import type { Item } from '../shop'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { done, once, type Paths, upsert } from '../answers'
+import { type Item, movePoints } from '../shop'
 
 export const peoplePaths: Paths = {
   'GET /api/pos/employees': ({ shop }) => ({
@@ -10,16 +11,27 @@ export const peoplePaths: Paths = {
     const customers = shop.customers.filter((each) => JSON.stringify(each).toLowerCase().includes(wanted))
     return { json: { ok: true, customers } }
   },
+  /** Who is erased stays so, whatever a till still sends; and points are counted here, from receipts and adjustments. */
   'POST /api/pos/customers': ({ shop, body }) => {
-    upsert(shop.customers, body)
+    const known = shop.customers.find(({ id }) => id === body.id)
+    if (!known?.erased) upsert(shop.customers, { ...body, loyalty_points: known?.loyalty_points ?? 0 })
     return { json: done }
   },
+  /** The tills that have a copy hear of it with their next pull. */
   'POST /api/customers/:id/erase': ({ shop, params: [id] }) => {
-    remove(shop.customers, id)
+    const known = shop.customers.find((each) => each.id === id)
+    if (known) {
+      const { loyalty_points, language, country } = known
+      for (const field of Object.keys(known)) if (field !== 'id') delete known[field]
+      Object.assign(known, { full_name: '-', loyalty_points, language, country, active: 0, erased: true })
+    }
     return { json: done }
   },
-  // A till sends the customer's new balance first: counted here again, the points would move twice.
-  'POST /api/pos/loyalty/adjust': ({ shop, body }) => once(shop, `loyalty:${body.op_id}`, () => done),
+  'POST /api/pos/loyalty/adjust': ({ shop, body }) =>
+    once(shop, `loyalty:${body.op_id}`, () => {
+      movePoints(shop, body.customer_id, numberOf(body.delta))
+      return done
+    }),
   'POST /api/pos/notifications/read': ({ shop, body }) => {
     const now = new Date().toISOString()
     for (const notice of shop.notices) {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Answer, type Ask, done, keep, once, type Paths, refuse } from '../answers'
-import type { Item, Shop } from '../shop'
+import { type Item, movePoints, type Shop } from '../shop'
 
 const receipt = ({ shop, body, base }: Ask): Answer => {
   const id = body.local_receipt_id
@@ -16,10 +16,16 @@ const receipt = ({ shop, body, base }: Ask): Answer => {
     moveStock(shop, sent, -1)
     sellGiftCards(shop, sent, 1)
   }
+  if (!known) earnPoints(shop, sent)
   if (known && !known.voided && voided) undo(shop, known)
   const token = known?.token ?? randomUUID()
   shop.receipts[id] = { ...known, ...sent, voided, id, token }
   return { json: { ok: true, token, url: `${base}/r/${token}` } }
+}
+
+/** One for each euro, less what was redeemed. Of what is refunded or voided the till tells by itself. */
+function earnPoints(shop: Shop, { customer_id, total, is_refund, loyalty_redeem }: Record<string, unknown>) {
+  if (!is_refund) movePoints(shop, customer_id, Math.floor(numberOf(total) + 1e-9) - numberOf(loyalty_redeem))
 }
 
 /** Each part of a split bill comes with all lines of its order, and a total of its own. */

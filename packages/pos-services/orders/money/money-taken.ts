@@ -1,5 +1,4 @@
 import { cashStep } from '@zoltpos/bill/rounding'
-import { scheduleCustomersPush } from '@zoltpos/cloud-sync/people/customers'
 import {
   flushGiftHoldOutbox,
   forgetAskedHold,
@@ -272,5 +271,4 @@ export function reportGivenBack(till: Till, orderId: string, { giftCards, credit
   }
   if (!points.length) return
   till.cloud.flush('loyalty')
-  scheduleCustomersPush(till)
 }

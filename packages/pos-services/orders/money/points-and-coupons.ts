@@ -100,11 +100,10 @@ export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): Or
 export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderCredit[]) {
   for (const { kind, owner, points } of credits) {
     if (kind !== 'points') continue
-    // Whoever was erased isn't sent any more: that would bring them back.
-    tx.prepare(
-      `UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ?,
-         pending_push = MAX(pending_push, active) WHERE id = ?`,
-    ).run(points, owner)
+    tx.prepare('UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ? WHERE id = ?').run(
+      points,
+      owner,
+    )
     queueRedeemedBack(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
   }
 }
