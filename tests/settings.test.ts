@@ -108,12 +108,13 @@ test('a refusal of the training mode that nobody changed is none', async () => {
 })
 
 test('an address that was only tried, in vain, leaves the till its printer', async () => {
+  let answer: object = { ok: false, reason: 'print_failed', message: 'bad_tcp_address' }
   const config = { type: 'escpos', escpos: { interface: 'tcp', address: 'tcp://10.0.0.9:9100' } }
   const { dialog, open } = await openSettings({
     staff: { name: 'Ada', role: 'manager' },
     answers: {
       'printer:get-config': () => config,
-      'printer:test': () => ({ ok: false, reason: 'print_failed', message: 'bad_tcp_address' }),
+      'printer:test': () => answer,
     },
   })
   await open('Printer')
@@ -121,4 +122,12 @@ test('an address that was only tried, in vain, leaves the till its printer', asy
   await dialog.getByRole('button', { name: 'Test print' }).first().click()
   await dialog.getByText("The printer's address is missing or not valid.").waitFor()
   expect(screen.called('printer:save-config').at(-1)).toEqual([config])
+
+  // One that says what it lacks is the right one.
+  answer = { ok: false, reason: 'paper_end' }
+  await dialog.getByRole('textbox', { name: 'Address', exact: true }).fill('tcp://10.0.0.7:9100')
+  await dialog.getByRole('button', { name: 'Test print' }).first().click()
+  await dialog.getByText('Load a new roll').waitFor()
+  const saved = screen.called('printer:save-config').at(-1)
+  expect(saved).toMatchObject([{ escpos: { address: 'tcp://10.0.0.7:9100' } }])
 })

@@ -315,14 +315,29 @@ test('a configuration changed offline is sent later and not overwritten; then th
   expect(till.settings.json('printer.config')).toMatchObject({ type: 'escpos', escpos: { model: 'EPSON' } })
 })
 
+const told = () =>
+  cloud.asked
+    .filter(({ method, path }) => method === 'POST' && path === '/api/pos/kds/config')
+    .map(({ body }) => (body as { config: { printer: unknown } }).config.printer)
+
 test('a printer chosen in the printer settings is told to the back office', async () => {
   kept = { stations: ['kitchen'] }
   await step()
   till.settings.set('printer.config', { type: 'none' })
   await step()
-  expect(cloud.asked.find(({ method }) => method === 'POST')?.body).toMatchObject({
-    config: { printer: null },
-  })
+  expect(told()).toEqual([expect.objectContaining({ address: '/dev/lp0' }), null])
+})
+
+test('the first printer of a new display is told, whether it is chosen before or after the back office was asked', async () => {
+  cloud.reply = (ask) => {
+    if (ask.method === 'POST') kept = (ask.body as { config: object }).config
+    return answers(ask)
+  }
+  till.settings.set('printer.config', { type: 'none' })
+  await step()
+  till.settings.set('printer.config', usb)
+  await step()
+  expect(told()).toEqual([null, expect.objectContaining({ address: '/dev/lp0' })])
 })
 
 test('a new display prints by itself as soon as it has a printer', async () => {

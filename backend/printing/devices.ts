@@ -4,6 +4,7 @@ import { scanNetworkPrinters } from '@zoltpos/escpos/lan-scan'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import type { PrintAnswer, PrinterConfig, PrinterStation } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
+import { jobRuns, readDeviceMode } from '../start/jobs'
 import { savePrinterConfig, savePrinterStations } from './config'
 import { type SigningRefusal, signed } from './documents'
 
@@ -27,7 +28,8 @@ export async function followBackOffice(till: Till) {
 
 function takeUp(till: Till): { ok: true } {
   till.printer.reload()
-  till.cloud.flush('settings')
+  // A kitchen display tells of its printer by itself, and the tills' settings aren't its own.
+  if (jobRuns('posSettingsSync', readDeviceMode(till.settings))) till.cloud.flush('settings')
   return { ok: true }
 }
 

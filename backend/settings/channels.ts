@@ -6,6 +6,7 @@ import { isSecretSetting } from '@zoltpos/local-db/settings'
 import { isSealed } from '@zoltpos/local-db/vault'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
+import { jobRuns, readDeviceMode } from '../start/jobs'
 import { type Pending, type ResetActs, resetLocal } from './reset-local'
 
 const SEALED = new Set(['pos_token'])
@@ -51,7 +52,8 @@ function setSetting(till: Till, key: string, value: string) {
   if (key === 'pos_token' && value !== till.settings.secret(key)) beginAnew(till)
   if (SEALED.has(key)) till.settings.setSecret(key, value)
   else till.settings.set(key, value)
-  if (isSyncableSetting(key)) till.cloud.flush('settings')
+  if (isSyncableSetting(key) && jobRuns('posSettingsSync', readDeviceMode(till.settings)))
+    till.cloud.flush('settings')
   if (key === 'pos_token' || key === 'cloud.company_id') till.peers.checkKey()
   // Once it is known whose it is. What was refused with the old one rests for up to an hour.
   if (key === 'pos_token') void till.cloud.checkNetwork().then(() => flushOutbound(till, true))

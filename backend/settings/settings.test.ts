@@ -5,6 +5,7 @@ import { storeSale } from '@zoltpos/receipt/testing'
 import { noCloud } from '@zoltpos/till/cloud'
 import { type TestTill, testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { changePrinter } from '../printing/devices'
 import { settingsChannels } from './channels'
 import type { Pending, ResetActs } from './reset-local'
 
@@ -47,6 +48,10 @@ test('only what the shop shares starts an exchange with the back office', () => 
   set('loyalty.api_key', 'abc')
   expect(flushed).toEqual([])
   set('restaurant_name', 'Da Ada')
+  expect(flushed).toEqual(['settings'])
+  till.settings.set('device.mode', 'kds')
+  set('restaurant_name', 'Da Bo')
+  changePrinter(till, { type: 'none' })
   expect(flushed).toEqual(['settings'])
 })
 

@@ -18,11 +18,12 @@ export interface PhoneDevice {
   last_seen_at: string | null
 }
 
+/** All of them: one that isn't listed could never be locked out. */
 export const listPhoneDevices = (db: Db): PhoneDevice[] =>
   db
     .prepare<PhoneDevice>(
       `SELECT id, device_name, status, created_at, resolved_at, last_seen_at FROM phone_devices
-       WHERE status IN ('pending', 'approved') ORDER BY created_at DESC, rowid DESC LIMIT 50`,
+       WHERE status IN ('pending', 'approved') ORDER BY created_at DESC, rowid DESC`,
     )
     .all()
 

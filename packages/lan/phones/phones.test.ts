@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { type ShopTill, shopTill } from '../testing'
-import { listPhoneDevices, resolvePhoneDevice } from './devices'
+import { addPhoneDevice, listPhoneDevices, resolvePhoneDevice } from './devices'
 
 let bar: ShopTill
 beforeEach(async () => {
@@ -53,6 +53,13 @@ test('a phone is let in by its code and by somebody at the till', async () => {
   resolvePhoneDevice(bar.till.db, id, 'revoke')
   expect((await ask('/phone/tables', { token })).status).toBe(401)
   expect((await ask(`/phone/pair/${id}`)).token).toBeNull()
+})
+
+test('a phone can be locked out however many newer ones there are', async () => {
+  const { id } = await pairedPhone()
+  for (let n = 0; n < 60; n++)
+    addPhoneDevice(bar.till.db, { code: 'x', name: `Phone ${n}`, hardwareId: null })
+  expect(listPhoneDevices(bar.till.db).at(-1)).toMatchObject({ id, status: 'approved' })
 })
 
 test('a code lives five minutes, and nobody guesses it', async () => {

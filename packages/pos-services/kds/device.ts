@@ -52,10 +52,11 @@ export function createKdsDevice(
     const answer = await kdsConfigGet(till)
     if (!answer.ok || known !== edits) return
     const kept = 'config' in answer.data ? answer.data.config : answer.data
-    if (!isConfig(kept)) return void (await kdsConfigSave(till, kdsConfigToWire(config())))
-    const wanted = normalizeKdsConfig(kept)
+    const wanted = isConfig(kept) ? normalizeKdsConfig(kept) : config()
     if (wanted.printer) adoptPrinter(wanted.printer)
     store(wanted)
+    // Of a new display's printer it hasn't heard yet.
+    if (!isConfig(kept) || (currentPrinter() && !wanted.printer)) await send()
   }
 
   // The back office doesn't keep whether the link is dedicated.

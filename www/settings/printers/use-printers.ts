@@ -105,8 +105,11 @@ export function usePrinters() {
         const answer = isMain
           ? await api.invoke('printer:test')
           : await api.invoke('printer:station:test', form.editor as PrinterConfig, station?.name)
-        // A typing error that was only tried must not take the till's printer away.
-        if (isMain && !answer?.ok) await saveMain(form.main)
+        if (isMain) {
+          // A typing error that was only tried must not take the till's printer away.
+          if (isFound(answer)) setForm((now) => ({ ...now, main: form.editor }))
+          else await saveMain(form.main)
+        }
         return printed(answer, 'printer.test_ok', 'printer.test_fail')
       }),
     openDrawer: () =>
@@ -136,6 +139,10 @@ export function usePrinters() {
     return answer?.message || reason
   }
 }
+
+/** It may be out of paper: whoever names a fault of its own is there. */
+const isFound = (answer: PrinterAnswer) =>
+  answer?.ok === true || PRINTER_FAULTS.some((fault) => fault === answer?.reason && fault !== 'offline')
 
 type PrinterAnswer = { ok: boolean; reason?: string; message?: string } | null
 
