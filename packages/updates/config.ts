@@ -1,8 +1,8 @@
 import type { UpdateProgress } from '@zoltpos/pos-core/events'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { DEFAULT_WINDOW, parseHM } from './policy'
-import { stagedUpdate } from './staged'
-import { applyMode } from './updater'
+import { stagedUpdate, wasAbandoned } from './staged'
+import { applyMode, modeNow } from './updater'
 import { reportedVersion, type Updates } from './updates'
 
 export const updateConfig = (updates: Updates) => {
@@ -18,6 +18,9 @@ export const updateConfig = (updates: Updates) => {
     lastCheck: settings.get('update.last_check'),
     lastKnownVersion: settings.get('update.last_known_version'),
     stagedVersion: stagedUpdate(updates)?.version ?? null,
+    /** Whether what is ready, or has failed, goes on without anybody. */
+    goesOn:
+      modeNow(updates) !== 'manual' && !wasAbandoned(updates, settings.text('update.last_known_version')),
   }
 }
 

@@ -2,6 +2,8 @@ import { rmSync, statSync } from 'node:fs'
 import { resolve, sep } from 'node:path'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Tx } from '@zoltpos/local-db/store'
+import { ageMs } from '@zoltpos/pos-core/age'
+import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { ReleaseSignature } from './release'
 import { isNews, type Updates } from './updates'
 
@@ -98,7 +100,7 @@ export function markStaged({ db }: Updates, { version, file, size, sha256, signe
       staged_kind: web ? 'web' : 'nsis',
       staged_manifest: web?.manifest ?? '',
       staged_package: web?.pkg ?? '',
-      install_failures: '',
+      staged_wanted: '',
       ...(!web && { last_downloaded: file }),
     }),
   )
@@ -114,7 +116,7 @@ const STAGED = [
   'staged_sha256',
   'staged_sig',
   'staged_key_id',
-  'install_failures',
+  'staged_wanted',
 ]
 
 export function clearStaged(updates: Updates) {
@@ -135,18 +137,27 @@ export function discard(file: string) {
 
 const MOST_FAILURES = 3
 
-/** Whether this was one failure too many, and the update was dropped. */
-export function recordInstallFailure(updates: Updates, version: string): boolean {
-  const { settings, log } = updates
+const ABANDONED_MS = 24 * 3_600_000
+
+/** Each attempt covers the screen, and some end the till: a version that never arrives gets three of them a day. */
+export function wasAbandoned({ settings, clock }: Updates, version: string): boolean {
+  const last = fieldsOf(settings.json('update.last_abandoned'))
+  return last.version === version && ageMs(Number(last.at), clock.now()) < ABANDONED_MS
+}
+
+/** One failure too many, and the update is dropped. */
+export function recordInstallFailure(updates: Updates, version: string) {
+  const { settings, log, clock } = updates
   const [, known, before] = /^(.*):(\d+)$/.exec(settings.text('update.install_failures')) ?? []
   const count = known === version ? Number(before) + 1 : 1
   if (count < MOST_FAILURES) {
     settings.set('update.install_failures', `${version}:${count}`)
-    return false
+    return
   }
   log.warn(
     `[update] installeur ${version} : ${count} échecs de lancement, artefact abandonné (retéléchargé au prochain check)`,
   )
   clearStaged(updates)
-  return true
+  settings.set('update.install_failures', '')
+  settings.set('update.last_abandoned', { version, at: clock.now() })
 }

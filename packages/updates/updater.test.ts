@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { signRelease } from '../../tools/updates/sign'
 import type { Published } from '../../tools/updates/update-server'
-import { progressNow } from './config'
+import { progressNow, updateConfig } from './config'
 import { markStaged, stagedUpdate } from './staged'
 import { AFTERNOON, newUpdateServer, updatesOn } from './testing'
 import { installNow, offerPeerInstaller, startUpdates, updateTick } from './updater'
@@ -155,6 +155,37 @@ test('an installer that ran and left the old version is dropped the third time, 
   await clock.advance(24 * 60 * MINUTE)
   await until(clock, updateTick(updates))
   expect(server.requests.filter((path) => path.startsWith('/files/'))).toHaveLength(2)
+})
+
+test('an installer that the system never starts rests for a day after the third try', async () => {
+  const { updates, clock, machine, events, server } = await offered('win32')
+  machine.startFails = 'spawn EACCES'
+  for (let minute = 0; minute < 600; minute += 10) {
+    await until(clock, updateTick(updates))
+    await clock.advance(10 * MINUTE)
+  }
+  const tries = () =>
+    events.sent.filter(({ args: [news] }) => (news as { message?: string }).message === 'spawn EACCES').length
+  expect([tries(), server.requests.filter((path) => path.startsWith('/files/')).length]).toEqual([3, 1])
+  expect(updateConfig(updates).goesOn).toBe(false)
+  machine.startFails = ''
+  await clock.advance(24 * 60 * MINUTE)
+  await until(clock, updateTick(updates))
+  expect(updates.settings.get('update.just_installed')).toBe('2.1.0')
+})
+
+test('who wants an update while somebody is served gets it when the till is free, whatever the mode', async () => {
+  const { updates, clock, did, settings, db, openOrder } = await offered('win32')
+  settings.set('update.auto_enabled', false)
+  const asked = installNow(updates)
+  while (updates.news.last().phase !== 'installing') await clock.advance(100)
+  openOrder('lunch')
+  expect(await until(clock, asked)).toEqual({ ok: false, message: 'till_busy' })
+  await until(clock, updateTick(updates))
+  expect(did).toEqual([])
+  db.write((tx) => tx.prepare(`UPDATE orders SET status = 'closed'`).run())
+  await until(clock, updateTick(updates))
+  expect(did).toHaveLength(2)
 })
 
 test('the new version says that it runs, and throws its installer away', async () => {

@@ -1,6 +1,6 @@
 import { ageMs } from '@zoltpos/pos-core/age'
 import type { UpdateProgress } from '@zoltpos/pos-core/events'
-import { fieldsOf, oneOf } from '@zoltpos/pos-core/fields'
+import { oneOf } from '@zoltpos/pos-core/fields'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { checkForUpdate } from './check'
 import { type InstallAnswer, install } from './install'
@@ -13,7 +13,7 @@ import {
 } from './policy'
 import { isServing, posIsIdle } from './sales'
 import { type PeerInstallerOffer, stage, takePeerInstaller } from './stage'
-import { recordInstallFailure, stagedUpdate } from './staged'
+import { recordInstallFailure, stagedUpdate, wasAbandoned } from './staged'
 import { reportedVersion, type Updates } from './updates'
 import { consumeWebReport } from './web-report'
 
@@ -21,7 +21,6 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 const CHECK_EVERY_MS = 50 * MINUTE
 const OFFER_AGAIN_MS = 30 * MINUTE
-const ABANDONED_MS = 24 * 60 * MINUTE
 const NEWS_AFTER_START_MS = 4 * SECOND
 
 export function applyMode({ settings }: Pick<Updates, 'settings'>): ApplyMode {
@@ -37,8 +36,12 @@ const criticalDecision = ({ settings, platform }: Updates): CriticalDecision => 
   dueAt: settings.number('update.critical_due_at', 0),
 })
 
-/** How the till updates itself now: whoever has chosen a time for a critical update gets it, whatever the mode. */
-function modeNow(updates: Updates): ApplyMode {
+/** Somebody wanted it at once, and a guest came first. */
+const isWanted = ({ settings }: Updates) => settings.flag('update.staged_wanted')
+
+/** How the till updates itself now: whoever wanted an update, or chose a time for a critical one, gets it in any mode. */
+export function modeNow(updates: Updates): ApplyMode {
+  if (isWanted(updates)) return 'seamless'
   const mode = applyMode(updates)
   const due = mode === 'manual' && criticalIsDue(criticalDecision(updates), updates.clock.now())
   return due ? 'seamless' : mode
@@ -47,7 +50,8 @@ function modeNow(updates: Updates): ApplyMode {
 function shouldApplyNow(updates: Updates): boolean {
   const { settings, clock, db } = updates
   const now = clock.now()
-  if (criticalInstallHold(criticalDecision(updates), now) || isServing(db, now)) return false
+  const isHeld = !isWanted(updates) && criticalInstallHold(criticalDecision(updates), now)
+  if (isHeld || isServing(db, now)) return false
   return shouldApply(modeNow(updates), posIsIdle(db), new Date(now), {
     start: settings.get('update.window_start'),
     end: settings.get('update.window_end'),
@@ -75,6 +79,12 @@ export async function updateTick(updates: Updates): Promise<void> {
 
 /** Somebody wants it now, whatever is open. */
 export async function installNow(updates: Updates): Promise<InstallAnswer> {
+  const answer = await tryNow(updates)
+  if (!answer.ok && answer.message === 'till_busy') updates.settings.set('update.staged_wanted', true)
+  return answer
+}
+
+async function tryNow(updates: Updates): Promise<InstallAnswer> {
   const ready = stagedUpdate(updates)
   if (ready) return install(updates, ready.version, 3)
   const found = await checkForUpdate(updates)
@@ -110,20 +120,13 @@ export function startUpdates(updates: Updates) {
 
 /** What came of the installer for which the till ended. */
 function takeJustInstalled(updates: Updates): UpdateProgress | null {
-  const { settings, log, platform, clock } = updates
+  const { settings, log, platform } = updates
   const version = settings.get('update.just_installed')
   if (!version) return null
   settings.remove('update.just_installed')
   if ([reportedVersion(updates), platform.appVersion].includes(version)) return { phase: 'done', version }
   if (stagedUpdate(updates)?.version !== version) return null
   log.warn(`[update] l'installeur de ${version} s'est terminé sans remplacer ${platform.appVersion}`)
-  if (recordInstallFailure(updates, version))
-    settings.set('update.last_abandoned', { version, at: clock.now() })
+  recordInstallFailure(updates, version)
   return { phase: 'error', version, message: 'install_failed' }
-}
-
-/** Each attempt closes the till: a version that never arrives gets three of them a day, not three an hour. */
-function wasAbandoned({ settings, clock }: Updates, version: string): boolean {
-  const last = fieldsOf(settings.json('update.last_abandoned'))
-  return last.version === version && ageMs(Number(last.at), clock.now()) < ABANDONED_MS
 }

@@ -166,6 +166,7 @@ function Ready({ version, privileged }: { version: string; privileged: boolean }
   const { t } = useTranslation()
   const [dismissed, dismiss] = useDismissed(version)
   const [state, setState] = useState<'idle' | 'installing' | { failed: string }>('idle')
+  const goesOn = useGoesOn(state)
   if (dismissed) return null
 
   const install = async () => {
@@ -185,7 +186,7 @@ function Ready({ version, privileged }: { version: string; privileged: boolean }
           {state.failed}
         </span>
       ) : (
-        t('update.ready_body')
+        t(goesOn ? 'update.ready_body' : 'update.ready_by_hand')
       )}
       {privileged && (
         <Button
@@ -203,6 +204,7 @@ function Ready({ version, privileged }: { version: string; privileged: boolean }
 function Postponed({ version = '', message }: UpdateProgress) {
   const { t } = useTranslation()
   const [dismissed, dismiss] = useDismissed(version)
+  const goesOn = useGoesOn(message)
   if (dismissed) return null
   return (
     <NewsCard
@@ -211,9 +213,24 @@ function Postponed({ version = '', message }: UpdateProgress) {
       closeLabel={t('update.dismiss')}
       onClose={dismiss}
     >
-      {message === 'web_update_failed' ? updateErrorText(message) : t('update.retry_body')}
+      {message === 'web_update_failed' || !goesOn ? updateErrorText(message) : t('update.retry_body')}
     </NewsCard>
   )
+}
+
+/** Whether the till installs it by itself; asked again with every `step`. */
+function useGoesOn(step: unknown): boolean {
+  const [goesOn, setGoesOn] = useState(true)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a step may change the answer.
+  useEffect(
+    () =>
+      void api.invoke('update:config:get').then(
+        (config) => setGoesOn(config?.goesOn !== false),
+        () => {},
+      ),
+    [step],
+  )
+  return goesOn
 }
 
 /** News of one version, once put away, stay away until the next one. */

@@ -23,6 +23,8 @@ interface CriticalUpdate {
   /** Until when somebody put the question off, and for when the update is planned. */
   snoozed: number | null
   scheduled: number | null
+  /** Somebody wants it at once: it comes as soon as the till is free. */
+  wanted: boolean
   now: number
   load(): Promise<void>
   snooze(): void
@@ -41,14 +43,16 @@ export const useCriticalUpdateStore = create<CriticalUpdate>((set, get) => {
       now,
       snoozed: decision === 'later' ? dueAt : null,
       scheduled: decision === 'scheduled' ? dueAt : null,
+      wanted: decision === 'now',
     })
-    void saveCriticalDecision(get().critical, decision, dueAt)
+    return saveCriticalDecision(get().critical, decision, dueAt)
   }
   return {
     current: '',
     critical: '',
     snoozed: null,
     scheduled: null,
+    wanted: false,
     now: Date.now(),
     async load() {
       const before = decisions
@@ -65,22 +69,23 @@ export const useCriticalUpdateStore = create<CriticalUpdate>((set, get) => {
           critical: critical || '',
           snoozed: decided === 'later' ? dueAt : null,
           scheduled: decided === 'scheduled' ? dueAt : null,
+          wanted: decided === 'now',
           now: Date.now(),
         })
       } catch {
         // The next minute asks again.
       }
     },
-    snooze: () => decide('later', Date.now() + CRITICAL_SNOOZE_MS),
-    schedule: (option) => decide('scheduled', criticalDueTime(option, Date.now())),
+    snooze: () => void decide('later', Date.now() + CRITICAL_SNOOZE_MS),
+    schedule: (option) => void decide('scheduled', criticalDueTime(option, Date.now())),
     installNow() {
-      void saveCriticalDecision(get().critical, 'now', null)
+      void decide('now', null)
         .then(installUpdate)
         .then(({ ok, waits, text }) => {
           if (!ok) void (waits ? uiAlert(text) : uiError(text))
         })
     },
-    reopen: () => decide('', null),
+    reopen: () => void decide('', null),
   }
 })
 
@@ -105,9 +110,11 @@ export function criticalUpdateView(state: {
   behind: boolean
   snoozedUntil: number | null
   scheduledAt: number | null
+  wanted: boolean
   now: number
 }): 'none' | 'badge' | 'full' {
   if (!state.behind) return 'none'
+  if (state.wanted) return 'badge'
   return Math.max(state.snoozedUntil ?? 0, state.scheduledAt ?? 0) > state.now ? 'badge' : 'full'
 }
 

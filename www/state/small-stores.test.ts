@@ -50,9 +50,9 @@ test('an old health list does not overwrite a newer event', async () => {
 test('a critical version asks, can be put off, and asks again for the next one', async () => {
   const store = useCriticalUpdateStore
   const view = () => {
-    const { current, critical, snoozed, scheduled, now } = store.getState()
+    const { current, critical, snoozed, scheduled, wanted, now } = store.getState()
     const behind = isBehindCritical(current, critical)
-    return criticalUpdateView({ behind, snoozedUntil: snoozed, scheduledAt: scheduled, now })
+    return criticalUpdateView({ behind, snoozedUntil: snoozed, scheduledAt: scheduled, wanted, now })
   }
   shell.answers['update:get-version'] = () => ({ version: '2.3.9' })
   shell.settings['update.critical_version'] = '2.3.10'
@@ -78,6 +78,9 @@ test('a critical version asks, can be put off, and asks again for the next one',
     kind: 'error',
     message: translator.t('update.install_err.already_installing'),
   })
+  // Whoever is served isn't kept waiting by a question that has its answer, nor after the next look.
+  await store.getState().load()
+  expect(view()).toBe('badge')
 })
 
 test('tonight is 22:00, and tomorrow once that has passed', () => {
