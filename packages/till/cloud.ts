@@ -12,6 +12,8 @@ export interface CloudDoor {
   onOnlineChange(listener: (online: boolean) => void): Stop
   /** Scheme and host that requests go to now. */
   base(): string
+  /** This machine's address that leads there; undefined for the system's own choice. */
+  localAddress(): string | undefined
   /** Servers of the company's cluster, its home first; none without a cluster. */
   nodes(): string[]
   onBackup(): boolean
@@ -79,6 +81,7 @@ export const noCloud: CloudDoor = {
   online: () => false,
   onOnlineChange: () => () => {},
   base: () => '',
+  localAddress: () => undefined,
   nodes: () => [],
   onBackup: () => false,
   busyUntil: () => 0,

@@ -180,6 +180,7 @@ export function createCloud(parts: CloudParts, options: CloudOptions): CloudDoor
     online: line.now,
     onOnlineChange: line.onChange,
     base: routing.base,
+    localAddress: () => options.detour?.().localAddress(),
     nodes: routing.nodes,
     onBackup: routing.onBackup,
     busyUntil: gate.until,

@@ -36,14 +36,33 @@ export class PayloadIntegrityError extends Error {
   }
 }
 
+/** No catalogue is longer, pictures included. One that never ends would fill the memory. */
+const LONGEST_ANSWER = 128 * 1024 * 1024
+
 /** One request; rejects when no whole, sound answer came back before the signal. */
 export async function netFetch(
   url: string,
-  { body, mostBytes = Number.POSITIVE_INFINITY, leaving, heard, ...ask }: HttpAsk,
+  { mostBytes = LONGEST_ANSWER, heard, ...ask }: HttpAsk,
 ): Promise<HttpAnswer> {
+  const response = await netOpen(url, ask)
+  heard?.()
+  const bytes = await bytesOf(response, mostBytes)
+  if (!response.complete) throw new Error('response_incomplete')
+  const received = namesAndTexts(response.headers)
+  const flaw = integrityFailure(received, bytes)
+  if (flaw) throw new PayloadIntegrityError(flaw)
+  const status = response.statusCode ?? 0
+  return { ok: status >= 200 && status <= 299, status, headers: received, bytes }
+}
+
+/** The beginning of an answer, for whoever doesn't keep it in memory. */
+export function netOpen(
+  url: string,
+  { body, leaving, ...ask }: Omit<HttpAsk, 'mostBytes' | 'heard'>,
+): Promise<IncomingMessage> {
   const isSecure = url.startsWith('https:')
   const send = isSecure ? secureRequest : plainRequest
-  const response = await new Promise<IncomingMessage>((resolve, reject) => {
+  return new Promise((resolve, reject) => {
     const request = send(url, { ...ask, lookup: sharedLookup })
       .on('response', resolve)
       .on('error', reject)
@@ -60,14 +79,6 @@ export async function netFetch(
       )
       .end(body)
   })
-  heard?.()
-  const bytes = await bytesOf(response, mostBytes)
-  if (!response.complete) throw new Error('response_incomplete')
-  const received = namesAndTexts(response.headers)
-  const flaw = integrityFailure(received, bytes)
-  if (flaw) throw new PayloadIntegrityError(flaw)
-  const status = response.statusCode ?? 0
-  return { ok: status >= 200 && status <= 299, status, headers: received, bytes }
 }
 
 const namesAndTexts = (headers: IncomingMessage['headers']) =>

@@ -136,6 +136,7 @@ async function ask({ cloud }: DesignTill, path: string, headers: Record<string, 
   const signal = AbortSignal.timeout(LIMIT_MS)
   const answer: HttpAnswer | null = await netFetch(cloud.base() + path, {
     headers: { 'X-POS-Token': token, ...headers },
+    localAddress: cloud.localAddress(),
     signal,
   }).catch(() => null)
   return answer?.ok ? answer : null

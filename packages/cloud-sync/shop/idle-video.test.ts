@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { noCloud } from '@zoltpos/till/cloud'
 import { testTill } from '@zoltpos/till/testing'
 import { expect, onTestFinished, test } from 'vitest'
 import { ensureIdleVideoCached, videoFileName } from './idle-video'
@@ -20,7 +21,10 @@ test.each([
 test('a film is kept whole, once, and only while it is the one that is wanted', async () => {
   let cut = true
   let asked = 0
-  const server = createServer((_, reply) => {
+  const from = new Set<string | undefined>()
+  const server = createServer(({ url, socket }, reply) => {
+    from.add(socket.remoteAddress)
+    if (url === '/a.mp4') return void reply.writeHead(302, { Location: '/stored' }).end()
     asked++
     reply.writeHead(200, { 'Content-Length': 9 })
     if (cut) reply.write('half', () => reply.destroy())
@@ -32,7 +36,9 @@ test('a film is kept whole, once, and only while it is the one that is wanted', 
     server.close()
     rmSync(join(folder, '..'), { recursive: true, force: true })
   })
-  const till = { ...testTill(openTestStore()), folder }
+  // The card that leads to the internet isn't the one that the system would take.
+  const cloud = { ...noCloud, localAddress: () => '127.0.0.9' }
+  const till = { ...testTill(openTestStore(), { cloud }), folder }
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.mp4`
   till.settings.set('pos.idle_media_type', 'video')
   till.settings.set('pos.idle_video_url', url)
@@ -51,4 +57,5 @@ test('a film is kept whole, once, and only while it is the one that is wanted', 
     'wholefilm',
     2,
   ])
+  expect([...from]).toEqual(['127.0.0.9'])
 })

@@ -1,14 +1,18 @@
 import { createHash } from 'node:crypto'
 import { createWriteStream, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
-import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import type { ReadableStream } from 'node:stream/web'
 import { pathToFileURL } from 'node:url'
 import { singleFlight } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import { netOpen } from '../line/http'
 
 const LIMIT_MS = 120_000
+/** One that never ends would fill the disk that the shop's sales need. */
+const LARGEST = 2 ** 30
+
+const isWebAddress = (url: string) => /^https?:\/\//i.test(url)
 
 /** A name of its own for each version, so that a new film is never taken for the old one. */
 export function videoFileName(url: string, version: string): string {
@@ -21,18 +25,19 @@ export function videoFileName(url: string, version: string): string {
 
 const hasContent = (path: string) => (statSync(path, { throwIfNoEntry: false })?.size ?? 0) > 0
 
-type VideoTill = Pick<Till, 'db' | 'settings' | 'events'> & { folder: string }
+type VideoTill = Pick<Till, 'db' | 'settings' | 'events' | 'cloud'> & { folder: string }
 
 /** Keeps the idle screen's film on this machine: it plays without a line, and costs none each time. */
-export const ensureIdleVideoCached = singleFlight(async ({ settings, events, folder }: VideoTill) => {
+export const ensureIdleVideoCached = singleFlight(async (till: VideoTill) => {
+  const { settings, events, folder } = till
   const url = settings.text('pos.idle_video_url')
   const version = settings.text('pos.idle_video_version')
-  if (settings.get('pos.idle_media_type') !== 'video' || !/^https?:\/\//i.test(url)) return
+  if (settings.get('pos.idle_media_type') !== 'video' || !isWebAddress(url)) return
   const name = videoFileName(url, version)
   const path = join(folder, name)
   if (!hasContent(path)) {
     mkdirSync(folder, { recursive: true })
-    if (!(await download(url, path))) return
+    if (!(await download(till, url, path))) return
     for (const other of readdirSync(folder)) {
       if (other !== name) rmSync(join(folder, other), { force: true })
     }
@@ -47,12 +52,40 @@ export const ensureIdleVideoCached = singleFlight(async ({ settings, events, fol
 })
 
 /** Under its own name a film is always whole. */
-async function download(url: string, path: string): Promise<boolean> {
-  const answer = await fetch(url, { signal: AbortSignal.timeout(LIMIT_MS) })
-  if (!answer.ok || !answer.body) return false
+async function download({ cloud }: VideoTill, url: string, path: string): Promise<boolean> {
+  const signal = AbortSignal.timeout(LIMIT_MS)
+  const answer = await follow(url, { signal, localAddress: cloud.localAddress() })
+  if (!answer) return false
   const part = `${path}.part`
-  await pipeline(Readable.fromWeb(answer.body as ReadableStream), createWriteStream(part))
+  let left = LARGEST
+  const measured = async function* (film: AsyncIterable<Buffer>) {
+    for await (const bytes of film) {
+      left -= bytes.length
+      if (left < 0) throw new Error('film too long')
+      yield bytes
+    }
+  }
+  try {
+    await pipeline(answer, measured, createWriteStream(part))
+  } catch (error) {
+    rmSync(part, { force: true })
+    throw error
+  }
   if (!hasContent(part)) return false
   renameSync(part, path)
   return true
+}
+
+/** A film may lie elsewhere than its address says. */
+async function follow(
+  url: string,
+  ask: Parameters<typeof netOpen>[1],
+  hops = 5,
+): Promise<IncomingMessage | null> {
+  const answer = await netOpen(url, ask)
+  const { statusCode = 0, headers } = answer
+  if (statusCode >= 200 && statusCode <= 299) return answer
+  answer.destroy()
+  const next = statusCode < 400 && headers.location ? new URL(headers.location, url).href : ''
+  return hops > 0 && isWebAddress(next) ? follow(next, ask, hops - 1) : null
 }

@@ -9,7 +9,7 @@ import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { isNewer } from '@zoltpos/pos-core/versions'
 import type { Till } from '@zoltpos/till/till'
-import { type Interfaces, listLanCandidates } from '../web/addresses'
+import { type Interfaces, waysOut } from '../web/addresses'
 import type { PeerFetch } from './client'
 import type { RelayedAsk } from './cloud-proxy'
 import type { PeerKey } from './key'
@@ -49,7 +49,7 @@ export function createRelay(
       localAddress = undefined
       return true
     }
-    const own = listLanCandidates(interfaces()).map(({ ip }) => ip)
+    const own = waysOut(interfaces())
     const answers = await Promise.all(own.map((ip) => probe(health, ip)))
     localAddress = own[answers.indexOf(true)]
     const active = cloud.base()

@@ -46,6 +46,12 @@ function scoreOf(ip: string): LanCandidate['score'] {
   return ip.startsWith('10.') ? 1 : 0
 }
 
+/** Any card may lead to the internet, also a phone's or a virtual one; those of the shop's network come first. */
+export function waysOut(interfaces: Interfaces): string[] {
+  const likely = listLanCandidates(interfaces).map(({ ip }) => ip)
+  return [...new Set([...likely, ...lanIfaces(interfaces).map(({ address }) => address)])]
+}
+
 /** Where announcements are sent from. */
 export const lanIfaces = (interfaces: Interfaces) =>
   ipv4Of(interfaces)
