@@ -122,6 +122,8 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
   till.db.write((tx) => {
     tx.prepare('INSERT INTO receipt_counters (year, counter) VALUES (2027, 12)').run()
     tx.prepare("INSERT INTO orders (id, type, status) VALUES ('o1', 'counter', 'open')").run()
+    // The only trace of a number that was used.
+    tx.prepare("INSERT INTO fdm_events_set_aside VALUES (7, 'SALE', '', '2027-01-04', '{}', 'unknown')").run()
   })
   const question = openQuestion(till)
   expect(await channels()['db:reset-local']()).toMatchObject({
@@ -134,7 +136,7 @@ test('a reset keeps counters and fiscal settings and starts the rest anew', asyn
     '12',
     null,
   ])
-  expect([count('orders'), count('receipt_counters')]).toEqual([0, 1])
+  expect(['orders', 'receipt_counters', 'fdm_events_set_aside'].map(count)).toEqual([0, 1, 1])
   // An answer that is still on its way belongs to the former shop.
   expect(writeAnswer(till, question, () => 'written')).toBeNull()
 })

@@ -4,6 +4,7 @@ import { shell } from '../shell/testing'
 import {
   BELGIAN,
   belgianInput,
+  fdmReachedOutcome,
   fdmTestFailureText,
   ITALIAN,
   italianFrom,
@@ -68,6 +69,15 @@ test.each([
   // A password may be made of spaces, a shared secret not.
   expect(input).toMatchObject({ dayChangeHour: hour, password: ' ' })
   expect(input).not.toHaveProperty('sharedSecret')
+})
+
+test('a module that answers and signs nothing yet is reachable, and says what it lacks', () => {
+  const answer = { initialized: false, fdmId: 'FDM02', lacks: 'Clock not set' }
+  expect(fdmReachedOutcome(translator.t, answer)).toEqual({
+    ok: false,
+    text: expect.stringMatching(/^Black box reachable — FDM02 \(not initialized\)\. .+ initialized it/),
+    detail: 'Technical detail: Clock not set',
+  })
 })
 
 test.each([

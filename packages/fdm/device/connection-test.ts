@@ -1,20 +1,29 @@
-import { FdmError, fdmErrorDetail } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
+import { FdmError, fdmErrorDetail, frMessageForCode } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { MessageItem } from '../event'
 import type { FdmTill } from '../till'
 import { clientFor, readConfig } from './config'
 
 /** Asks the module how it is, with the settings as they stand. Throws like every call of it. */
 export async function fdmStatus(till: FdmTill) {
   const config = readConfig(till)
-  const { initialized, device } = await clientFor(till, config, config.mode === 'simulator').status()
+  const { initialized, device, errors, warnings } = await clientFor(
+    till,
+    config,
+    config.mode === 'simulator',
+  ).status()
   return {
     ok: initialized === true,
     initialized: initialized === true,
     fdmId: device?.fdmId,
     bufferCapacityUsed: device?.bufferCapacityUsed,
     message: initialized ? 'FDM opérationnel' : 'FDM non initialisé',
+    /** In the module's own words. */
+    ...(!initialized && { lacks: [...(errors ?? []), ...(warnings ?? [])].map(textOf).join(' ; ') }),
   }
 }
+
+const textOf = ({ message, extensions }: MessageItem) => message || frMessageForCode(extensions?.code ?? '')
 
 interface FdmTestFailure {
   ok: false

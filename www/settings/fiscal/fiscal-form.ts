@@ -112,6 +112,23 @@ export function rtTestOutcome(t: Translate, answer: Answer<'rt:test'> | null): O
 /** Names a test server of the module's maker: ".../FDM01/graphql" is "FDM01". */
 export const sdkServerName = (url: string) => /\/(FDM[^/]*)\//.exec(url)?.[1] ?? url
 
+interface FdmReached {
+  initialized: boolean
+  fdmId?: string
+  lacks?: string
+}
+
+/** The module answers. Until it is initialised it signs nothing, whatever the line is like. */
+export function fdmReachedOutcome(t: Translate, { initialized, fdmId, lacks }: FdmReached): Outcome {
+  const reached = t('fiscaldev.be_test_ok', { id: fdmId || '—' })
+  if (initialized) return { ok: true, text: reached }
+  return {
+    ok: false,
+    text: `${reached}${t('fsc.not_init')}. ${t('fiscaldev.be_test_not_init')}`,
+    ...(lacks && { detail: t('fiscaldev.be_test_err_detail', { detail: lacks }) }),
+  }
+}
+
 const REASONS = ['unreachable', 'tls', 'timeout', 'unknown'] as const
 
 interface FdmTestAnswer {

@@ -11,6 +11,7 @@ import {
   type BelgianSettings,
   belgianFrom,
   belgianInput,
+  fdmReachedOutcome,
   fdmTestFailureText,
   ITALIAN,
   type Italian,
@@ -164,10 +165,7 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
   }
   async function testModule() {
     const answer = await api.invoke('fdm:test')
-    if (answer?.ok) {
-      const id = ('fdmId' in answer && answer.fdmId) || '—'
-      return setOutcome({ ok: true, text: t('fiscaldev.be_test_ok', { id }) })
-    }
+    if (answer && 'initialized' in answer) return setOutcome(fdmReachedOutcome(t, answer))
     const failure = answer ?? {}
     const detail =
       'detail' in failure && 'reason' in failure && failure.reason !== 'refused' && failure.detail
