@@ -67,3 +67,33 @@ test('what was ordered is cooked, sold and given back as it was ordered, whateve
     for (const before of [1, 2, 3, 4])
       expect([name, before, await evening(edit, before)]).toEqual([name, before, wanted])
 })
+
+test('a shop that changes hands at noon: the day stays with its company, and old receipts name theirs', async () => {
+  const { till, order, pay, run, fdm, receipts, channels } = await openBelgianShop()
+  const company = async (name: string) => {
+    await till.clock.advance(60_000)
+    run("INSERT OR REPLACE INTO settings (key, value) VALUES ('cloud.company_name', ?)", name)
+  }
+  const sell = async (id: string) => written(await pay(order(id), 10, { staff_id: CASHIER.id })).id
+  const vatNo = ({ input }: (typeof fdm.log)[number]) => Object(input).vatNo
+  const paper = async (id: string) => JSON.stringify(await receipts['db:receipts:paper'](id))
+  await company('Trattoria Ada')
+  const lunch = await sell('o1')
+  await company('Bar Bob')
+  channels['fdm:config:set']({ be: { vatNo: 'BE0403170701' } })
+  const dinner = await sell('o2')
+  expect(fdm.log.map(vatNo)).toEqual(['BE0123456749', 'BE0123456749'])
+  expect([await paper(lunch), await paper(dinner)]).toEqual([
+    expect.stringContaining('Trattoria Ada'),
+    expect.stringContaining('Trattoria Ada'),
+  ])
+
+  await till.fiscal.belgian.signReports('z', { staffId: CASHIER.id })
+  await till.clock.advance(24 * 3_600_000)
+  const next = await sell('o3')
+  expect(vatNo(fdm.log.at(-1)!)).toBe('BE0403170701')
+  expect([await paper(lunch), await paper(next)]).toEqual([
+    expect.stringContaining('BE0123456749'),
+    expect.stringContaining('Bar Bob'),
+  ])
+})

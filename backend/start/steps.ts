@@ -34,6 +34,7 @@ import { printInterrupted } from '@zoltpos/pos-services/kitchen/print'
 import { resumeKdsPushes } from '@zoltpos/pos-services/kitchen/push'
 import { resumeUnread } from '@zoltpos/pos-services/kitchen/unread'
 import { startPhoneOrderLoop } from '@zoltpos/pos-services/orders/outside/phone-queue'
+import { noteCompany } from '@zoltpos/receipt/merchant'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { letOthers } from '@zoltpos/runtime/turns'
 import { finishLateAnswers, finishWhatWasCutShort } from '@zoltpos/sale-flow/cut-short'
@@ -109,6 +110,7 @@ export const steps: Step[] = [
       till.db.write(bringOver)
     },
   },
+  { name: 'who sells', run: (till) => till.db.write((tx) => noteCompany(tx, till.clock.now())) },
   { name: 'sales cut short', run: (till) => void finishWhatWasCutShort(till) },
   loop('late answers of fiscal devices', undefined, 10 * SECOND, 10 * SECOND, finishLateAnswers),
   loop('cards that nobody waits for', undefined, 5 * SECOND, MINUTE, (till) => vivaTerminal(till).settle()),

@@ -79,6 +79,20 @@ test('a day of work, clocked with the PIN', async () => {
   expect(call['timeclock:list']({ from: '2027-01-05' })).toEqual([])
 })
 
+test('who is struck off the staff list at work ends that, once, and begins no more', async () => {
+  const door = module()
+  start(belgium(door))
+  await call['timeclock:clock-in']('ada', null, PIN)
+  run("UPDATE staff SET active = 0 WHERE id = 'ada'")
+  expect(call['timeclock:summary']('today')).toMatchObject([{ staff_id: 'ada' }, { staff_id: 'bob' }])
+  expect(await call['timeclock:clock-in']('ada', null, PIN)).toEqual({ ok: false, reason: 'bad_pin' })
+  await till.clock.advance(MINUTE)
+  expect(await call['timeclock:clock-out']('ada', PIN)).toMatchObject({ ok: true })
+  expect(await call['timeclock:clock-out']('ada', PIN)).toEqual({ ok: false, reason: 'bad_pin' })
+  expect(await call['timeclock:clock-out']('bob', PIN)).toEqual({ ok: false, reason: 'not_clocked_in' })
+  expect(door.signed).toEqual(['ada IN', 'ada OUT'])
+})
+
 test('no shift ends before it began, though the clock was put back meanwhile', async () => {
   await call['timeclock:clock-in']('ada', null, PIN)
   till.clock.putBack(3 * 60 * MINUTE)

@@ -8,7 +8,7 @@ import { readStamp } from '@zoltpos/pos-core/time'
 import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import type { Till } from '@zoltpos/till/till'
 import { printedNames } from './line-names'
-import { merchant, tillLanguage } from './merchant'
+import { companyAt, merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
 import { SOLD_TO } from './receipt-row'
 import { linesSold, salePricing } from './sale-pricing'
@@ -71,7 +71,7 @@ export function buildReceiptTicketContext(
   const layout = fiscal.belgian.receiptLayout(receiptId, copyEventId)
 
   return {
-    ...merchant(settings),
+    ...merchant(settings, companyAt(db, settings, soldAt)),
     cashier_code: receipt.cashier_code || receipt.staff_name || '',
     client: clientOf(receipt),
     ticket_random_id: receipt.ticket_random_id,

@@ -1,4 +1,6 @@
-import type { Settings } from '@zoltpos/local-db/settings'
+import { readSetting, type Settings } from '@zoltpos/local-db/settings'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { TicketContext } from './template'
 
 /** The first of several settings that holds more than blanks, as it is stored. */
@@ -61,12 +63,41 @@ export function readMerchantAddress(read: (...keys: string[]) => string): Mercha
   }
 }
 
+/** Who sells: what every document of a sale says of the shop, also after another company has taken it over. */
+export interface Company extends MerchantAddress {
+  /** As the Belgian fiscal module's tickets name it. */
+  legal_name: string
+}
+
+const companyOf = (settings: Pick<Settings, 'get'>): Company => ({
+  ...readMerchantAddress((...keys) => setting(settings, ...keys)),
+  legal_name: setting(settings, 'fdm.legal_name'),
+})
+
+/** At each start and with each sale or signature, so that it belongs to whoever sells now. */
+export function noteCompany(tx: Tx, nowMs: number) {
+  // Receipts know the second.
+  const since = Math.floor(nowMs / 1000) * 1000
+  const company = JSON.stringify(companyOf({ get: (key) => readSetting(tx, key) ?? null }))
+  if (companyRow(tx, since)?.company === company) return
+  tx.prepare('INSERT OR REPLACE INTO companies (since, company) VALUES (?, ?)').run(since, company)
+}
+
+/** The one of that time, else the first that anybody noted. */
+const companyRow = (db: Db, at: number) =>
+  db
+    .prepare<{ company: string }>('SELECT company FROM companies ORDER BY since > ?, ABS(since - ?) LIMIT 1')
+    .get(at, at)
+
+export const companyAt = (db: Db, settings: Pick<Settings, 'get'>, at: number): Company =>
+  (storedRecord(companyRow(db, at)?.company) as Company | null) ?? companyOf(settings)
+
 export const companyLogo = (settings: Settings): string | null =>
   setting(settings, 'restaurant_logo_base64', 'company.logo_base64') || null
 
-/** The shop's part of every ticket. */
-export function merchant(settings: Settings) {
-  const address = readMerchantAddress((...keys) => setting(settings, ...keys))
+/** The shop's part of every ticket; `company`: whose an old receipt was. */
+export function merchant(settings: Settings, company = companyOf(settings)) {
+  const { legal_name: _, ...address } = company
   const register = Number.parseInt(settings.text('register_number'), 10)
   return {
     ...address,

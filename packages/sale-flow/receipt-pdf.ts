@@ -4,7 +4,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { type TaxedLine, type VatBreakdown, vatWithin } from '@zoltpos/pos-core/vat'
-import { merchant } from '@zoltpos/receipt/merchant'
+import { type Company, companyAt, merchant } from '@zoltpos/receipt/merchant'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -43,9 +43,10 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
   const items = receiptLines(db, receipt)
   const { total } = receipt
   const vat = vatWithin(items, total)
+  const soldAt = readStamp(receipt.created_at) ?? clock.now()
   return {
-    ...shopOf(settings),
-    createdAt: isoStamp(readStamp(receipt.created_at) ?? clock.now()),
+    ...shopOf(settings, companyAt(db, settings, soldAt)),
+    createdAt: isoStamp(soldAt),
     tableName: receipt.table_name,
     customerName: receipt.customer_name,
     items,
@@ -62,8 +63,8 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
 }
 
 /** How the plain documents name the shop. */
-export function shopOf(settings: Till['settings']) {
-  const shop = merchant(settings)
+export function shopOf(settings: Till['settings'], company?: Company) {
+  const shop = merchant(settings, company)
   const street = [shop.address, shop.street_number].filter(Boolean).join(' ')
   const town = [shop.postal_code, shop.city].filter(Boolean).join(' ')
   return {

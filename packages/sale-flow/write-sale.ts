@@ -42,6 +42,7 @@ import {
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
 import { reportPaid } from '@zoltpos/pos-services/orders/peers/report-paid'
 import { forgetSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
+import { noteCompany } from '@zoltpos/receipt/merchant'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { keepSalePricing, orderLines } from '@zoltpos/receipt/sale-pricing'
 import { settleCharges } from '@zoltpos/terminals/card-charges'
@@ -196,6 +197,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   // An order that ends with its only receipt goes on saying what that sold.
   const lines = partSold ?? (paid ? null : orderLines(tx, order_id))
   keepSalePricing(tx, id, bill, sale.request, lines)
+  noteCompany(tx, now)
   // A variant's stock is taken as soon as it is in the cart.
   if (paid && training) releaseOrderVariants(tx, order_id)
   logActivity(till, {

@@ -2,6 +2,7 @@ import { answerErrand, noteTrail } from '@zoltpos/local-db/errands'
 import { modeError } from '@zoltpos/pos-services/orders/bill/mode'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { writeOwnSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
+import { noteCompany } from '@zoltpos/receipt/merchant'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import { clientFor, employeeIdFor, type FdmConfig } from '../device/config'
@@ -12,7 +13,7 @@ import { openPeriod, type Period, periodFor, posDateTimeOf, storePeriod } from '
 import { fdmText } from '../text'
 import type { FdmTill } from '../till'
 import { isAboutTheEvent, isDuplicate, mayHaveSigned } from './faults'
-import { type Journalled, journal } from './journal'
+import { firstEventOf, type Journalled, journal } from './journal'
 import {
   type Belongings,
   type Consequences,
@@ -50,6 +51,8 @@ const unwrittenOf = perTill<{ last: { input: string; result: SignResult } | null
 
 /** Signs one event and files it. Everything before it must be settled. */
 export async function emit(turn: Turn, event: FdmEvent): Promise<Journalled> {
+  const { db, clock } = turn.till
+  db.write((tx) => noteCompany(tx, clock.now()))
   const pending = inputOf(turn, event)
   turn.till.db.write((tx) => {
     if (!event.period && !openPeriod(tx)) storePeriod(tx, periodOf(pending.input))
@@ -77,12 +80,14 @@ export function inputOf({ till, config }: Turn, event: FdmEvent): Pending {
   const employeeId = event.employeeId ?? employeeIdFor(till, config, staffId)
   const now = till.clock.now()
   const period = event.period ?? periodFor(till, config, now)
+  // Another company's numbers count from the next day on: this day's Z is for one.
+  const company = firstEventOf(till.db, period.id, config.mode === 'simulator')?.input ?? config
   const prev = lastTicketNo(till.db)
   const no = ticketNoAfter(prev)
   const header: Header = {
     language: config.language,
-    vatNo: config.vatNo,
-    estNo: config.estNo,
+    vatNo: company.vatNo,
+    estNo: company.estNo,
     posId: config.posId,
     posFiscalTicketNo: no,
     posDateTime: posDateTimeOf(till, now),

@@ -92,6 +92,7 @@ export interface EventRow {
   order_id: string | null
   receipt_id: string | null
   ref_event_id: string | null
+  booking_period_id: string
   employeeId: string
   training: boolean
   simulated: boolean
@@ -123,6 +124,17 @@ const opened = (row: StoredEvent, vault: FdmTill['vault']): EventRow => ({
   input: vault.openInszIn(JSON.parse(row.input) as EventInput),
   result: JSON.parse(row.result) as SignResult,
 })
+
+/** The one that opened a day; of real and simulated ones each has its own. */
+export function firstEventOf(db: Db, periodId: string, simulated?: boolean) {
+  const row = db
+    .prepare<{ input: string }>(
+      `SELECT input FROM fdm_events WHERE booking_period_id = ? AND simulated = COALESCE(?, simulated)
+       ORDER BY total_counter LIMIT 1`,
+    )
+    .get(periodId, simulated === undefined ? null : Number(simulated))
+  return row && { input: JSON.parse(row.input) as Pick<EventInput, 'posDateTime' | 'vatNo' | 'estNo'> }
+}
 
 /** What its asker gets. Everything else of the row, such as national numbers, stays in the journal. */
 export const signedAs = ({ id, operation, result, simulated, training }: EventRow): Journalled => ({

@@ -130,11 +130,23 @@ export const fdmSignDrawerOpen = (till: FdmTill, staffId: string | null) =>
     body: { drawer: config.drawer satisfies Drawer },
   }))
 
+/** Work ends under the number under which it began, whatever the staff list says by then. */
+const beganAs = (till: FdmTill, staffId: string) =>
+  eventRow(
+    till,
+    till.db
+      .prepare<{ id: string }>(
+        `SELECT id FROM fdm_events WHERE staff_id = ? AND operation = 'WORK_IN' ORDER BY total_counter DESC LIMIT 1`,
+      )
+      .get(staffId)?.id,
+  )?.employeeId || undefined
+
 export const fdmSignWork = (till: FdmTill, staffId: string, kind: 'IN' | 'OUT', { id: errand }: Errand) =>
   signEvent(till, () => () => ({
     operation: kind === 'IN' ? 'WORK_IN' : 'WORK_OUT',
     errand,
     staffId,
+    ...(kind === 'OUT' && { employeeId: beganAs(till, staffId) }),
     // Whoever practises is at work all the same.
     training: false,
     body: {},

@@ -37,7 +37,7 @@ export function beReportLines(
     ...(isZ && note?.supplementary ? supplementaryHead(row, mentions) : []),
     heading(isZ ? mentions.z_turnover : mentions.x_turnover),
     ...(isZ && input.reportNo ? [strong(`${mentions.report_no} ${input.reportNo}`)] : []),
-    centred(shopOf(till).legalName),
+    centred(shopOf(till, row).legalName),
     centred(`${mentions.vat_no}: ${input.vatNo}`),
     centred(`${mentions.est_no} ${input.estNo}`),
     centred(beDateTime(input.posDateTime)),

@@ -1,7 +1,7 @@
-import { readMerchantAddress, setting } from '@zoltpos/receipt/merchant'
+import { type Company, companyAt } from '@zoltpos/receipt/merchant'
 import { languageFrom } from '../device/config'
 import type { FdmRef, Language, Product, TransactionLine, VatCalc } from '../event'
-import { type EventRow, eventRow } from '../journal/journal'
+import { type EventRow, eventRow, firstEventOf } from '../journal/journal'
 import { worthOf } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { beMentions, type Mentions } from './ticket-labels'
@@ -39,17 +39,25 @@ export interface Shop {
   address: string[]
 }
 
-export function shopOf({ settings }: Pick<FdmTill, 'settings'>): Shop {
-  const { address, street_number, postal_code, city, business_name } = readMerchantAddress((...keys) =>
-    setting(settings, ...keys).trim(),
+/** Who sold what was signed: a day has one company, as the module knows it. */
+export function shopOf({ db, settings }: TicketTill, { booking_period_id: period }: EventRow): Shop {
+  const { posDateTime } = firstEventOf(db, period)!.input
+  const { address, street_number, postal_code, city, business_name, legal_name } = trimmed(
+    companyAt(db, settings, Date.parse(posDateTime)),
   )
   const joined = (...parts: string[]) => parts.filter(Boolean).join(' ')
   return {
-    legalName: settings.text('fdm.legal_name').trim() || business_name,
+    legalName: legal_name || business_name,
     commercialName: business_name,
     address: [joined(address, street_number), joined(postal_code, city)].filter(Boolean),
   }
 }
+
+const trimmed = (company: Company) =>
+  Object.fromEntries(Object.entries(company).map(([name, text]) => [name, text.trim()])) as Record<
+    keyof Company,
+    string
+  >
 
 export function beTicketFromEvent(
   till: TicketTill,
@@ -68,7 +76,7 @@ export function beTicketFromEvent(
     kind,
     language,
     row,
-    shop: shopOf(till),
+    shop: shopOf(till, row),
     user: userName(till, row, mentions),
     lines: (input.transaction?.transactionLines ?? []).map(basketLine),
     payments: (input.financials ?? []).map(({ name, amount, amountType }) => ({

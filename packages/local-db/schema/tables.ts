@@ -64,6 +64,8 @@ const TABLES = [
     euros REAL NOT NULL
   )`,
   'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
+  // Who the shop was, and since when
+  `CREATE TABLE IF NOT EXISTS companies (since INTEGER PRIMARY KEY, company TEXT NOT NULL)`,
   // What was taken off an order, for the fiscal module that has to take it back
   `CREATE TABLE IF NOT EXISTS removed_articles (
     order_id TEXT NOT NULL REFERENCES orders (id) ON DELETE CASCADE,

@@ -28,7 +28,7 @@ export async function clockOutWithPin(
   staffId: string,
   given?: string | { pin?: string },
 ): Promise<ClockOutAnswer | PinRefusal> {
-  const allowed = timeclockPin(till, staffId, given && typeof given === 'object' ? given.pin : given)
+  const allowed = timeclockPin(till, staffId, given && typeof given === 'object' ? given.pin : given, true)
   return allowed.ok ? clockOut(till, staffId) : allowed
 }
 
@@ -91,11 +91,14 @@ const record = (till: Till, asked: AskedWork, { strict, isHeard }: { strict: boo
   signThenWrite(till, WORK, { subject: asked.staffId, asked }, async (errand) => {
     const { db, clock } = till
     const { staffId, kind } = asked
+    const starts = kind === 'IN'
+    const noted = openPeriod(db, staffId)
+    // A screen may still offer it to somebody who has gone. What the shift service keeps is unknown while it is away.
+    if (!starts && !noted && (isHeard || !zolttydleLinked(db, staffId)))
+      return { ok: false, reason: 'not_clocked_in' } as const
     const signed = await signedBy(till.fiscal.belgian.signWork(staffId, kind, errand))
     if (!signed.ok) return signed
     if (strict && !signed.fdm) return { ok: false, reason: 'fdm_inactive' } as const
-    const starts = kind === 'IN'
-    const noted = openPeriod(db, staffId)
     if (starts) db.write((tx) => closeOpenSession(tx, staffId, clock.now()))
     const service = isHeard ? await tellZolttydle(till, staffId, starts ? 'start' : 'stop') : 'queue'
     return { ...signed, service, period: starts ? openPeriod(db, staffId)?.id : noted?.id }

@@ -74,7 +74,7 @@ export const listPeriods = (db: Db, filter?: PeriodFilter | null) =>
       filter?.to ? localDayBounds(filter.to).until : '9999',
     )
 
-/** Hours of every active member: "today", "week" for the last seven days, else the running month. Breaks count. */
+/** Hours of every member, also of one who was struck off at work: "today", "week" for the last seven days, else the running month. Breaks count. */
 export function summarisePeriods(db: Db, nowMs: number, range?: string): WorkSummary[] {
   const today = localDateISO(nowMs)
   const first = range === 'today' ? today : range === 'week' ? daysBefore(nowMs, 6) : `${today.slice(0, 8)}01`
@@ -83,7 +83,7 @@ export function summarisePeriods(db: Db, nowMs: number, range?: string): WorkSum
       `SELECT s.id AS staff_id, s.name, s.color, s.role, COUNT(t.id) AS sessions,
          SUM(MAX(0, unixepoch(COALESCE(t.clock_out, ?)) - unixepoch(t.clock_in))) AS seconds
        FROM staff s LEFT JOIN time_clock t ON t.staff_id = s.id AND datetime(t.clock_in) >= ?
-       WHERE s.active = 1 GROUP BY s.id ORDER BY seconds DESC, s.name`,
+       WHERE s.active = 1 OR EXISTS (SELECT 1 FROM time_clock WHERE staff_id = s.id AND clock_out IS NULL) GROUP BY s.id ORDER BY seconds DESC, s.name`,
     )
     .all(utcStamp(nowMs), localDayBounds(first).from)
 }

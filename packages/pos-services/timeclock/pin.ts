@@ -1,16 +1,23 @@
+import { openPeriod } from '@zoltpos/cloud-sync/people/timeclock'
 import type { Till } from '@zoltpos/till/till'
 import { pinCheck, pinKeyForStaff } from '../staff/pin-check'
 import { pinGate } from '../staff/pin-throttle'
 import type { PinRefusal } from './answers'
 
-export function timeclockPin(till: Till, staffId: string, pin: unknown): { ok: true } | PinRefusal {
+/** `leaves`: who was struck off the staff list while he was at work may still end that. */
+export function timeclockPin(
+  till: Till,
+  staffId: string,
+  pin: unknown,
+  leaves = false,
+): { ok: true } | PinRefusal {
   if (!pin) return { ok: false, reason: 'pin_required' }
   const key = pinKeyForStaff(staffId)
   const before = pinGate(till.db, key, till.clock.now())
   if (!before.allowed) return closed(before.locked ? 'pin_locked' : 'pin_wait', before.retryAfterMs)
   const member = till.db
-    .prepare<{ pin_hash: string }>('SELECT pin_hash FROM staff WHERE id = ? AND active = 1')
-    .get(staffId)
+    .prepare<{ pin_hash: string }>('SELECT pin_hash FROM staff WHERE id = ? AND (active = 1 OR ?)')
+    .get(staffId, leaves && openPeriod(till.db, staffId) ? 1 : 0)
   if (pinCheck(till, key, pin, member?.pin_hash)) return { ok: true }
   const after = pinGate(till.db, key, till.clock.now())
   if (!after.allowed && after.locked) return closed('pin_locked', after.retryAfterMs)
