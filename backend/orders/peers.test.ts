@@ -51,6 +51,27 @@ test('an order travels to another till and back with all it carries', async () =
   expect(here.orders['db:orders:get'](id)).toMatchObject({ suite_mode: 0 })
 })
 
+test('a till that hasn’t heard of the new sorbet and the new customer leaves both as they were', async () => {
+  const [here, there] = [openShop(), openShop()]
+  here.run(
+    "INSERT INTO products (id, category_id, name, price, vat_rate, print_target) VALUES ('sorbet', 'drinks', 'Sorbet', 6, 12, 'inherit')",
+  )
+  here.run("INSERT INTO customers (id, name) VALUES ('new', 'New')")
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  await here.add({ order_id: id, product_id: 'sorbet', product_name: 'Sorbet', unit_price: 6 })
+  await here.orders['db:orders:update'](id, { customer_id: 'new' })
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await there.orders['db:orders:update'](id, { guests: 3 })
+  await there.orders['db:orders:fire-all'](id)
+  expect(there.orders['db:order-items:list'](id)).toMatchObject([{ station: 'bar' }])
+  await adopt(here, announced(there))
+  expect(here.orders['db:orders:get'](id)).toMatchObject({
+    guests: 3,
+    customer_id: 'new',
+    items: [{ product_id: 'sorbet', station: 'bar' }],
+  })
+})
+
 test('what only this till knows of a line survives, the rest is the other till’s', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [{ ...pizza, combo_id: 'lunch', discount_value: 5 }] })

@@ -34,7 +34,8 @@ export function ensureTables(tx: Tx) {
   )
   // Tables that a till already has lack them.
   if (addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])) markPractised(tx)
-  addMissingColumns(tx, 'orders', ['settled TEXT'])
+  // `unknown_customer`: whom another till put on it, and this one hasn't heard of yet.
+  addMissingColumns(tx, 'orders', ['settled TEXT', 'unknown_customer TEXT'])
   addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT'])
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()

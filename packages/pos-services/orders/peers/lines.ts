@@ -4,6 +4,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fdmDeviceId } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { carrying } from '@zoltpos/pos-core/line-fields'
 import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
+import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
 import { insertOrderLine } from '../bill/insert-line'
 import { type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
@@ -141,7 +142,8 @@ function insertAdopted(tx: Tx, orderId: string, id: string, peer: PeerLine, loca
   insertOrderLine(tx, {
     id,
     order_id: orderId,
-    product_id: knownId(tx, 'products', peer.product_id),
+    // A till that doesn't know the article yet still says which one it is.
+    product_id: knownId(tx, 'products', peer.product_id ?? orderedAsOf(text(peer.ordered_as))?.id),
     product_name: String(peer.product_name ?? ''),
     qty: number(peer.qty, 1),
     unit_price: number(peer.unit_price, 0),

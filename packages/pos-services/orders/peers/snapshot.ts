@@ -44,7 +44,8 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, suite_mode, customer_id
+         peer_paid_qty, revision, terms_revision, training, suite_mode,
+         COALESCE(customer_id, unknown_customer) AS customer_id
        FROM orders WHERE id = ?`,
     )
     .get(orderId)

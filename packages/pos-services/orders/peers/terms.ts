@@ -34,9 +34,15 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
   if (told === own.terms_revision && wordOf(terms) <= wordOf(own)) return false
   tx.prepare(
     `UPDATE orders SET prepaid_total = ?, loyalty_redeemed = ?, discount_type = ?, discount_value = ?, table_id = ?,
-       guests = ?, customer_id = ?, suite_mode = ?, terms_revision = COALESCE(?, terms_revision)
+       guests = ?, customer_id = ?, suite_mode = ?, terms_revision = COALESCE(?, terms_revision),
+       unknown_customer = ?
      WHERE id = ?`,
-  ).run(...TERMS.map((field) => terms[field]), told ?? null, orderId)
+  ).run(
+    ...TERMS.map((field) => terms[field]),
+    told ?? null,
+    terms.customer_id ? null : (peer.customer_id ?? null),
+    orderId,
+  )
   const isOthers = terms.customer_id !== own.customer_id
   if (isOthers && terms.loyalty_redeemed < own.loyalty_redeemed) forgetPoints(tx, own)
   return true
