@@ -1,7 +1,8 @@
 import type { Locator } from 'playwright-core'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { type BackOffice, startBackOffice } from '../tools/back-office/back-office'
-import { handOn } from './hand'
+import { placeOrder } from '../tools/back-office/guests'
+import { handOn, middleOf } from './hand'
 import { openTillScreen } from './screen'
 import { startTill, type TillProcess } from './till'
 
@@ -21,9 +22,28 @@ afterAll(async () => {
   await office.close()
 })
 
+beforeEach(async () => {
+  for (const { id } of await till.call('db:orders:list', { active: true }))
+    await till.call('db:orders:delete', id)
+})
+
+/** An order with one of each article. */
+async function order(articles: string[], fields: object = {}) {
+  const { id } = await till.call('db:orders:create', { type: 'counter', ...fields })
+  const products = await till.call('db:products:list')
+  for (const name of articles) {
+    const { id: product_id, price } = products.find((product) => product.name === name)!
+    await till.call('db:order-items:add', { order_id: id, product_id, product_name: name, unit_price: price })
+  }
+  return id
+}
+
+const ordered = async (id: string) =>
+  (await till.call('db:orders:get', id)).items.map(({ qty, product_name }) => `${qty} ${product_name}`)
+
 /** The demo shop's till under the fingers of its cashier. */
-async function touchTill(route: string, { width = 1280, height = 800 } = {}) {
-  const staff = await till.call('db:staff:find-by-code', '102')
+async function touchTill(route: string, { width = 1280, height = 800, code = '102' } = {}) {
+  const staff = await till.call('db:staff:find-by-code', code)
   const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
   const { page, faults, close } = await openTillScreen(till, {
     route,
@@ -61,4 +81,85 @@ test('a slow press sells, and so do two thumbs at once and a finger beside a sle
   await hand.lift(1)
   await expect.poll(async () => (await cart())[0]).toBe('4× Espresso Pending €5.20')
   expect(await cart()).toHaveLength(3)
+})
+
+test('in a shop the second tap of a double tap means what lay there at the first', async () => {
+  await till.call('flags:set-bulk', [{ key: 'module.retail_ui', enabled: true }])
+  onTestFinished(
+    async () => void (await till.call('flags:set-bulk', [{ key: 'module.retail_ui', enabled: false }])),
+  )
+  const sale = await order(['Espresso', 'Cappuccino', 'Chinotto', 'Aranciata'])
+  const { page, hand } = await touchTill('/pos')
+  const button = (name: RegExp) => page.getByRole('button', { name })
+  await hand.tap(button(/^Delete: Espresso/), { times: 8, everyMs: 120 })
+  await expect.poll(() => ordered(sale)).toEqual(['1 Cappuccino', '1 Chinotto', '1 Aranciata'])
+  await button(/^Delete: Espresso/).waitFor({ state: 'detached' })
+  await hand.tap(button(/^− Cappuccino/), { times: 8, everyMs: 90 })
+  await expect.poll(() => ordered(sale)).toEqual(['1 Chinotto', '1 Aranciata'])
+  await hand.tap(button(/PLU 3/), { times: 5, everyMs: 130 })
+  await button(/Caprese/).waitFor()
+  expect(await ordered(sale)).toEqual(['1 Chinotto', '1 Aranciata'])
+})
+
+test('what comes while a hand works takes no place that it taps, and what has ended keeps its own', async () => {
+  const { page, hand } = await touchTill('/pos')
+  await page.getByRole('button', { name: 'Caffetteria' }).tap()
+  const espresso = await middleOf(page.getByRole('button', { name: /^Espresso/ }))
+  await hand.tap(espresso)
+  await order(['Cola'], { origin: { source: 'self' } })
+  await hand.tap(espresso, { times: 24, everyMs: 450 })
+  await page.getByRole('region', { name: 'Open orders' }).waitFor()
+  await expect.poll(() => textOf(page.locator('[data-line]'))).toEqual(['25× Espresso Pending €32.50'])
+})
+
+test('a quick cook marks the orders that he means', async () => {
+  const dishes: string[] = []
+  for (const customer_name of ['Anna', 'Ben', 'Cleo', 'Dora']) {
+    const id = await order(['Margherita', 'Napoli'], { type: 'takeaway', customer_name })
+    for (const line of await till.call('db:order-items:list', id))
+      await till.call('db:order-items:update', line.id, { status: 'sent' })
+    dishes.push(id)
+  }
+  const { page, hand } = await touchTill('/kitchen', { code: '105' })
+  const ready = page.getByRole('button', { name: 'All ready' })
+  await expect.poll(() => ready.count()).toBe(4)
+  const [second, third] = [await middleOf(ready.nth(1)), await middleOf(ready.nth(2))]
+  await hand.tap(second)
+  await expect.poll(async () => (await till.call('db:orders:get', dishes[1]!)).items[0]!.status).toBe('ready')
+  await page.waitForTimeout(200)
+  await hand.tap(third)
+  await expect.poll(() => ready.count()).toBe(2)
+  const stages = dishes.map(async (id) => (await till.call('db:orders:get', id)).items[0]!.status)
+  expect(await Promise.all(stages)).toEqual(['sent', 'ready', 'ready', 'sent'])
+})
+
+test('with slow answers, whoever taps on refuses one order and not the next table’s', async () => {
+  office.change((shop) => {
+    for (let table = 0; table < 3; table++) placeOrder(shop, 'selforder')
+  })
+  const { page, hand } = await touchTill('/self-orders')
+  const refuse = page.getByRole('button', { name: 'Reject' })
+  await expect.poll(() => refuse.count()).toBe(3)
+  onTestFinished(office.fault({ delayMs: 400 }))
+  await hand.tap(refuse.first(), { times: 6, everyMs: 300 })
+  await expect.poll(() => refuse.count()).toBe(2)
+  expect(office.shop.orders.selforder).toHaveLength(2)
+})
+
+test('a second finger on the floor plan leaves the table to the first', async () => {
+  const { page, hand } = await touchTill('/tables', { code: '101' })
+  await page.getByText('Map', { exact: true }).tap()
+  await page.getByRole('button', { name: 'Edit layout' }).tap()
+  const table = page.getByRole('button', { name: /^1,/ })
+  const start = await middleOf(table)
+  await hand.press(1, start)
+  await hand.slide(1, { x: start.x + 40, y: start.y })
+  await hand.press(2, { x: start.x + 400, y: start.y + 300 })
+  await hand.slide(2, { x: start.x + 410, y: start.y + 310 })
+  await hand.lift(2)
+  await hand.slide(1, { x: start.x + 60, y: start.y })
+  await hand.lift(1)
+  await page.getByText('Moved', { exact: true }).waitFor()
+  const moved = await middleOf(table)
+  expect([Math.abs(moved.x - start.x - 60) <= 10, Math.abs(moved.y - start.y) <= 10]).toEqual([true, true])
 })

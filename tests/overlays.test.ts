@@ -112,6 +112,27 @@ test('nobody takes over the till without a yes, and everybody sees it while it l
   await gone('Remote control by Marc')
 })
 
+test('a question that comes by itself waits until nobody is tapping, and is not answered before it can be read', async () => {
+  const { page, emit, called } = screen
+  const before = called('rdp:decide').length
+  const request = { id: 'r9', technician_name: 'Nora', expires_in: 60 }
+  emit('rdp:state', { enabled: true, requests: [request], session: null, host: { status: 'idle' } })
+  const question = page.getByRole('alertdialog').filter({ hasText: 'Nora' })
+  for (let tap = 0; tap < 6; tap++) {
+    await page.mouse.click(640, 430)
+    expect(await question.count()).toBe(0)
+    await page.waitForTimeout(200)
+  }
+  await question.waitFor()
+  const allow = (await question.getByRole('button').first().boundingBox())!
+  await page.mouse.click(allow.x + 20, allow.y + 20)
+  expect(called('rdp:decide')).toHaveLength(before)
+  await question.getByRole('button').last().click()
+  await expect.poll(() => called('rdp:decide')).toHaveLength(before + 1)
+  emit('rdp:state', { enabled: true, requests: [], session: null, host: { status: 'idle' } })
+  await question.waitFor({ state: 'detached' })
+})
+
 test('an update that is refused says why, and can be tried again; news once put away stay away', async () => {
   const { page, emit, called } = screen
   emit('update:progress', { phase: 'ready', version: '2.0.0' })

@@ -5,6 +5,7 @@ import { endsCode } from '../shell/keys'
 import { hasPaymentTerminalHold, useIdleHoldStore } from '../state/idle-holds'
 import { printerDisplayName, usePrinterHealthStore } from '../state/printer-health'
 import { Layer } from '../ui/layer'
+import { Unasked, useUnread } from '../ui/unasked'
 import { useKeys } from '../ui/use-keys'
 
 /** Tells the cashier of a printer fault, once and over everything else, but never during a card payment. */
@@ -13,12 +14,14 @@ export function PrinterHealthChip() {
   const paying = useIdleHoldStore((state) => hasPaymentTerminalHold(state.holds))
   if (!fault || paying) return null
   return (
-    <Layer
-      on="printerFault"
-      className="inset-0 flex animate-fade items-center justify-center bg-shade/60 p-4"
-    >
-      <Announcement key={`${fault.key} ${fault.fault}`} printer={fault} />
-    </Layer>
+    <Unasked key={`${fault.key} ${fault.fault}`}>
+      <Layer
+        on="printerFault"
+        className="inset-0 flex animate-fade items-center justify-center bg-shade/60 p-4"
+      >
+        <Announcement printer={fault} />
+      </Layer>
+    </Unasked>
   )
 }
 
@@ -29,10 +32,12 @@ function Announcement({ printer }: { printer: Fault }) {
   const dismiss = usePrinterHealthStore((state) => state.dismiss)
   const button = useRef<HTMLButtonElement>(null)
 
+  const unread = useUnread()
   useEffect(() => {
+    if (unread) return
     const timer = setTimeout(() => button.current?.focus(), 30)
     return () => clearTimeout(timer)
-  }, [])
+  }, [unread])
   useKeys(
     (event) => {
       if (event.key !== 'Enter' && event.key !== 'Escape') return
@@ -44,6 +49,7 @@ function Announcement({ printer }: { printer: Fault }) {
 
   return (
     <div
+      inert={unread}
       role="alertdialog"
       aria-modal
       aria-labelledby="printer-fault"

@@ -5,6 +5,7 @@ import { api } from '../shell/api'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { LoadingScreen } from '../ui/loading-screen'
+import { Places } from '../ui/places'
 import { Segmented } from '../ui/segmented'
 import { refusalText, say } from './board'
 import { kdsTicketLabel } from './ticket-text'
@@ -62,41 +63,42 @@ export function KdsHistory() {
         />
       </div>
       {!tickets && <LoadingScreen />}
-      {tickets?.length === 0 && <p className="m-auto p-8 text-xl text-muted-foreground">{empty}</p>}
-      <ul className="min-h-0 overflow-y-auto px-4 pb-4">
-        {tickets?.map((ticket) => (
-          <li
-            key={ticket.id}
-            className="flex min-h-16 items-center gap-4 border-b py-2 text-lg last:border-0"
-          >
-            <span className="w-16 shrink-0 font-semibold tabular-nums">
-              {endOf(ticket).replace('T', ' ').slice(11, 16)}
-            </span>
-            <span className="min-w-0 flex-1">
-              <b className="font-semibold">{kdsTicketLabel(ticket)}</b>{' '}
-              <span
-                className={mergeClassNames(
-                  'text-base',
-                  ticket.status === 'cancelled' ? 'text-destructive-ink' : 'text-muted-foreground',
-                )}
+      {tickets && (
+        <Places
+          className="min-h-0 divide-y overflow-y-auto px-4 pb-4"
+          empty={<p className="m-auto p-8 text-xl text-muted-foreground">{empty}</p>}
+        >
+          {tickets.map((ticket) => (
+            <div key={ticket.id} className="flex min-h-16 items-center gap-4 py-2 text-lg">
+              <span className="w-16 shrink-0 font-semibold tabular-nums">
+                {endOf(ticket).replace('T', ' ').slice(11, 16)}
+              </span>
+              <span className="min-w-0 flex-1">
+                <b className="font-semibold">{kdsTicketLabel(ticket)}</b>{' '}
+                <span
+                  className={mergeClassNames(
+                    'text-base',
+                    ticket.status === 'cancelled' ? 'text-destructive-ink' : 'text-muted-foreground',
+                  )}
+                >
+                  {t(ticket.status === 'cancelled' ? 'kds.status_cancelled' : 'kds.status_served')}
+                </span>
+                <span className="block truncate text-base text-muted-foreground">
+                  {ticket.items.map(({ qty, name }) => `${qty}× ${name}`).join(' · ')}
+                </span>
+              </span>
+              <Button
+                variant="outline"
+                className="h-12 text-lg"
+                disabled={recalling === ticket.id}
+                onClick={() => void recall(ticket.id)}
               >
-                {t(ticket.status === 'cancelled' ? 'kds.status_cancelled' : 'kds.status_served')}
-              </span>
-              <span className="block truncate text-base text-muted-foreground">
-                {ticket.items.map(({ qty, name }) => `${qty}× ${name}`).join(' · ')}
-              </span>
-            </span>
-            <Button
-              variant="outline"
-              className="h-12 text-lg"
-              disabled={recalling === ticket.id}
-              onClick={() => void recall(ticket.id)}
-            >
-              {t('kds.act_recall')}
-            </Button>
-          </li>
-        ))}
-      </ul>
+                {t('kds.act_recall')}
+              </Button>
+            </div>
+          ))}
+        </Places>
+      )}
     </section>
   )
 }

@@ -18,6 +18,7 @@ import { requireSupervisorAlways } from '../state/supervisor'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { LoadingScreen } from '../ui/loading-screen'
+import { useRested } from '../ui/resting-hand'
 import {
   followKitchen,
   inBoardOrder,
@@ -76,7 +77,7 @@ export default function Kds() {
           <Column station="bar" tickets={of('bar')} />
         </div>
       ) : (
-        <Tickets tickets={of(tab)} />
+        <Tickets key={tab} tickets={of(tab)} />
       )}
       <PrinterAlarm />
       <News />
@@ -101,15 +102,14 @@ function Column({ station, tickets }: { station: Station; tickets: KdsTicket[] }
 
 function Tickets({ tickets }: { tickets: KdsTicket[] }) {
   const { t } = useTranslation()
-  if (tickets.length === 0)
-    return (
-      <div className="m-auto p-8 text-center">
-        <p className="text-3xl font-semibold">{t('kds.empty_title')}</p>
-        <p className="mt-2 text-xl text-muted-foreground">{t('kds.empty_body')}</p>
-      </div>
-    )
+  const empty = (
+    <div className="m-auto p-8 text-center">
+      <p className="text-3xl font-semibold">{t('kds.empty_title')}</p>
+      <p className="mt-2 text-xl text-muted-foreground">{t('kds.empty_body')}</p>
+    </div>
+  )
   return (
-    <TicketColumns className="py-4">
+    <TicketColumns className="py-4" empty={empty}>
       {tickets.map((ticket) => (
         <KdsTicketCard key={ticket.id} ticket={ticket} />
       ))}
@@ -230,7 +230,7 @@ function PrinterState() {
 function OfflineBanner() {
   const { t } = useTranslation()
   const { state, now } = useKdsBoard()
-  const offline = useKdsBoard(isOffline)
+  const offline = useRested(useKdsBoard(isOffline))
   if (!state || !offline) return null
   return (
     <Banner tone="bg-warning text-warning-foreground">

@@ -37,7 +37,7 @@ export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
   const next = nextStatus(ticket.status)
   const action = ACTION[ticket.status]
   return (
-    <li
+    <article
       className={mergeClassNames(
         'flex flex-col overflow-hidden rounded-2xl border border-l-8 bg-card-solid shadow-sm',
         EDGE[ticket.status as keyof typeof EDGE],
@@ -103,7 +103,7 @@ export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
           </Button>
         )}
       </div>
-    </li>
+    </article>
   )
 }
 

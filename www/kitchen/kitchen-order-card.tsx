@@ -7,7 +7,7 @@ import { useRegisterFlags } from '../register/flags'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
-import { useSingleTaps } from '../ui/second-tap'
+import { Places } from '../ui/places'
 import { type KitchenOrder, lineReady, orderLabel, orderReady, useKitchenStore } from './kitchen'
 import { AGE_TONE, TicketNote, TicketRefs } from './ticket-parts'
 import { ageLevel, shortRef } from './ticket-text'
@@ -22,7 +22,6 @@ const CARD = {
 export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   const { t } = useTranslation()
   const { order, items, waitMinutes, cashier } = entry
-  useSingleTaps(items.length)
   const { suiteUiOn } = useRegisterFlags()
   const registerNumber = useKitchenStore((kitchen) => kitchen.registerNumber)
   const level = ageLevel(waitMinutes)
@@ -30,7 +29,7 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   for (const line of items) courses.set(line.course ?? 1, [...(courses.get(line.course ?? 1) ?? []), line])
   const groups = [...courses].sort(([a], [b]) => a - b)
   return (
-    <li className={mergeClassNames('flex flex-col rounded-2xl border-2 p-3 shadow-sm', CARD[level])}>
+    <article className={mergeClassNames('flex flex-col rounded-2xl border-2 p-3 shadow-sm', CARD[level])}>
       <div className="flex items-start justify-between gap-2 px-1">
         <h2 className="min-w-0 truncate text-2xl font-bold leading-tight">{orderLabel(order)}</h2>
         <span
@@ -51,22 +50,26 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
       >
         {order.type === 'takeaway' && <Badge variant="info">{t('kitchen.takeaway_badge')}</Badge>}
       </TicketRefs>
-      {groups.map(([course, lines]) => (
-        <section key={course}>
-          {suiteUiOn && groups.length > 1 && (
-            <h3 className="px-1 pt-2 text-sm font-semibold text-muted-foreground">{courseLabel(course)}</h3>
-          )}
-          {lines.map((line) => (
-            <LineButton key={line.id} line={line} />
-          ))}
-        </section>
-      ))}
+      <Places waits>
+        {groups.map(([course, lines]) => (
+          <section key={course}>
+            {suiteUiOn && groups.length > 1 && (
+              <h3 className="px-1 pt-2 text-sm font-semibold text-muted-foreground">{courseLabel(course)}</h3>
+            )}
+            <Places waits>
+              {lines.map((line) => (
+                <LineButton key={line.id} line={line} />
+              ))}
+            </Places>
+          </section>
+        ))}
+      </Places>
       {order.notes && <TicketNote>{order.notes}</TicketNote>}
       <Button variant="success" className="mt-3 h-14 text-lg" onClick={() => void orderReady(order)}>
         <Check className="size-5" />
         {t('kitchen.all_ready')}
       </Button>
-    </li>
+    </article>
   )
 }
 

@@ -124,23 +124,23 @@ function Cards() {
   const { t } = useTranslation()
   const own = useKitchenStore((kitchen) => kitchen.own)
   const shared = useKitchenStore((kitchen) => kitchen.shared)
+  const listed = useKitchenStore((kitchen) => kitchen.listed)
   const sorted = useMemo(() => longestFirst(own), [own])
-  if (!own.length && !shared.length)
-    return (
-      <div className="m-auto flex flex-col items-center gap-2 p-8 text-center">
-        <BadgeCheck className="size-16 text-success" />
-        <p className="text-2xl font-semibold">{t('kitchen.all_clear')}</p>
-        <p className="text-lg text-muted-foreground">{t('kitchen.no_pending')}</p>
-      </div>
-    )
+  const allClear = (
+    <div className="m-auto flex flex-col items-center gap-2 p-8 text-center">
+      <BadgeCheck className="size-16 text-success" />
+      <p className="text-2xl font-semibold">{t('kitchen.all_clear')}</p>
+      <p className="text-lg text-muted-foreground">{t('kitchen.no_pending')}</p>
+    </div>
+  )
   return (
-    <TicketColumns className="pb-4">
-      {sorted.map((entry) => (
-        <KitchenOrderCard key={entry.order.id} entry={entry} />
-      ))}
-      {shared.map((ticket) => (
-        <SharedKitchenTicketCard key={`${ticket._peerUrl ?? ''}${ticket.id}`} ticket={ticket} />
-      ))}
+    <TicketColumns key={listed} className="pb-4" empty={allClear}>
+      {[
+        ...sorted.map((entry) => <KitchenOrderCard key={entry.order.id} entry={entry} />),
+        ...shared.map((ticket) => (
+          <SharedKitchenTicketCard key={`${ticket._peerUrl ?? ''}${ticket.id}`} ticket={ticket} />
+        )),
+      ]}
     </TicketColumns>
   )
 }

@@ -37,6 +37,8 @@ interface Undo {
 
 interface Kitchen {
   station: Station
+  /** Whose dishes are shown. */
+  listed: Station
   loading: boolean
   own: KitchenOrder[]
   shared: SharedTicket[]
@@ -46,6 +48,7 @@ interface Kitchen {
 
 export const useKitchenStore = create<Kitchen>(() => ({
   station: 'kitchen',
+  listed: 'kitchen',
   loading: true,
   own: [],
   shared: [],
@@ -113,6 +116,9 @@ export async function loadKitchen() {
     set({
       own: entries.filter(({ items }) => items.length > 0),
       loading: false,
+      listed: station,
+      // The other station's tickets from elsewhere are none of this one's.
+      ...(station !== kitchen().listed && { shared: [] }),
       ...(registerNumber && { registerNumber: String(registerNumber) }),
     })
     const shared = await sharedTickets(orders, station).catch(() => [])

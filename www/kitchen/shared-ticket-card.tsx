@@ -24,7 +24,7 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
   const next = nextSharedStatus(ticket.status)
   const title = table_name || customer_name || sourceBadge(source) || source
   return (
-    <li className="flex flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
+    <article className="flex flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
       <div className="flex items-start justify-between gap-2 px-1">
         <h2 className="min-w-0 truncate text-2xl font-bold leading-tight">{title}</h2>
         <Badge variant="outline" className="px-2.5 py-1 text-sm">
@@ -64,6 +64,6 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
           <X className="size-6" />
         </Button>
       </div>
-    </li>
+    </article>
   )
 }

@@ -1,6 +1,7 @@
 import { StickyNote } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { mergeClassNames } from '../ui/class-names'
+import { Places } from '../ui/places'
 import type { AgeLevel } from './ticket-text'
 
 export const AGE_TONE: Record<AgeLevel, string> = {
@@ -13,8 +14,15 @@ export const AGE_TONE: Record<AgeLevel, string> = {
  * The oldest ticket stands at the top left, and one column after the other fills up: a long ticket pushes none off the
  * screen, and none changes its place because of a later one. What no longer fits begins in the margin at the right.
  */
-export const TicketColumns = ({ className, children }: { className: string; children: ReactNode }) => (
-  <ul
+interface TicketColumnsProps {
+  className: string
+  children: ReactElement[]
+  empty: ReactNode
+}
+
+export const TicketColumns = ({ className, children, empty }: TicketColumnsProps) => (
+  <Places
+    empty={empty}
     className={mergeClassNames(
       'min-h-0 flex-1 columns-[19rem] gap-4 overflow-x-auto pr-12 pl-4 [column-fill:auto]',
       '*:mb-4 *:break-inside-avoid',
@@ -22,7 +30,7 @@ export const TicketColumns = ({ className, children }: { className: string; chil
     )}
   >
     {children}
-  </ul>
+  </Places>
 )
 
 export const TicketNote = ({ children }: { children: string }) => (

@@ -5,6 +5,7 @@ import { CRITICAL_SCHEDULE_OPTIONS } from '../state/critical-update'
 import { useCriticalUpdate } from '../state/use-critical-update'
 import { Button } from '../ui/button'
 import { Layer } from '../ui/layer'
+import { Unasked, useUnread } from '../ui/unasked'
 import { useKeys } from '../ui/use-keys'
 
 /** Asks for a decision on an update that should not wait. */
@@ -12,9 +13,11 @@ export function CriticalUpdateDialog() {
   const update = useCriticalUpdate()
   if (update.view !== 'full') return null
   return (
-    <Layer on="criticalUpdate" className="inset-0 animate-fade overflow-y-auto bg-background">
-      <Question {...update} />
-    </Layer>
+    <Unasked>
+      <Layer on="criticalUpdate" className="inset-0 animate-fade overflow-y-auto bg-background">
+        <Question {...update} />
+      </Layer>
+    </Unasked>
   )
 }
 
@@ -24,6 +27,7 @@ function Question({ version, installNow, schedule, snooze }: ReturnType<typeof u
   useKeys(() => false, { covers: true })
   return (
     <div
+      inert={useUnread()}
       role="alertdialog"
       aria-modal
       aria-labelledby="critical-update"

@@ -7,6 +7,7 @@ import { translator } from '../shell/i18n/translator'
 import { fiscalMessageText, mergeFdmMessages } from '../state/fiscal-messages'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
+import { Unasked } from '../ui/unasked'
 
 /** Collects what the fiscal module wants to be read, until somebody says that they have. */
 export function FdmMessagesHost() {
@@ -18,7 +19,13 @@ export function FdmMessagesHost() {
       }),
     [],
   )
-  return messages.length > 0 && <FdmMessagesDialog messages={messages} onAck={() => setMessages([])} />
+  return (
+    messages.length > 0 && (
+      <Unasked>
+        <FdmMessagesDialog messages={messages} onAck={() => setMessages([])} />
+      </Unasked>
+    )
+  )
 }
 
 function FdmMessagesDialog({ messages, onAck }: { messages: FiscalMessage[]; onAck: () => void }) {

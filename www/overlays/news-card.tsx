@@ -5,6 +5,7 @@ import { create } from 'zustand'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { Layer } from '../ui/layer'
+import { Unasked, useUnread } from '../ui/unasked'
 
 const useSlot = create<{ element: HTMLElement | null }>(() => ({ element: null }))
 const setSlot = (element: HTMLElement | null) => useSlot.setState({ element })
@@ -48,8 +49,15 @@ interface NewsCardProps {
   children: ReactNode
 }
 
-export const NewsCard = ({ icon, title, aside, closeLabel, onClose, alert, children }: NewsCardProps) => (
+export const NewsCard = (props: NewsCardProps) => (
+  <Unasked>
+    <Card {...props} />
+  </Unasked>
+)
+
+const Card = ({ icon, title, aside, closeLabel, onClose, alert, children }: NewsCardProps) => (
   <section
+    inert={useUnread()}
     role={alert ? 'alert' : 'status'}
     className={mergeClassNames(
       'panel border animate-rise rounded-xl bg-card-solid p-3.5 text-sm shadow-lg',

@@ -7,12 +7,19 @@ import { type Translate, translator } from '../shell/i18n/translator'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
 import { Spinner } from '../ui/spinner'
+import { Unasked } from '../ui/unasked'
 
 /** Offers to bring tills up to date that can't reach the back office themselves. */
 export function PeerUpdatePrompt() {
   const [peers, setPeers] = useState<OutdatedPeer[]>([])
   useEffect(() => api.onBridgeOutdated(setPeers), [])
-  return peers.length > 0 && <Question peers={peers} onClose={() => setPeers([])} />
+  return (
+    peers.length > 0 && (
+      <Unasked>
+        <Question peers={peers} onClose={() => setPeers([])} />
+      </Unasked>
+    )
+  )
 }
 
 function Question({ peers, onClose }: { peers: OutdatedPeer[]; onClose: () => void }) {

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { useAuthStore } from '../state/auth'
 import { connectRdpEvents, useRdpStore } from '../state/rdp'
+import { Unasked } from '../ui/unasked'
 import { RdpRequestDialog } from './rdp-request'
 import { RdpSessionBanner } from './rdp-session'
 
@@ -13,7 +14,11 @@ export function RdpOverlay() {
   const request = state?.enabled ? state.requests?.[0] : undefined
   return (
     <>
-      {request && <RdpRequestDialog key={request.id} request={request} staffName={staffName} />}
+      {request && (
+        <Unasked key={request.id}>
+          <RdpRequestDialog request={request} staffName={staffName} />
+        </Unasked>
+      )}
       {state?.session && <RdpSessionBanner state={state} staffName={staffName} />}
     </>
   )

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
+import { useRested } from '../ui/resting-hand'
 import { Banner } from './banner'
 
 const POLL_MS = 15_000
@@ -9,7 +10,7 @@ const POLL_MS = 15_000
 /** Says on every screen that receipts have no fiscal value. */
 export function TrainingBanner() {
   const { t } = useTranslation()
-  return useTraining() && <Banner>{t('pos.training_banner')}</Banner>
+  return useRested(useTraining()) && <Banner>{t('pos.training_banner')}</Banner>
 }
 
 /** Whether the Belgian module is on and in training; a failed question leaves what was known. */

@@ -7,8 +7,11 @@ import { formatElapsed, pickupParts } from '../format/time'
 import type { Translate } from '../shell/i18n/translator'
 import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
 import { mergeClassNames } from '../ui/class-names'
+import { useRested } from '../ui/resting-hand'
 import { useNow } from '../ui/use-now'
 import { useCartStore } from './cart/cart'
+import { useLineName } from './cart/line-name'
+import { quantityText } from './cart-panel/cart-line'
 import { takeUp } from './leaving'
 import { report } from './message'
 
@@ -16,7 +19,8 @@ import { report } from './message'
 export function OpenOrders({ className }: { className?: string }) {
   const { t } = useTranslation()
   const onScreen = useCartStore((cart) => cart.orderId)
-  const orders = useOrdersAtRegister((state) => state.orders).filter(({ id }) => id !== onScreen)
+  const waiting = useOrdersAtRegister((state) => state.orders)
+  const orders = useRested(waiting.filter(({ id }) => id !== onScreen))
   // biome-ignore lint/correctness/useExhaustiveDependencies: what was on screen before may wait now, or have ended.
   useEffect(() => void loadOrdersAtRegister(), [onScreen])
   const now = useNow(orders.length ? 30_000 : 0)
@@ -26,8 +30,8 @@ export function OpenOrders({ className }: { className?: string }) {
       <h2 className="mb-1 text-xs font-medium text-muted-foreground">
         {t('pos.open_orders')} · {orders.length}
       </h2>
-      {/* A third row shows its upper edge, so that nobody takes two for all. */}
-      <ul className="grid max-h-36 grid-cols-[repeat(auto-fill,minmax(10rem,1fr))] gap-2 overflow-y-auto overscroll-contain">
+      {/* A third row shows its upper edge, so that nobody takes two for all. Where there is room for one, it goes on at the side. */}
+      <ul className="grid max-h-36 grid-cols-[repeat(auto-fill,minmax(10rem,1fr))] gap-2 overflow-y-auto overscroll-contain short:flex short:overflow-x-auto short:*:w-44 short:*:shrink-0">
         {orders.map((order) => (
           <li key={order.id}>
             <OpenOrder order={order} now={now} />
@@ -40,8 +44,11 @@ export function OpenOrders({ className }: { className?: string }) {
 
 function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
   const { t } = useTranslation()
-  const { icon: Icon, name } = labelOf(t, order)
-  const { id, pickup_time, created_at, due } = order
+  const nameOf = useLineName()
+  const { icon: Icon, name, alike } = labelOf(t, order)
+  const { id, pickup_time, created_at, due, dishes } = order
+  const pickup = pickupParts(pickup_time)
+  const ordered = dishes.map((dish) => `${quantityText(dish.qty)} ${nameOf(dish)}`).join(', ')
   return (
     <button
       type="button"
@@ -50,11 +57,19 @@ function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
     >
       <Icon className="size-5 shrink-0 text-muted-foreground" />
       <span className="min-w-0 flex-1">
-        <span className="block truncate text-sm font-semibold">{name}</span>
+        <span className="block truncate text-sm font-semibold">
+          {alike && ordered ? (
+            <>
+              <span className="sr-only">{name}</span> {ordered}
+            </>
+          ) : (
+            name
+          )}
+        </span>
         <span className="flex items-baseline gap-1.5 whitespace-nowrap text-sm tabular-nums">
           {due > 0 ? formatMoney(due) : <span className="text-success-ink">{t('pos.order_paid')}</span>}
           <span className="truncate text-xs text-muted-foreground">
-            {pickupParts(pickup_time).time || formatElapsed(created_at, now)}
+            {[pickup.day, pickup.time].filter(Boolean).join(' ') || formatElapsed(created_at, now)}
           </span>
         </span>
       </span>
@@ -68,5 +83,6 @@ function labelOf(t: Translate, { customer_name, table_name, source, training }: 
   if (table_name) return { icon: UtensilsCrossed, name: table_name }
   if (source === 'self') return { icon: QrCode, name: t('pos.order_by_qr') }
   if (source) return { icon: Smartphone, name: t('pos.order_by_phone') }
-  return { icon: ShoppingBasket, name: t('pos.counter_sale') }
+  // Ten of them have the same name: what is on them tells them apart.
+  return { icon: ShoppingBasket, name: t('pos.counter_sale'), alike: true }
 }

@@ -1,13 +1,14 @@
 import type { WebLine } from '@zoltpos/cloud-sync/orders/incoming'
 import { RefreshCw } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ReactElement, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
 import { LoadingScreen } from '../ui/loading-screen'
-import { useSingleTaps } from '../ui/second-tap'
+import { Places } from '../ui/places'
+import { useRested } from '../ui/resting-hand'
 
 interface BoardFrameProps {
   title: string
@@ -23,13 +24,14 @@ interface BoardFrameProps {
   above?: ReactNode
   empty: string
   emptyHint?: string
-  children: ReactNode[]
+  children: ReactElement[]
 }
 
 /** The one frame of all boards for orders from outside: a head, and a card for each order. */
 export function BoardFrame(props: BoardFrameProps) {
   const { t } = useTranslation()
-  const { title, count, loading, failed, onRefresh, tools, above, empty, emptyHint, children } = props
+  const { title, count, loading, onRefresh, tools, above, empty, emptyHint, children } = props
+  const failed = useRested(props.failed)
   return (
     <div className="flex h-full flex-col">
       <header className="flex flex-wrap items-center gap-3 px-4 pt-4 pb-3">
@@ -61,15 +63,20 @@ export function BoardFrame(props: BoardFrameProps) {
         )}
         {loading ? (
           <LoadingScreen />
-        ) : children.length > 0 ? (
-          <ul className="grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] items-start gap-4">
+        ) : (
+          <Places
+            className="grid grid-cols-[repeat(auto-fill,minmax(20rem,1fr))] items-start gap-4"
+            empty={
+              !failed && (
+                <div className="m-auto p-8 text-center">
+                  <p className="text-xl font-semibold">{empty}</p>
+                  {emptyHint && <p className="mt-1 text-muted-foreground">{emptyHint}</p>}
+                </div>
+              )
+            }
+          >
             {children}
-          </ul>
-        ) : failed ? null : (
-          <div className="m-auto p-8 text-center">
-            <p className="text-xl font-semibold">{empty}</p>
-            {emptyHint && <p className="mt-1 text-muted-foreground">{emptyHint}</p>}
-          </div>
+          </Places>
         )}
       </div>
     </div>
@@ -89,10 +96,8 @@ interface OrderCardProps {
 }
 
 export function OrderCard({ title, detail, aside, tone, children, actions }: OrderCardProps) {
-  // Another order takes the place of one that was answered.
-  useSingleTaps()
   return (
-    <li
+    <article
       className={mergeClassNames(
         'panel flex flex-col gap-3 rounded-2xl border p-4 shadow-sm',
         tone === 'waiting' && 'border-2 border-warning',
@@ -108,7 +113,7 @@ export function OrderCard({ title, detail, aside, tone, children, actions }: Ord
       </div>
       {children}
       {actions && <div className="mt-1 flex flex-wrap gap-2 *:min-h-12 *:flex-1">{actions}</div>}
-    </li>
+    </article>
   )
 }
 

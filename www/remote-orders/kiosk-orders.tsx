@@ -8,6 +8,7 @@ import { parseServerTimestamp } from '../format/time'
 import { intakeEntryState, useInjectedOrdersStore } from '../state/intake'
 import { Button } from '../ui/button'
 import { ListRow } from '../ui/list-row'
+import { useRested } from '../ui/resting-hand'
 import { Switch } from '../ui/switch'
 import { useNow } from '../ui/use-now'
 import { useBoard, useEntry } from './board'
@@ -31,7 +32,8 @@ export default function KioskOrders() {
   const { t } = useTranslation()
   const { orders, loading, failed } = useBoard(kioskBoard, POLL_MS)
   const [auto, setAuto] = useState(isAutoTake)
-  const taken = useInjectedOrdersStore(({ entries }) => toRingUp(entries).length)
+  const entries = useRested(useInjectedOrdersStore((journal) => journal.entries))
+  const taken = toRingUp(entries)
   return (
     <BoardFrame
       title={t('kiosk.title')}
@@ -50,9 +52,9 @@ export default function KioskOrders() {
           }}
         />
       }
-      above={taken > 0 && <ToRingUpList />}
-      empty={taken ? '' : t('kiosk.empty')}
-      emptyHint={taken ? undefined : t('kiosk.empty_hint')}
+      above={taken.length > 0 && <ToRingUpList taken={taken} />}
+      empty={taken.length ? '' : t('kiosk.empty')}
+      emptyHint={taken.length ? undefined : t('kiosk.empty_hint')}
     >
       {orders.map((order) => (
         <KioskCard key={order.id} order={order} />
@@ -69,11 +71,10 @@ function useServiceText() {
       .join(' · ')
 }
 
-function ToRingUpList() {
+function ToRingUpList({ taken }: { taken: ReturnType<typeof toRingUp> }) {
   const { t } = useTranslation()
   const navigate = useNavigate()
   const serviceText = useServiceText()
-  const taken = toRingUp(useInjectedOrdersStore(({ entries }) => entries))
   return (
     <section className="panel mb-4 rounded-2xl border p-2 shadow-sm">
       <h2 className="px-3 pt-2 pb-1 text-sm font-semibold text-muted-foreground">{t('kiosk.to_collect')}</h2>

@@ -40,6 +40,7 @@ export default function FloorMap({ onOpen }: FloorMapProps) {
   const editing = useFloorStore((floor) => floor.editing)
   const mayEdit = useMayEditFloor()
   const frame = useRef<HTMLDivElement>(null)
+  const finger = useRef<number>(undefined)
   const tables = allTables.filter((table) => table.room_id === room?.id)
   const { width, height } = canvasSize(room)
 
@@ -54,6 +55,9 @@ export default function FloorMap({ onOpen }: FloorMapProps) {
   const press = useCallback(
     (table: ListedTable, kind: 'drag' | 'resize', event: PointerEvent) => {
       event.stopPropagation()
+      // A second finger would throw the table to where that came down.
+      if (useMapEditing.getState().gesture) return
+      finger.current = event.pointerId
       frame.current!.setPointerCapture(event.pointerId)
       if (kind === 'drag') startDrag(table, pointerAt(event), { width, height })
       else startResize(table, pointerAt(event))
@@ -61,16 +65,18 @@ export default function FloorMap({ onOpen }: FloorMapProps) {
     [pointerAt, width, height],
   )
 
+  const end = (event: PointerEvent) => event.pointerId === finger.current && finish(pointerAt(event))
+
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       {editing && <EditingBar tables={tables} mayEdit={mayEdit} />}
       <div
         ref={frame}
         className="relative min-h-0 flex-1 overflow-auto border-t bg-muted"
-        onPointerDown={editing ? leave : undefined}
-        onPointerMove={(event) => useMapEditing.getState().gesture && follow(pointerAt(event))}
-        onPointerUp={(event) => finish(pointerAt(event))}
-        onPointerCancel={(event) => finish(pointerAt(event))}
+        onPointerDown={editing ? () => useMapEditing.getState().gesture || leave() : undefined}
+        onPointerMove={(event) => event.pointerId === finger.current && follow(pointerAt(event))}
+        onPointerUp={end}
+        onPointerCancel={end}
       >
         <div
           style={{ width, height, backgroundSize: '40px 40px' }}

@@ -5,8 +5,8 @@ import { Button } from './button'
 import { mergeClassNames } from './class-names'
 import { Layer } from './layer'
 import type { LayerName } from './layers'
-import { useSingleTaps } from './second-tap'
 import { swallowNextClick } from './swallow-click'
+import { useUnread } from './unasked'
 import { useKeys } from './use-keys'
 
 const WIDTHS = {
@@ -61,8 +61,8 @@ function Panel(props: DialogProps) {
   const { title, icon, onClose, closeLabel, onKey, footer, width = 'sm', role = 'dialog' } = props
   const panel = useRef<HTMLDivElement>(null)
   const titleId = useId()
-  useFocusInside(panel)
-  useSingleTaps()
+  const unread = useUnread()
+  useFocusInside(panel, unread)
   useKeys(
     (event) => {
       if (onKey?.(event)) return true
@@ -82,6 +82,7 @@ function Panel(props: DialogProps) {
       aria-modal
       aria-labelledby={titleId}
       tabIndex={-1}
+      inert={unread}
       className={mergeClassNames(
         'panel border flex max-h-full w-full animate-rise flex-col overflow-hidden rounded-2xl bg-card-solid shadow-lg',
         WIDTHS[width],
@@ -119,15 +120,16 @@ const FOCUSABLE =
   'button:not(:disabled), [href], input:not(:disabled), textarea:not(:disabled), [tabindex]:not([tabindex="-1"])'
 
 /** Keys of a reader or a keyboard start in the dialog, and come back to the button that opened it. */
-function useFocusInside(panel: React.RefObject<HTMLDivElement | null>) {
+function useFocusInside(panel: React.RefObject<HTMLDivElement | null>, unread: boolean) {
   useEffect(() => {
+    if (unread) return
     const before = document.activeElement
     if (!panel.current?.contains(before)) panel.current?.focus({ preventScroll: true })
     return () => {
       // A text field would call the on-screen keyboard back.
       if (before instanceof HTMLButtonElement && before.isConnected) before.focus({ preventScroll: true })
     }
-  }, [panel])
+  }, [panel, unread])
 }
 
 function keepFocusInside(panel: HTMLElement, backwards: boolean) {

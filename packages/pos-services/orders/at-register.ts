@@ -3,6 +3,7 @@ import { isModuleOn } from '@zoltpos/local-db/modules'
 import type { Db } from '@zoltpos/local-db/store'
 import { originSource } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import type { IntakeSource } from '@zoltpos/pos-core/intake'
+import type { NamedLine } from '@zoltpos/pos-core/translations'
 import { isCounterSale } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
 import { otherMode } from './bill/mode'
@@ -54,7 +55,13 @@ export interface OrderAtRegister
   /** Where it comes from, if nobody rang it up here. */
   source: ReturnType<typeof originSource>
   due: number
+  /** The first of its dishes: by them a cashier tells one counter sale from the other. */
+  dishes: (NamedLine & { qty: number })[]
 }
+
+const DISHES = `
+  SELECT product_id, combo_id, product_name, qty FROM order_items
+  WHERE order_id = ? AND parent_item_id IS NULL ORDER BY rowid LIMIT 3`
 
 const OPEN = `
   SELECT o.*, t.name AS table_name,
@@ -77,6 +84,7 @@ export function ordersAtRegister(till: Listing) {
         ...{ id, customer_name, table_name, pickup_time, created_at, training },
         source: originSource(origin_device),
         due: guestBill(db, id, clock.now()).left,
+        dishes: db.prepare<OrderAtRegister['dishes'][number]>(DISHES).all(id),
       }
     })
   const count = orders.filter(({ id }) => id !== counter).length

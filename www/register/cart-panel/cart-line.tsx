@@ -31,10 +31,10 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
   const net = lineNet(line)
   const sent = Boolean(line.db_id) && line.status !== 'pending'
   return (
-    <li
+    <div
       data-line={line.id}
       className={mergeClassNames(
-        'border-b bg-card px-2.5 last:border-b-0',
+        'bg-card px-2.5',
         sent && 'bg-muted',
         // Only what stays unwritten shows it: normally the order has a line before anybody can see this.
         !line.db_id && 'bg-primary-soft [transition:background-color_.2s_1s]',
@@ -76,7 +76,7 @@ export const CartLineCard = memo(function CartLineCard(props: CartLineCardProps)
         <Deduction key={name} name={name} amount={amount} />
       ))}
       {tapped && <Edit line={line} />}
-    </li>
+    </div>
   )
 })
 

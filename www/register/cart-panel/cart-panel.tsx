@@ -2,6 +2,8 @@ import { ShoppingBasket } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui/button'
 import { mergeClassNames } from '../../ui/class-names'
+import { Places } from '../../ui/places'
+import { useRested } from '../../ui/resting-hand'
 import { useCartStore } from '../cart/cart'
 import { courseLabel, coursesInCart } from '../courses'
 import { openDialog } from '../dialogs/open'
@@ -76,20 +78,26 @@ function Lines() {
   const [suiteMode] = usePosField('suiteMode')
   const [removed] = usePosField('removedLines')
   const list = useNewestInView()
+  // The last line that is taken off keeps its place like any other.
+  const empty = useRested(!items.length, (shown, now) => shown && now)
 
   return (
     <div
       ref={list}
       className="pos-cart__items flex min-h-0 flex-1 flex-col gap-1.5 overflow-y-auto overscroll-contain bg-background/60 p-2"
     >
-      {!items.length && (
+      {empty && (
         <div className="flex flex-1 flex-col items-center justify-center gap-3 px-6 text-center text-sm text-muted-foreground">
           <ShoppingBasket className="size-10 opacity-50" />
           {t('pos.empty_cart')}
         </div>
       )}
       {suiteMode ? (
-        coursesInCart(items).map((course) => <CourseGroup key={course} lines={items} course={course} />)
+        <Places className="flex flex-col gap-1.5">
+          {coursesInCart(items).map((course) => (
+            <CourseGroup key={course} lines={items} course={course} />
+          ))}
+        </Places>
       ) : (
         <CourseGroup lines={items} />
       )}

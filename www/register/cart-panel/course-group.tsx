@@ -2,6 +2,7 @@ import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { Check } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '../../ui/button'
+import { Places } from '../../ui/places'
 import { useBill } from '../cart/bill'
 import type { CartLine } from '../cart/cart'
 import { useLineName } from '../cart/line-name'
@@ -25,11 +26,10 @@ export function CourseGroup({ lines, course }: CourseGroupProps) {
   const nameOf = useLineName()
   const ofCourse = course === undefined ? lines : lines.filter((line) => courseOf(line) === course)
   const own = underTheirDish(ofCourse, rowId)
-  if (!own.length) return null
   return (
     <section>
       {course !== undefined && <CourseHeading lines={lines} course={course} />}
-      <ul className="overflow-hidden rounded-xl border">
+      <Places className="divide-y overflow-hidden rounded-xl border">
         {own.map((line) => (
           <CartLineCard
             key={line.id}
@@ -39,7 +39,7 @@ export function CourseGroup({ lines, course }: CourseGroupProps) {
             kitchen={kitchenOn}
           />
         ))}
-      </ul>
+      </Places>
     </section>
   )
 }

@@ -33,7 +33,6 @@ export function CataloguePanel() {
   return (
     <section className="flex min-w-0 flex-1 flex-col">
       <OrderHeader />
-      <OpenOrders className="px-3 py-1" />
       {state.selectMode && <SelectionBar view={view} />}
       <CategoryBar view={view} canManage={canManage} />
       {state.searchOpen && <SearchField />}
@@ -52,6 +51,7 @@ export function CataloguePanel() {
           </>
         )}
       </div>
+      <OpenOrders className="border-t px-3 py-2" />
       <StatusBar badges={useModeBadges()} customer={customer} />
     </section>
   )

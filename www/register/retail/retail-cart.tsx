@@ -7,6 +7,7 @@ import { formatMoney } from '../../format/money'
 import { StatusBar } from '../../frame/status-bar'
 import { NewsSlot } from '../../overlays/news-card'
 import { mergeClassNames } from '../../ui/class-names'
+import { Places } from '../../ui/places'
 import { reductionsOf, useBill } from '../cart/bill'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { useLineName } from '../cart/line-name'
@@ -44,20 +45,21 @@ export function RetailCart() {
       className="retail-cart flex min-w-0 flex-1 flex-col border-r"
       style={{ borderColor: 'var(--rt-line)' }}
     >
-      <OpenOrders className="px-3 pt-3" />
       <div className="relative flex min-h-0 flex-1 flex-col">
         <TypedKeys />
         <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
           <div className="mx-auto max-w-[720px]">
             <div className="retail-cart-table">
-              {underTheirDish(items, rowId).map((line) => (
-                <RetailCartLine
-                  key={line.id}
-                  line={line}
-                  name={nameOf(line)}
-                  promotions={promoByItem.get(line.id)}
-                />
-              ))}
+              <Places>
+                {underTheirDish(items, rowId).map((line) => (
+                  <RetailCartLine
+                    key={line.id}
+                    line={line}
+                    name={nameOf(line)}
+                    promotions={promoByItem.get(line.id)}
+                  />
+                ))}
+              </Places>
               {Array.from({ length: Math.max(0, RETAIL_CART_ROWS - items.length) }, (_, at) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: blank rows are their places.
                 <div key={at} className="retail-line retail-line--blank" />
@@ -67,6 +69,7 @@ export function RetailCart() {
           </div>
         </div>
       </div>
+      <OpenOrders className="px-3 pb-2" />
       <NewsSlot className="mx-3 mb-2" />
       {vidangeMode && <ModeBanner color="#dc2626">{t('retail.vidange_mode')}</ModeBanner>}
       {refundMode && <ModeBanner color="#b91c1c">{t('retail.refund_mode')}</ModeBanner>}
