@@ -209,6 +209,32 @@ test('a void that nobody saw through is never printed twice', async () => {
   expect(row("SELECT 1 AS found FROM activity_log WHERE action = 'receipt.rt_void_recovered'")).toBeDefined()
 })
 
+test('a split bill is void once each paper is known, with the payments that were printed', async () => {
+  const { order, orders, receipts, pay, papers, rows } = await openBar()
+  const id = order('o1', { qty: 2 })
+  const pizza = { order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 10 }
+  const part = { split_mode: 'items', split_lines: [pizza], payments: [{ media: 'card', amount: 10 }] }
+  const first = written(await pay(id, 10, part))
+  const second = written(await pay(id, 10, part))
+  const payments = [{ media: 'cash', amount: 10 }]
+  expect(await receipts['db:receipts:correct-payment']({ receiptId: second.id, payments })).toMatchObject({
+    ok: true,
+  })
+  const known = { receipt_id: first.id, z: 12 }
+  expect(await orders['db:orders:reopen'](id, 'ada', [known])).toMatchObject({
+    reason: 'rt_ref_required',
+    receipt_id: second.id,
+    need: { z: true, doc: false },
+  })
+  expect(rows('SELECT 1 FROM receipts WHERE voided = 1')).toEqual([])
+  const all = [known, { receipt_id: second.id, z: 12 }]
+  expect(await orders['db:orders:reopen'](id, 'ada', all)).toMatchObject({ ok: true })
+  expect(papers.slice(2)).toMatchObject([
+    { kind: 'void', payments: [{ text: 'CARTA' }] },
+    { kind: 'void', payments: [{ text: 'CARTA' }] },
+  ])
+})
+
 test('a void that the printer refuses leaves nothing behind', async () => {
   const { order, pay, orders, row, close } = await openBar()
   written(await pay(order('o1'), 10))

@@ -57,8 +57,11 @@ export const orderChannels = (till: Till) => ({
     giveBackSurplus(till, orderId, ask),
   'db:orders:set-coupon': (orderId: string, coupon: { code: string; euros: number } | null) =>
     setCoupon(till, orderId, coupon),
-  'db:orders:reopen': (orderId: string, staffId?: string | null, paper?: PaperReference | null) =>
-    reopenOrder(till, orderId, staffId, paper),
+  'db:orders:reopen': (
+    orderId: string,
+    staffId?: string | null,
+    papers?: PaperReference | readonly PaperReference[] | null,
+  ) => reopenOrder(till, orderId, staffId, papers),
   'db:orders:adopt-peer': (order: PeerOrder) => adoptPeerOrder(till, order),
   'db:orders:take-in': (key: string) => takeInOrder(till, String(key)),
 

@@ -200,7 +200,10 @@ test('a table that moves, is paid and taken up again on one till is so on the ot
   closePeerEndedOrders(there.till, [{ order_id: id, status: 'closed' }])
   await adopt(there, beforePayment)
   expect(there.orders['db:orders:get'](id).status).toBe('closed')
-  expect(await here.orders['db:orders:reopen'](id)).toEqual({ ok: true, cash: 13 })
+  expect(await here.orders['db:orders:reopen'](id)).toMatchObject({
+    ok: true,
+    paid: [{ media: 'cash', amount: 13 }],
+  })
   expect(await tell('t5')).toEqual(['in-progress', 't5'])
   expect(stillDue(there.till.db, id, 0)).toBe(13)
 })

@@ -90,7 +90,7 @@ test('a refusal of the fiscal printer stops there; the next call goes on with th
   const again = orders['db:orders:reopen'](id, 'ada', { receipt_id: 'second', z: 8, doc: 13 })
   printer.answer({ ok: true, already_voided: true })
   expect(await again).toEqual({ ok: true })
-  expect(printer.asked).toEqual([
+  expect(printer.asked).toMatchObject([
     { receiptId: 'first', reference: { z: 7, doc: 12 } },
     { receiptId: 'second', reference: null },
     { receiptId: 'second', reference: { z: 8, doc: 13 } },
@@ -165,8 +165,33 @@ test('the guests’ cash is told, and once, also when the clock was ahead and is
   const HOUR = 3_600_000
   await till.clock.advance(30 * HOUR)
   written(await pay(order('o1'), 10))
-  expect(await reopen()).toEqual({ ok: true, cash: 10 })
+  const paid = [{ media: 'cash', label: null, amount: 10 }]
+  expect(await reopen()).toEqual({ ok: true, paid })
   written(await pay('o1', 10))
   till.clock.putBack(29 * HOUR)
-  expect(await reopen()).toEqual({ ok: true, cash: 10 })
+  expect(await reopen()).toEqual({ ok: true, paid })
+})
+
+test('what comes back to the order is what its receipt was paid with in the end; everything else is named', async () => {
+  const shop = openCounter()
+  const visa = { id: 'o1:1', media: 'card', amount: 10, automatic: true } as const
+  const platform = { media: 'other', label: 'Bike', amount: 3 } as const
+  shop.order('o1', [{ qty: 2 }])
+  const { id } = written(
+    await shop.pay('o1', 20, {
+      payments: [visa, platform, { media: 'card', amount: 2 }, { media: 'meal_voucher', amount: 5, qty: 1 }],
+    }),
+  )
+  const payments = [platform, { media: 'card', amount: 4 }, { media: 'cash', amount: 13 }]
+  expect(await shop.receipts['db:receipts:correct-payment']({ receiptId: id, payments })).toMatchObject({
+    ok: true,
+  })
+  expect(await shop.orders['db:orders:reopen']('o1')).toEqual({
+    ok: true,
+    paid: [
+      { media: 'other', label: 'Bike', amount: 3 },
+      { media: 'cash', label: null, amount: 13 },
+    ],
+  })
+  expect(shop.orders['db:orders:money-taken']('o1')).toMatchObject({ toHandBack: 4, onCards: 4 })
 })

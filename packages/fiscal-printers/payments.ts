@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import {
   isCard,
@@ -21,22 +22,32 @@ export function onlyPayment(method: string | null | undefined, amount: number): 
   return { type, amount, description: documentName(normalizeMedia(type)) }
 }
 
-/** The payments of an earlier sale, as its own document has them. */
+/** The payments of an earlier sale, as its own document has them: a correction prints nothing. */
 export const paymentsOfReceipt = (db: Db, receiptId: string): RtPayment[] =>
   rtPaymentsFromLines(
-    db
-      .prepare<{
-        media: string
-        amount: number
-        is_change: number
-        label: string | null
-        qty: number | null
-      }>(
-        'SELECT media, amount, is_change, label, qty FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
-      )
-      .all(receiptId)
-      .map((line) => ({ ...line, media: normalizeMedia(line.media), is_change: Boolean(line.is_change) })),
+    beforeCorrections(db, receiptId) ??
+      db
+        .prepare<{
+          media: string
+          amount: number
+          is_change: number
+          label: string | null
+          qty: number | null
+        }>(
+          'SELECT media, amount, is_change, label, qty FROM receipt_payments WHERE receipt_id = ? ORDER BY rowid',
+        )
+        .all(receiptId)
+        .map((line) => ({ ...line, media: normalizeMedia(line.media), is_change: Boolean(line.is_change) })),
   )
+
+function beforeCorrections(db: Db, receiptId: string): PaymentLine[] | null {
+  const first = db
+    .prepare<{ before_json: string }>(
+      'SELECT before_json FROM receipt_payment_corrections WHERE receipt_id = ? ORDER BY rowid LIMIT 1',
+    )
+    .get(receiptId)
+  return first ? storedList<PaymentLine>(first.before_json) : null
+}
 
 /** Money that goes back the way it came is called what it was called then. */
 export function refundPayment(db: Db, receiptId: string, method: string, amount: number): RtPayment {

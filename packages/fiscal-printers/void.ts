@@ -6,7 +6,7 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
-import type { ItalianPrinter, RtReference } from '@zoltpos/till/fiscal'
+import type { ItalianPrinter, RtReference, RtRefusal } from '@zoltpos/till/fiscal'
 import type { RtRefundRef, RtSale } from './client'
 import { onlyPayment, paymentsOfReceipt } from './payments'
 import { parseStoredRtRef, referenceOf, refused, unknownVoid } from './reference'
@@ -32,20 +32,33 @@ export async function rtVoidReceipt(
   typed: RtReference | null,
   errand: Errand,
 ): Promise<Voided> {
-  if (!rtIsEnabled(till.db)) return { ok: true, skipped: true }
-  const receipt = till.db
+  const found = documentOf(till.db, receiptId, typed)
+  if (!found) return { ok: true, skipped: true }
+  if (!found.ok) return found
+  return printVoid(till, errand, voidOf(till.db, found.receipt, found.refundRef))
+}
+
+export function missingForVoid(db: Db, receiptId: string, typed: RtReference | null): RtRefusal | null {
+  const found = documentOf(db, receiptId, typed)
+  return found && !found.ok ? found : null
+}
+
+/** Null: nothing was printed for the receipt, or no printer is in use. */
+function documentOf(db: Db, receiptId: string, typed: RtReference | null) {
+  if (!rtIsEnabled(db)) return null
+  const receipt = db
     .prepare<VoidableReceipt>(
       'SELECT id, order_id, total, payment_method, created_at, split_lines, rt_ref FROM receipts WHERE id = ?',
     )
     .get(receiptId)
   if (!receipt) {
-    return { ok: false, fiscal_error: true, reason: 'receipt_not_found', message: 'Scontrino non trovato' }
+    const message = 'Scontrino non trovato'
+    return { ok: false, fiscal_error: true, reason: 'receipt_not_found', message } as const
   }
   const stored = parseStoredRtRef(receipt.rt_ref)
-  if (stored?.isSimulated) return { ok: true, skipped: true }
+  if (stored?.isSimulated) return null
   const found = referenceOf('void', stored, typed ?? {}, receipt.created_at)
-  if (!found.ok) return found
-  return printVoid(till, errand, voidOf(till.db, receipt, found.refundRef))
+  return found.ok ? { ...found, receipt } : found
 }
 
 function voidOf(db: Db, receipt: VoidableReceipt, refundRef: RtRefundRef): RtSale {

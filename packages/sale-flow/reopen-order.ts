@@ -4,18 +4,22 @@ import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
+import { comparePayments, ownName, PAYMENT_MEDIA } from '@zoltpos/pos-core/payments'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import type { PaperReference, Reopened } from '@zoltpos/pos-services/orders/bill/answers'
+import type { PaperReference, Reopened, VoidedPayment } from '@zoltpos/pos-services/orders/bill/answers'
 import { modeRefusal } from '@zoltpos/pos-services/orders/bill/mode'
 import { activeOrderOf, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { restoreAppliedInventory } from '@zoltpos/pos-services/orders/bill/stock'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { putTakenBack } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { paymentsOn } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { bcastTable } from '@zoltpos/pos-services/orders/peers/announce'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { sumPaidElsewhere } from '@zoltpos/pos-services/orders/peers/receipts'
 import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
+import { paymentsKept } from '@zoltpos/receipt/payments-kept'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { keepSoldLines, linesSold } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
@@ -33,7 +37,7 @@ export async function reopenOrder(
   till: Till,
   orderId: string,
   staffId?: string | null,
-  paper?: PaperReference | null,
+  papers?: PaperReference | readonly PaperReference[] | null,
 ): Promise<Reopened> {
   const orders = running(till)
   if (orders.has(orderId)) return { ok: false, reason: 'reopen_in_progress' }
@@ -44,7 +48,9 @@ export async function reopenOrder(
   orders.add(orderId)
   for (const sale of sales) refunds.add(sale)
   try {
-    return await inTurnOfOrders(till, [orderId], () => reopen(till, orderId, staffId ?? null, paper ?? {}))
+    return await inTurnOfOrders(till, [orderId], () =>
+      reopen(till, orderId, staffId ?? null, [papers ?? []].flat()),
+    )
   } finally {
     orders.delete(orderId)
     for (const sale of sales) refunds.delete(sale)
@@ -55,42 +61,56 @@ async function reopen(
   till: Till,
   orderId: string,
   staffId: string | null,
-  { receipt_id, z, doc }: PaperReference,
+  papers: readonly PaperReference[],
 ): Promise<Reopened> {
-  const onPaper = receipt_id ?? validSales(till.db, orderId)[0]
+  const [first] = validSales(till.db, orderId)
+  const paperOf = (receiptId: string) =>
+    papers.find(({ receipt_id = first }) => receipt_id === receiptId) ?? null
   const cards = cardsInUse(till.db, validSales(till.db, orderId))
   const used = cards.length && !refusalOf(till.db, orderId) ? await refusalOfCards(till, cards) : null
   if (used) return used
+  // Who can't find the paper of one part of a split bill leaves the others valid.
+  for (const receiptId of refusalOf(till.db, orderId) ? [] : validSales(till.db, orderId)) {
+    const missing = till.fiscal.italian.missingForVoid(receiptId, paperOf(receiptId))
+    if (missing) return { ...missing, receipt_id: receiptId }
+  }
   // Read again for each receipt: while the printer works, the order may change hands.
   for (;;) {
     const refusal = refusalOf(till.db, orderId)
     if (refusal) return refusal
     const [receiptId] = validSales(till.db, orderId)
     if (!receiptId) break
-    const reference = receiptId === onPaper ? { z, doc } : null
-    const answer = await voidSale(till, orderId, receiptId, staffId, reference)
+    const answer = await voidSale(till, orderId, receiptId, staffId, paperOf(receiptId))
     if (!answer.ok) return { ...answer, receipt_id: receiptId }
   }
 
-  const cash = voidedCash(till, orderId)
+  const paid = notWaiting(till, orderId)
   putBackIntoService(till, orderId)
   logActivity(till, { staff_id: staffId, action: 'order.reopen', entity: 'order', entity_id: orderId })
   bcastTable(till, orderById(till.db, orderId)?.table_id)
-  return { ok: true, ...(cash > 0 && { cash }) }
+  return { ok: true, ...(paid.length > 0 && { paid }) }
 }
 
-/** What the guests gave in cash for the bill that is taken up again: no receipt has it any more. */
-function voidedCash({ db, clock }: Till, orderId: string): number {
+/** What the guests gave for the bill that is taken up again, and neither a receipt nor the order has any more. */
+function notWaiting({ db, clock }: Till, orderId: string): VoidedPayment[] {
   const now = isoStamp(clock.now())
-  const { cash } = db
-    .prepare<{ cash: number }>(
+  const paid = db
+    .prepare<ReceiptRow>(
       // A clock that was ahead may have closed the bill later than now, or voided a receipt that it had before.
-      `SELECT COALESCE(SUM(r.amount_cash - r.amount_change), 0) AS cash
-       FROM receipts r JOIN orders o ON o.id = r.order_id
+      `SELECT r.* FROM receipts r JOIN orders o ON o.id = r.order_id
        WHERE o.id = ? AND r.voided_reason = ? AND r.voided_at <= ? AND (r.voided_at >= o.closed_at OR o.closed_at > ?)`,
     )
-    .get(orderId, REASON, now, now)!
-  return r2(cash)
+    .all(orderId, REASON, now, now)
+    .flatMap((receipt) => paymentsKept(db, receipt))
+    .filter(({ media }) => PAYMENT_MEDIA[media].collected)
+  const sums = new Map<string, VoidedPayment>()
+  for (const line of comparePayments(paid, paymentsOn(orderById(db, orderId)!)).rest) {
+    const { media, amount } = line
+    const label = ownName(line)
+    const key = `${media}:${label}`
+    sums.set(key, { media, label, amount: r2((sums.get(key)?.amount ?? 0) + amount) })
+  }
+  return [...sums.values()]
 }
 
 /** Everything that forbids a reopening is known before the first receipt is voided. */

@@ -177,6 +177,8 @@ export interface ItalianPrinter extends Device {
   signSale(sale: SaleRequest, errand: Errand): Signed<RtOutcome>
   /** `ok` true also when no fiscal printer is in use. */
   refund(refund: RtRefund, errand: Errand): Promise<{ ok: true } | RtRefusal>
+  /** Says what the printer has to be told before it can void the receipt; null when it needs nothing. */
+  missingForVoid(receiptId: string, typed: RtReference | null): RtRefusal | null
   voidReceipt(receiptId: string, fallback: RtReference | null, errand: Errand): Promise<RtVoided | RtRefusal>
   zReport(): Promise<unknown>
   /** False also when no fiscal printer is in use. */
@@ -230,6 +232,7 @@ export const noFiscalDevices: FiscalDoor = {
     settle: off,
     signSale: off,
     refund: async () => ({ ok: true }),
+    missingForVoid: () => null,
     voidReceipt: async () => ({ ok: true, skipped: true }),
     zReport: off,
     isReady: async () => false,

@@ -237,6 +237,25 @@ export const sumPayments = (lines: readonly Paid[]): number => total(keptPayment
 
 export const sumChange = (lines: readonly Paid[]): number => total(lines.filter((line) => line.is_change))
 
+/** What of payments others of the same medium stand for, and the rest. One card is as good as another. */
+export function comparePayments<L extends Pick<RawPaymentLine, 'media' | 'amount'>>(
+  lines: readonly L[],
+  others: readonly Pick<RawPaymentLine, 'media' | 'amount'>[],
+): { same: L[]; rest: L[] } {
+  const open = new Map<string, number>()
+  const kindOf = (media: string) => (isCard(media) ? 'card' : media)
+  for (const { media, amount } of others) open.set(kindOf(media), r2((open.get(kindOf(media)) ?? 0) + amount))
+  const [same, rest]: [L[], L[]] = [[], []]
+  for (const line of lines) {
+    const known = open.get(kindOf(line.media)) ?? 0
+    const amount = Math.min(line.amount, known)
+    open.set(kindOf(line.media), r2(known - amount))
+    if (amount > 0) same.push({ ...line, amount })
+    if (line.amount > amount) rest.push({ ...line, amount: r2(line.amount - amount) })
+  }
+  return { same, rest }
+}
+
 /**
  * What payments exceed a bill by, as money over the counter. Gift cards give back first: of what they only reserved, less
  * is taken.

@@ -214,24 +214,13 @@ export async function reopen(evening: Evening) {
   const order = pick(...all<{ id: string }>("SELECT id FROM orders WHERE status = 'closed'"))
   if (!order) return
   const { id } = order
-  const onReceipts = withoutGiftCards(
-    all<PaymentLine>(
-      `SELECT p.* FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
-       WHERE r.order_id = '${id}' AND r.voided = 0`,
-    ),
-  )
-  const paidBefore = withoutGiftCards(
-    all<{ payments: string }>(
-      `SELECT payments FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
-       WHERE r.order_id = '${id}' AND r.voided = 0`,
-    ).flatMap(({ payments }): PaymentLine[] => JSON.parse(payments)),
-  )
   const answer = await call['db:orders:reopen'](id, 'ada')
   if (!answer.ok) return answer
   changed.delete(id)
   // What wasn't paid beforehand is handed back, and paid anew.
-  const { cash = 0 } = answer
-  take(evening, -cash, paidBefore - onReceipts + cash)
+  const { paid = [] } = answer
+  const cash = sumPayments(paid.filter(({ media }) => media === 'cash'))
+  take(evening, -cash, cash - withoutGiftCards(paid))
   return answer
 }
 

@@ -1,7 +1,7 @@
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { formatFiscalError, isFiscalErrorCode } from '../../state/fiscal-texts'
-import { promptRtReference } from '../../state/rt-reference'
+import { promptRtReference, type RtReference } from '../../state/rt-reference'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { useCartStore } from '../cart/cart'
 import { takeUp } from '../leaving'
@@ -15,8 +15,11 @@ interface OldTicket {
   receipt_number: number
 }
 
+type Reopened = Extract<Answer<'db:orders:reopen'>, { ok: true }>
+type Refused = Extract<Answer<'db:orders:reopen'>, { ok: false }>
+
 /** `text` says what the reason alone doesn't. */
-type Loaded = { ok: true; cash?: number } | { ok: false; reason: string; text?: string }
+type Loaded = { ok: true; paid?: Reopened['paid'] } | { ok: false; reason: string; text?: string }
 
 const cart = () => useCartStore.getState()
 const refused = (reason: string) => ({ ok: false, reason }) as const
@@ -30,11 +33,11 @@ export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<
   if (mode === 'reopen' && !(await requireSupervisorAlways('ticket_reopen'))) return refused('cancelled')
   const staff_id = staff()?.id
   let orderId = ticket.order_id
-  let cash: number | undefined
+  let paid: Reopened['paid']
   if (mode === 'reopen') {
     const answer = await reopen(ticket)
     if (!answer.ok) return answer
-    cash = answer.cash
+    paid = answer.paid
   } else {
     const copy = await api.invoke('db:orders:duplicate', { source_order_id: orderId, staff_id })
     if (!copy.ok) return copy
@@ -46,17 +49,19 @@ export async function loadOldTicket(mode: LoadMode, ticket: OldTicket): Promise<
   void api
     .logActivity({ staffId: staff_id, action, entity: 'receipt', entityId: ticket.id, details })
     .catch((error) => console.error('[pos]', error))
-  return { ok: true, cash }
+  return { ok: true, paid }
 }
 
 async function reopen({ order_id }: OldTicket): Promise<Loaded> {
-  const ask = (paper?: object) => api.invoke('db:orders:reopen', order_id, staff()?.id, paper)
+  const papers: (RtReference & { receipt_id?: string })[] = []
+  const ask = () => api.invoke('db:orders:reopen', order_id, staff()?.id, papers)
   let answer = await ask()
   // Each part of a split bill has a paper of its own.
   while (!answer.ok && answer.reason === 'rt_ref_required') {
     const reference = await askForPaper(answer)
     if (!reference) return refused('cancelled')
-    answer = await ask({ receipt_id: answer.receipt_id, ...reference })
+    papers.push({ receipt_id: answer.receipt_id, ...reference })
+    answer = await ask()
   }
   if (answer.ok) return answer
   const { reason, code, message } = answer
@@ -65,8 +70,6 @@ async function reopen({ order_id }: OldTicket): Promise<Loaded> {
   const why = formatFiscalError(code, message).replace(/\.$/, '')
   return { ...refused(reason), text: translator.t('pos.rt_ref.refused', { reason: why }) }
 }
-
-type Refused = Extract<Answer<'db:orders:reopen'>, { ok: false }>
 
 async function askForPaper({ need, known, receipt_id }: Refused) {
   const { t } = translator

@@ -113,8 +113,8 @@ test('the fiscal printer asks for the paper of each part of a split bill', async
     useDialogStore.getState().submit()
   }
   await loading
-  expect(shell.called('db:orders:reopen').map(([, , paper]) => paper)).toEqual([
-    undefined,
+  // Nothing is void before the last number is there.
+  expect(shell.called('db:orders:reopen').at(-1)![2]).toEqual([
     { receipt_id: 'a', z: 12, doc: 7 },
     { receipt_id: 'b', z: 12, doc: 8 },
   ])

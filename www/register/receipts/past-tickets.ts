@@ -132,9 +132,12 @@ export const createPastTickets = (onLoaded: () => void) =>
           const answer = await loadOldTicket(mode, { id, order_id, receipt_number })
           if (answer.ok) {
             onLoaded()
-            const { cash } = answer
-            if (cash) void uiAlert(t('pos.special.old_ticket_cash', { n, amount: formatMoney(cash) }))
-            else
+            if (answer.paid) {
+              const paid = answer.paid.map(
+                ({ media, label, amount }) => `${label || t(`pos.media.${media}`)}: ${formatMoney(amount)}`,
+              )
+              void uiAlert(t('pos.special.old_ticket_paid', { n, payments: paid.join('\n') }))
+            } else
               tell(
                 'ok',
                 t(`pos.special.old_ticket_${mode === 'reopen' ? 'reopened' : 'duplicated'}`, { n }),

@@ -2,6 +2,7 @@ import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import { carrying, type LineFields } from '@zoltpos/pos-core/line-fields'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { PrinterTarget } from '@zoltpos/pos-core/ordered-as'
+import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { PaidElsewhere } from '@zoltpos/terminals/card-charges'
 import type { FiscalFailure, RtReference } from '@zoltpos/till/fiscal'
 import type { OtherMode } from './mode'
@@ -252,9 +253,11 @@ export interface PaperReference extends RtReference {
   receipt_id?: string
 }
 
+export type VoidedPayment = Pick<PaymentLine, 'media' | 'label' | 'amount'>
+
 export type Reopened =
-  /** `cash`: goes back to the guests, or is taken anew with the next receipt. */
-  | { ok: true; cash?: number }
+  /** `paid`: on no receipt any more, and not on the order either. It counts with the next receipt, or goes back. */
+  | { ok: true; paid?: VoidedPayment[] }
   | {
       ok: false
       reason: string

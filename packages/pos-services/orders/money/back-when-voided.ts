@@ -9,7 +9,9 @@ import { queueRefunds } from '@zoltpos/cloud-sync/tenders/gift-refunds'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
-import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { comparePayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { paymentsKept } from '@zoltpos/receipt/payments-kept'
+import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { type OrderLine, orderById } from '../bill/order'
 import { paymentsOn, writePayments } from './waiting-payments'
 
@@ -71,19 +73,30 @@ export function takenBy(db: Db, receiptId: string): TakenByReceipt {
   return { payments: storedList<PaymentLine>(row?.payments), debits: storedList<Debit>(row?.debits) }
 }
 
+const isDebited = ({ redeem_id }: PaymentLine) => Boolean(redeem_id)
+
 /** What gift cards were debited for a receipt. */
 export const debitedFor = (db: Db, receiptId: string): number =>
-  sumPayments(takenBy(db, receiptId).payments.filter(({ redeem_id }) => redeem_id))
+  sumPayments(takenBy(db, receiptId).payments.filter(isDebited))
 
 /** The order of a voided receipt goes on: it is paid with the same money again, or gives it back when it is cancelled. */
 export function putTakenBack(tx: Tx, orderId: string, receiptId: string) {
-  const { payments } = takenBy(tx, receiptId)
+  const payments = stillTaken(tx, receiptId)
   const order = orderById(tx, orderId)
   if (!order || !payments.length) return
   writePayments(tx, orderId, payments.reduce(withPayment, paymentsOn(order)))
   // The rest of one may have gone back before.
   for (const { id } of payments) tx.prepare('DELETE FROM returned_payments WHERE id = ?').run(id)
   tx.prepare("UPDATE receipt_taken SET payments = '[]' WHERE receipt_id = ?").run(receiptId)
+}
+
+/** Somebody may have corrected how the receipt was paid: a card that paid nothing doesn't pay for the order either. */
+function stillTaken(tx: Tx, receiptId: string): PaymentLine[] {
+  const { payments } = takenBy(tx, receiptId)
+  const giftCards = payments.filter(isDebited)
+  const others = payments.filter((line) => !isDebited(line))
+  const paid = paymentsKept(tx, receiptById(tx, receiptId)!)
+  return [...comparePayments(others, comparePayments(paid, giftCards).rest).same, ...giftCards]
 }
 
 /** Parts of a split bill may each have had their share of one payment. */
