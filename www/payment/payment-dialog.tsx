@@ -51,7 +51,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
       width="full"
       title={t('pos.payment')}
       closeLabel={t('common.close')}
-      onClose={payable.onClose}
+      onClose={() => payment.leave()}
       onKey={(event) => {
         const { key, target, timeStamp, repeat } = event
         if (repeat && key === 'Enter') return true
@@ -116,7 +116,7 @@ function Footer({ payable, payment, amounts, blocked }: PaymentView & { blocked:
         size="lg"
         className="h-16 min-w-36 text-lg"
         disabled={blocked}
-        onClick={payable.onClose}
+        onClick={() => payment.leave()}
       >
         {t('common.cancel')}
       </Button>

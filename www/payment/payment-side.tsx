@@ -77,7 +77,13 @@ function Methods({ payable, payment, blocked }: SideProps) {
         <ChevronDown className={mergeClassNames('size-5 transition-transform', othersOpen && 'rotate-180')} />
       </Button>
       {payable.onSplit && (
-        <Button size="lg" variant="outline" className="h-12" disabled={blocked} onClick={payable.onSplit}>
+        <Button
+          size="lg"
+          variant="outline"
+          className="h-12"
+          disabled={blocked}
+          onClick={() => payment.leave(payable.onSplit)}
+        >
           <Split className="size-4" />
           {t('pos.split_bill')}
         </Button>

@@ -90,6 +90,24 @@ describe('cash', () => {
     expect(closed).toMatchObject([{ method: 'cash', cash: 12.3 }])
   })
 
+  test('a part that was taken goes back before the payment is left', async () => {
+    const leaves: string[] = []
+    open({}, { onClose: () => leaves.push('bill') })
+    now().choose('cash')
+    now().press('500')
+    now().validate()
+    now().leave()
+    await vi.waitFor(() => expect(dialog()?.message).toContain('Cash €5.00'))
+    useDialogStore.getState().cancel()
+    await settled()
+    expect([leaves, now().cashPart]).toEqual([[], 5])
+    now().leave(() => leaves.push('split'))
+    await answer()
+    now().takeBackCash()
+    now().leave()
+    expect(leaves).toEqual(['split', 'bill'])
+  })
+
   test('two notes of twenty are forty; a ninth digit is one too many', () => {
     const amounts = open()
     now().addNote(20)

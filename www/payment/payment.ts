@@ -21,6 +21,7 @@ import { type CardCharge, cardPayment } from './card-payment'
 import { hasViva } from './card-terminal'
 import { askMealVoucherAmount, leftForMealVouchers } from './meal-vouchers'
 import type { CloseRecord, Payable } from './payable'
+import { listPayments } from './payment-list'
 
 export interface Payment extends Entered {
   cardType: 'card_debit' | 'card_credit'
@@ -50,6 +51,8 @@ export interface Payment extends Entered {
   takeBackCash(): void
   setLotteryCode(text: string): void
   validate(): void
+  /** Nobody knows any more what only this dialog took: it goes back to the customer before `next`. */
+  leave(next?: () => void): void
   /** The cashier saw the card accepted. */
   cardAccepted(): void
   /** It paid nothing: back to the bill. */
@@ -103,6 +106,13 @@ export const createPayment = (payable: Payable) =>
         ...(label?.trim() && { label: label.trim().slice(0, LABEL_LENGTH) }),
       }
       set(({ extra }) => ({ extra: [...extra, line], entry: null, othersOpen: false, naming: false }))
+    }
+
+    function takenHere(): PaymentLine[] {
+      const { cashPart, extra } = get()
+      const preset = payable.presetMediaLabel?.trim().slice(0, LABEL_LENGTH)
+      const others = extra.filter(({ label }) => !preset || label !== preset)
+      return cashPart > 0 ? [{ media: 'cash', amount: cashPart }, ...others] : others
     }
 
     async function record(line: PaymentLine) {
@@ -277,6 +287,13 @@ export const createPayment = (payable: Payable) =>
         if (!partial) void during(complete)
         else if (method === 'card') void card.charge({ kind: 'part', cents: toCents(amount) })
         else set(({ cashPart }) => ({ cashPart: r2(cashPart + amount), entry: null }))
+      },
+      leave(next = payable.onClose) {
+        const taken = takenHere()
+        if (!taken.length) return next()
+        void during(async () => {
+          if (await uiConfirm(t('pos.pay_now.give_back', { payments: listPayments(taken) }))) next()
+        })
       },
       cardAccepted() {
         if (!get().busy && !payable.bill().busy) card.accept()

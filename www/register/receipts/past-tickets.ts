@@ -1,7 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { createStore } from 'zustand'
-import { formatMoney } from '../../format/money'
 import { localIsoDate } from '../../format/time'
+import { listPayments } from '../../payment/payment-list'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { uiAlert, uiConfirm } from '../../state/dialogs'
@@ -132,12 +132,9 @@ export const createPastTickets = (onLoaded: () => void) =>
           const answer = await loadOldTicket(mode, { id, order_id, receipt_number })
           if (answer.ok) {
             onLoaded()
-            if (answer.paid) {
-              const paid = answer.paid.map(
-                ({ media, label, amount }) => `${label || t(`pos.media.${media}`)}: ${formatMoney(amount)}`,
-              )
-              void uiAlert(t('pos.special.old_ticket_paid', { n, payments: paid.join('\n') }))
-            } else
+            const { paid } = answer
+            if (paid) void uiAlert(t('pos.special.old_ticket_paid', { n, payments: listPayments(paid) }))
+            else
               tell(
                 'ok',
                 t(`pos.special.old_ticket_${mode === 'reopen' ? 'reopened' : 'duplicated'}`, { n }),
