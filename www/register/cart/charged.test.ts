@@ -5,10 +5,13 @@ import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useToast } from '../../ui/toast'
 import { readOrder } from '../order'
+import { usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
 import { addProduct } from './adding'
+import { currentBill } from './bill'
 import { useCartStore } from './cart'
 import { changeQty } from './quantities'
+import { applyCatalogToCart, switchPriceList } from './repricing'
 import { persistAllNewItems } from './saving'
 
 const cart = useCartStore.getState
@@ -46,6 +49,18 @@ test('the register knows what is paid: nobody is asked why it goes', async () =>
   await changeQty(cart().items[0]!, 0)
   expect([shown(), useToast.getState().toast?.text]).toEqual([['1 Beer 4'], REFUND_FIRST])
   expect(shell.called('cancellation:record')).toHaveLength(1)
+})
+
+test('a new catalogue or price list changes only what nobody has paid', async () => {
+  const shop = await open()
+  await readOrder()
+  await addProduct(shop.product('pizza'))
+  const dearer = (id: string) => ({ ...shop.product(id), price: 12, price_list2: 13 })
+  applyCatalogToCart([dearer('beer'), dearer('pizza')])
+  expect(shop.cart()).toEqual(['2 Beer 4', '1 Pizza 12'])
+  usePosScreenStore.setState({ products: [dearer('beer'), dearer('pizza')] })
+  switchPriceList(2)
+  expect([shop.cart(), currentBill().amountDue]).toEqual([['2 Beer 4', '1 Pizza 13'], 17])
 })
 
 test.each<[string, () => unknown]>([

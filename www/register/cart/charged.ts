@@ -1,4 +1,4 @@
-import { unitsSettled } from '@zoltpos/pos-core/settled'
+import { DUST, unitsSettled } from '@zoltpos/pos-core/settled'
 import { formatMoney } from '../../format/money'
 import { translator } from '../../shell/i18n/translator'
 import { tell } from '../message'
@@ -10,6 +10,9 @@ import { rowId } from './stored-line'
 
 export const sayCharged = (euros: number) =>
   tell('err', translator.t('pos.special.cancel_current_receipts', { amount: formatMoney(euros) }), 5000)
+
+export const hasPaidPart = (line: CartLine): boolean =>
+  (usePosScreenStore.getState().orderMeta.settled.qty[rowId(line)] ?? 0) > DUST
 
 /** True: the line can't lose so much, and the cashier knows why. */
 export function isCharged(line: CartLine, newQty: number): boolean {

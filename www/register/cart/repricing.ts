@@ -7,6 +7,7 @@ import { tell } from '../message'
 import { writePriceList } from '../order'
 import { type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
+import { hasPaidPart } from './charged'
 import { saveSoon } from './saving'
 
 const screen = usePosScreenStore
@@ -22,6 +23,9 @@ const sameCents = (a: number, b: number) => Math.abs(a - b) < 0.005
 
 type Patch = { id: string; unit_price?: number; vat_rate?: number; product_name?: string }
 
+/** What somebody has paid a part of keeps its price: the next guest would pay the difference. */
+const isRepriced = (line: CartLine) => Boolean(line.product_id && !line.variant_id && !hasPaidPart(line))
+
 /** What a new catalogue changes in the cart. A price that somebody set by hand stays. */
 function repriceCartLines(
   lines: readonly CartLine[],
@@ -33,7 +37,7 @@ function repriceCartLines(
   const before = catalogueIndex(previous).byId
   const after = catalogueIndex(next).byId
   return lines.flatMap((line) => {
-    const product = line.product_id && !line.variant_id ? after.get(line.product_id) : undefined
+    const product = isRepriced(line) ? after.get(line.product_id!) : undefined
     if (!product) return []
     const known = before.get(product.id)
     const patch: Patch = { id: line.id }
@@ -84,7 +88,7 @@ export function applyCatalogToCart(next: readonly Product[]) {
   if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
 }
 
-/** Every line follows the other list, also one that had a price of its own, but for what was priced elsewhere. */
+/** Every line follows the other list, also one that had a price of its own, but for what was priced elsewhere or paid. */
 export function switchPriceList(list: number) {
   screen.setState({ showPlPicker: false })
   const { orderId, items, priceList, setPriceList, patchItems } = useCartStore.getState()
@@ -94,7 +98,7 @@ export function switchPriceList(list: number) {
   const { byId } = catalogueIndex(screen.getState().products)
   patchItems(
     items.flatMap((line) => {
-      const product = line.product_id && !line.variant_id ? byId.get(line.product_id) : undefined
+      const product = isRepriced(line) ? byId.get(line.product_id!) : undefined
       if (!product || product.sold_by_weight || isPricedElsewhere(line.origin_device)) return []
       // Returned goods stay returned goods.
       const unit_price = Math.sign(line.unit_price || 1) * grossPriceFor(product, list)
