@@ -7,9 +7,10 @@ import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { allSigned } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
+import { listTables } from '@zoltpos/pos-services/tables/tables'
 import { renderTicket } from '@zoltpos/receipt/template'
 import { onPaper } from '@zoltpos/receipt/testing'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
@@ -70,6 +71,45 @@ test('parties that join another table are signed there, and a cancelled order ta
   await cancelOrder('o2', CASHIER.id)
   await cancelOrder('o2', CASHIER.id)
   expect(signed().slice(3)).toEqual(['4 ORDER -30'])
+})
+
+test('a bill that is closed with an unpaid dish ends at the module too, or stays open', async () => {
+  const { till, order, orders, pay, fdm, signed, row } = await openBelgianShop()
+  order('o1', [{}, { product_name: 'Steak', unit_price: 30 }], { table_id: 't4' })
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }]
+  written(await pay('o1', 10, { ...by, split_mode: 'items', split_lines }))
+  const close = () => orders['db:orders:update']('o1', { status: 'closed', give_up_rest: true })
+  fdm.fault({ operation: 'SignOrder', reply: 'hang up', times: 1 })
+  expect(await close()).toMatchObject({ ok: false, reason: 'fiscal_error' })
+  expect(row('SELECT status FROM orders')).toEqual({ status: 'open' })
+  expect(await close()).toEqual({ ok: true })
+  expect(signed()).toEqual(['1 ORDER 40', '2 SALE 10', '3 ORDER -30'])
+})
+
+test('guests who leave after their pre-bill leave no order open at the module, unless they order again', async () => {
+  const { till, order, orders, run, signed, row } = await openBelgianShop()
+  const { signPreBill } = till.fiscal.belgian
+  const state = () => row("SELECT status FROM orders WHERE id = 'o1'")
+  order('o1', [{}], { table_id: 't4' })
+  await signPreBill('o1', CASHIER.id)
+  expect(await orders['db:order-items:remove']('o1-1')).toEqual({ ok: true })
+  run("UPDATE orders SET created_at = '2027-01-04 08:00:00'")
+  listTables(till)
+  await orders['db:order-items:add']({
+    order_id: 'o1',
+    id: 'again',
+    product_name: 'Soup',
+    unit_price: 5,
+    vat_rate: 12,
+  })
+  await till.clock.advance(60_000)
+  expect(state()).toEqual({ status: 'open' })
+  expect(await orders['db:order-items:remove']('again')).toEqual({ ok: true })
+  listTables(till)
+  listTables(till)
+  await vi.waitFor(() => expect(state()).toEqual({ status: 'cancelled' }))
+  expect(signed()).toEqual(['1 ORDER 10', '2 PRE_BILL 10', '3 ORDER -10'])
 })
 
 test('a move whose answer got lost is taken back when others are served first', async () => {

@@ -3,7 +3,13 @@ import { type Errand, noteTrail } from '@zoltpos/local-db/errands'
 import type { BelgianModule, FdmOutcome } from '@zoltpos/till/fiscal'
 import { printLanguage } from './device/config'
 import { type Journalled, saleEventOf } from './journal/journal'
-import { fdmCancelOrder, fdmSignMove, fdmSignPreBill, fdmSyncOrder } from './journal/order-signing'
+import {
+  fdmCancelOrder,
+  fdmGiveUpRest,
+  fdmSignMove,
+  fdmSignPreBill,
+  fdmSyncOrder,
+} from './journal/order-signing'
 import {
   fdmSignCashMovement,
   fdmSignCopy,
@@ -63,6 +69,7 @@ export function belgianModule(till: FdmTill): BelgianModule {
     signDrawerOpen: (staffId) => outcome(fdmSignDrawerOpen(till, staffId)),
     syncOrder: (orderId, staffId) => outcome(fdmSyncOrder(till, orderId, staffId)),
     cancelOrder: (orderId, staffId) => outcome(fdmCancelOrder(till, orderId, staffId)),
+    giveUpRest: (orderId, staffId) => outcome(fdmGiveUpRest(till, orderId, staffId)),
     signOrderCopy: (orderId, staffId) => outcome(fdmSignOrderCopy(till, orderId, staffId)),
     signTableMove: (move, errand) => orTakenBack(till, errand, fdmSignMove(till, move, errand)),
     signWork: (staffId, kind, errand) => fdmSignWork(till, staffId, kind, errand),

@@ -121,6 +121,8 @@ export interface BelgianModule extends Device {
   /** Signs what changed on a table's order since it was last signed. */
   syncOrder(orderId: string, staffId: string | null): Signed
   cancelOrder(orderId: string, staffId: string | null): Signed
+  /** Takes back what no receipt has sold of a table's order. */
+  giveUpRest(orderId: string, staffId: string | null): Signed
   signOrderCopy(orderId: string, staffId: string | null): Signed
   signTableMove(move: FdmTableMove, errand: Errand): Signed
   signWork(staffId: string, kind: 'IN' | 'OUT', errand: Errand): Signed<FdmWorkEvent>
@@ -215,6 +217,7 @@ export const noFiscalDevices: FiscalDoor = {
     signDrawerOpen: off,
     syncOrder: off,
     cancelOrder: off,
+    giveUpRest: off,
     signOrderCopy: off,
     signTableMove: off,
     signWork: off,

@@ -13,7 +13,7 @@ import {
 } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import type { FdmTableMove } from '@zoltpos/till/fiscal'
 import type { CostCenter } from '../event'
-import { currentOrderSnapshot, orderDelta, toPosLine } from '../lines/order-snapshot'
+import { currentOrderSnapshot, orderDelta, soldSnapshot, toPosLine } from '../lines/order-snapshot'
 import { fdmSaleLines } from '../lines/sale-lines'
 import { buildTransaction, tableCostCenter } from '../lines/transaction'
 import type { FdmTill } from '../till'
@@ -61,25 +61,38 @@ const inModeOf = (turn: Turn, orderId: string): Turn => ({
 })
 
 /** Signs what changed on a table's order. Compared when the module is free: an event before this one may have told it. */
-export async function fdmSyncOrder(till: FdmTill, orderId: string, staffId: string | null) {
+export const fdmSyncOrder = (till: FdmTill, orderId: string, staffId: string | null) =>
+  sync(till, orderId, staffId, currentOrderSnapshot)
+
+/** The order ends with what its receipts have sold; of the rest the module hears that it is off. */
+export const fdmGiveUpRest = (till: FdmTill, orderId: string, staffId: string | null) =>
+  sync(till, orderId, staffId, soldSnapshot)
+
+async function sync(till: FdmTill, orderId: string, staffId: string | null, snapshot: Snapshot) {
   if (!orderCostCenter(till.db, orderId)) return null
   return inModuleTurn(till, async (turn) => {
     await settle(turn)
-    return signChanges(inModeOf(turn, orderId), orderId, staffId)
+    return signChanges(inModeOf(turn, orderId), orderId, staffId, snapshot)
   })
 }
 
-export const signChanges = (turn: Turn, orderId: string, staffId: string | null | undefined) =>
-  sign(turn, changesOf(turn, orderId, staffId))
+type Snapshot = typeof soldSnapshot
+
+export const signChanges = (
+  turn: Turn,
+  orderId: string,
+  staffId: string | null | undefined,
+  snapshot: Snapshot = currentOrderSnapshot,
+) => sign(turn, changesOf(turn, orderId, staffId, snapshot))
 
 const changesOf =
-  (turn: Turn, orderId: string, staffId: string | null | undefined): Draft =>
+  (turn: Turn, orderId: string, staffId: string | null | undefined, snapshot: Snapshot): Draft =>
   () => {
     const { db } = turn.till
     const costCenter = orderCostCenter(db, orderId)
     if (!costCenter) return null
     const context = saleContext(turn, orderId)
-    const current = currentOrderSnapshot(context)
+    const current = snapshot(context)
     const lines = orderDelta(current, allSigned(db, orderId)).map((each) => toPosLine(context, each))
     if (lines.length === 0) return null
     return {

@@ -16,7 +16,7 @@ import { menuFields, weighed } from './articles'
 import { changeLabel } from './change-labels'
 import type { Change, SaleLine } from './transaction'
 
-interface OrderItem {
+export interface OrderItem {
   id: string
   product_id?: string | null
   combo_id?: string | null

@@ -1,4 +1,5 @@
 import { orderedAs, orderedOn } from '@zoltpos/bill/ordered-as'
+import { billOf } from '@zoltpos/bill/totals'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { toCents } from '@zoltpos/pos-core/money'
@@ -7,7 +8,14 @@ import { MENU, type SignedLine } from '@zoltpos/pos-services/orders/peers/signed
 import { round2, sumOf } from '../amounts'
 import type { Language } from '../event'
 import { changeLabel } from './change-labels'
-import { asMenu, orderDiscount, orderItems, type SaleContext, wholeOrderLines } from './order-lines'
+import {
+  asMenu,
+  type OrderItem,
+  orderDiscount,
+  orderItems,
+  type SaleContext,
+  wholeOrderLines,
+} from './order-lines'
 import type { Change, SaleLine } from './transaction'
 import { isBeVatRate } from './vat-label'
 
@@ -35,8 +43,17 @@ function lineKey(line: KeyParts): string {
   )
 }
 
+/** What receipts have sold of the order. */
+export function soldSnapshot(sale: SaleContext): SignedLine[] {
+  const { settled } = billOf(sale.db, sale.orderId, sale.now)
+  return currentOrderSnapshot(sale, ({ id, qty }) => Math.min(qty, settled.qty[id] ?? 0))
+}
+
 /** The order as it stands; equal lines count as one. */
-export function currentOrderSnapshot(sale: SaleContext): SignedLine[] {
+export function currentOrderSnapshot(
+  sale: SaleContext,
+  qtyOf = ({ qty }: Pick<OrderItem, 'id' | 'qty'>) => qty,
+): SignedLine[] {
   const { db, orderId } = sale
   const discount = orderDiscount(db, orderId)
   const shares = discount?.discount_value ? orderDiscountShares(sale) : []
@@ -60,8 +77,8 @@ export function currentOrderSnapshot(sale: SaleContext): SignedLine[] {
     }
     const key = lineKey(line)
     const before = byKey.get(key)
-    if (before) before.qty = round3(before.qty + qty)
-    else byKey.set(key, { ...line, line_key: key, qty: round3(qty) })
+    if (before) before.qty = round3(before.qty + qtyOf(item))
+    else byKey.set(key, { ...line, line_key: key, qty: round3(qtyOf(item)) })
   })
   return [...byKey.values()]
 }

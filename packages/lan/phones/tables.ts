@@ -1,7 +1,7 @@
 import { numberOr } from '@zoltpos/pos-core/fields'
 import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
+import { cancelEmptyOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
-import { updateOrder } from '@zoltpos/pos-services/orders/update'
 import { orderElsewhere } from '@zoltpos/pos-services/tables/elsewhere'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
@@ -44,11 +44,8 @@ export async function toggleTable(till: Till, tableId: string, given: unknown): 
   await takeOverTable(till, tableId)
   const order = activeOrderOf(db, tableId)
   if (order) {
-    if (db.prepare('SELECT 1 FROM order_items WHERE order_id = ?').get(order.id))
-      return refuse(409, 'has_items')
-    // Somebody may order on it while this waits for its turn.
-    const freed = await updateOrder(till, order.id, { status: 'cancelled', expected_version: order.version })
-    if (!freed.ok) return refuse(409, 'has_items')
+    const freed = await cancelEmptyOrder(till, order.id)
+    if (!freed.ok) return refuse(409, 'fiscal_error' in freed ? 'fiscal_error' : 'has_items')
     events.emit('phone:event', { type: 'table.toggled', table_id: tableId, occupied: false })
     return { json: { ok: true, occupied: false } }
   }

@@ -1,6 +1,7 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { perTill } from '@zoltpos/runtime/memory'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
 import { type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -16,6 +17,7 @@ import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
 import { cancelledHere } from './peers/ended-here'
 import { waitingThere } from './peers/paid-there'
+import { isSigned } from './peers/signed-lines'
 
 /** Cancels an order once the fiscal module has signed that its lines are taken back. */
 export const cancelOrder = (
@@ -24,14 +26,28 @@ export const cancelOrder = (
   staffId?: string | null,
   /** The code under which its lines are parked. */
   hold?: string | null,
-): Promise<{ ok: true } | CancelRefusal | FiscalFailure> =>
-  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, staffId ?? null, hold))
+): Promise<Cancelled> =>
+  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, { staffId, hold }))
 
-async function signAndCancel(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
+/** For a table that nobody sits at any more. Somebody may have ordered meanwhile, here or at another till: then it stays. */
+export const cancelEmptyOrder = (till: Till, orderId: string): Promise<Cancelled> =>
+  inTurnOfOrders(till, [orderId], () => signAndCancel(till, orderId, { ifEmpty: true }))
+
+type Cancelled = { ok: true } | CancelRefusal | FiscalFailure
+
+interface How {
+  staffId?: string | null
+  hold?: string | null
+  ifEmpty?: true
+}
+
+async function signAndCancel(till: Till, orderId: string, how: How): Promise<Cancelled> {
+  const { hold, ifEmpty } = how
   const order = orderById(till.db, orderId)
   // What was practised can be cleared away at any time, but not parked: whoever takes it up would pay for it.
   const refusal =
-    cancelRefusal(till, till.db, order) ?? (hold || !order?.training ? modeRefusal(till.db, order) : null)
+    cancelRefusal(till, till.db, order, ifEmpty) ??
+    (hold || !order?.training ? modeRefusal(till.db, order) : null)
   if (refusal) return refusal
   // Guests may have paid at another till, or be doing so.
   const claim = await claimOrder(till, orderId, { cancels: true })
@@ -42,24 +58,28 @@ async function signAndCancel(till: Till, orderId: string, staffId: string | null
     // Another till has had its lines taken back already.
     const isDone = claim.cancelled !== undefined && orderById(till.db, orderId)?.status === 'cancelled'
     if (isDone && !hold) return { ok: true } as const
-    return await cancelClaimed(till, orderId, staffId, hold)
+    return await cancelClaimed(till, orderId, how)
   } finally {
     claim.end()
   }
 }
 
-async function cancelClaimed(till: Till, orderId: string, staffId: string | null, hold?: string | null) {
-  const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId))
+async function cancelClaimed(
+  till: Till,
+  orderId: string,
+  { staffId, hold, ifEmpty }: How,
+): Promise<Cancelled> {
+  const refusal = cancelRefusal(till, till.db, orderById(till.db, orderId), ifEmpty)
   if (refusal) return refusal
   try {
-    await till.fiscal.belgian.cancelOrder(orderId, staffId)
+    await till.fiscal.belgian.cancelOrder(orderId, staffId ?? null)
   } catch (error) {
     return fdmFailure(error)
   }
   const outcome = till.db.write((tx) => {
     const order = orderById(tx, orderId)
     // Another till may have cashed it while the device signed.
-    const late = cancelRefusal(till, tx, order)
+    const late = cancelRefusal(till, tx, order, ifEmpty)
     if (late || !order) return { late, order, given: null }
     keepForCooks(till, tx, orderId)
     tx.prepare(`UPDATE orders SET status = 'cancelled', updated_at = ? WHERE id = ?`).run(
@@ -77,8 +97,8 @@ async function cancelClaimed(till: Till, orderId: string, staffId: string | null
   logActivity(till, { action: 'order.void', entity: 'order', entity_id: orderId })
   tellCooks(till, orderId)
   if (!hold) closeTickets(till, orderId)
-  if (outcome.order) bcastTable(till, outcome.order.table_id, cancelledHere(till.db, outcome.order))
-  return { ok: true } as const
+  if (outcome.order) tellCancelled(till, outcome.order, ifEmpty)
+  return { ok: true }
 }
 
 /** What was sold stays sold, and nobody's money disappears with an order. */
@@ -86,16 +106,42 @@ export function cancelRefusal(
   till: Pick<Till, 'db'>,
   db: Db,
   order: Order | undefined,
+  ifEmpty = false,
 ): CancelRefusal | null {
   if (order?.status === 'closed' || order?.status === 'refunded') return { ok: false, reason: 'order_ended' }
   const amount =
     order && order.status !== 'cancelled' ? amountPaid(db, order) + chargingNow(till, order.id) : 0
-  return amount > 0 ? { ok: false, reason: 'has_payments', amount } : null
+  if (amount > 0) return { ok: false, reason: 'has_payments', amount }
+  return ifEmpty && order && hasLines(db, order) ? { ok: false, reason: 'has_items' } : null
 }
+
+const hasLines = (db: Db, { id }: Order) =>
+  db.prepare('SELECT 1 FROM order_items WHERE order_id = ?').get(id) !== undefined
 
 function amountPaid(db: Db, { id }: Order): number {
   const { receipts = 0, toHandBack = 0 } = moneyTaken(db, id) ?? {}
   return receipts + toHandBack
+}
+
+function tellCancelled(till: Till, order: Order, wasEmpty = false) {
+  // Another till may have taken the table meanwhile.
+  if (wasEmpty && order.table_id && orderElsewhere(till, order.table_id)) return
+  bcastTable(till, order.table_id, cancelledHere(till.db, order))
+}
+
+/** When the module was last asked to take back what it knows of an order that nobody sits at any more. */
+const takenBack = perTill(() => new Map<string, number>())
+
+const PATIENCE_MS = 60_000
+
+function takeBack(till: Till, { id }: Order) {
+  const now = till.clock.now()
+  if (now - (takenBack(till).get(id) ?? Number.NEGATIVE_INFINITY) < PATIENCE_MS) return
+  takenBack(till).set(id, now)
+  cancelEmptyOrder(till, id).then(
+    ({ ok }) => ok && takenBack(till).delete(id),
+    (error) => till.log.error('[orders] abandoned:', error),
+  )
 }
 
 /** Somebody tapped a table and went away: an order without lines must not keep it occupied. */
@@ -111,6 +157,10 @@ export function cancelAbandonedOrders(till: Till) {
     .all(now)
   for (const order of abandoned) {
     if (cancelRefusal(till, till.db, order)) continue
+    if (isSigned(till.db, order.id)) {
+      takeBack(till, order)
+      continue
+    }
     const given = till.db.write((tx) => {
       tx.prepare(`UPDATE orders SET status = 'cancelled', closed_at = ?, updated_at = ? WHERE id = ?`).run(
         now,
@@ -120,8 +170,6 @@ export function cancelAbandonedOrders(till: Till) {
       return giveBackHeld(till, tx, order)
     })
     reportGivenBack(till, order.id, given)
-    // Another till may have taken the table meanwhile.
-    if (order.table_id && !orderElsewhere(till, order.table_id))
-      bcastTable(till, order.table_id, cancelledHere(till.db, order))
+    tellCancelled(till, order, true)
   }
 }

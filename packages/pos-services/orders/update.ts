@@ -4,13 +4,14 @@ import type { Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { fdmFailure } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { keepForCooks, tellCooks } from '../kitchen/cooks'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { orderNote } from '../kitchen/ticket'
 import { hasPage } from './at-register'
 import { ORDER_FIELDS, type OrderPatch, type OrderUpdated } from './bill/answers'
-import { beginInMode, otherMode } from './bill/mode'
+import { beginInMode, modeRefusal, otherMode } from './bill/mode'
 import { type Order, orderById } from './bill/order'
 import { applyServiceVat } from './bill/service-vat'
 import { settleOrderInventory } from './bill/stock'
@@ -20,7 +21,7 @@ import { customerRefusal, returnPoints } from './customer'
 import { takeCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
-import { type GivenBack, giveBackHeld, reportGivenBack, settleHeld } from './money/money-taken'
+import { type GivenBack, giveBackHeld, moneyTaken, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
 import { isClosedByPeer } from './peers/ended-elsewhere'
 import { reportPaid } from './peers/report-paid'
@@ -29,7 +30,33 @@ const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 
 /** Writes the fields that a patch names. An order ends only when that costs nobody money. */
 export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Promise<OrderUpdated> =>
-  inTurnOfOrders(till, [orderId], async () => update(till, orderId, patch))
+  inTurnOfOrders(till, [orderId], async () => {
+    const refused = endsTable(till, orderId, patch) ? await takeBackRest(till, orderId) : null
+    return refused ?? update(till, orderId, patch)
+  })
+
+/** Whether the patch closes a table's bill. What stands against it is told below. */
+function endsTable(
+  { db, clock }: Till,
+  orderId: string,
+  { status, expected_version: expected, give_up_rest: givesUp = false }: OrderPatch,
+): boolean {
+  const order = status === 'closed' ? orderById(db, orderId) : undefined
+  if (!order?.table_id || hasEnded(order.status) || modeRefusal(db, order)) return false
+  if (typeof expected === 'number' && expected !== order.version) return false
+  const { due, isCovered } = leftOfOrder(db, orderId, clock.now())
+  return (isCovered || (givesUp && due > 0)) && !moneyTaken(db, orderId)?.toHandBack
+}
+
+/** The fiscal module hears first what nobody pays for any more: while it refuses, the bill stays open. */
+async function takeBackRest({ fiscal }: Till, orderId: string): Promise<OrderUpdated | null> {
+  try {
+    await fiscal.belgian.giveUpRest(orderId, null)
+    return null
+  } catch (error) {
+    return { ...fdmFailure(error), reason: 'fiscal_error' }
+  }
+}
 
 interface Written {
   before: Order

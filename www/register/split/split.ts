@@ -12,7 +12,7 @@ import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { createReceiptWithIntegrity } from '../../state/create-receipt'
 import { uiConfirm, uiError } from '../../state/dialogs'
-import { printerFaultText } from '../../state/fiscal-texts'
+import { printerFaultText, refusalReason } from '../../state/fiscal-texts'
 import { holdIdle } from '../../state/idle-holds'
 import { shouldPrintPaperReceipt } from '../../state/receipt-delivery'
 import { requireSupervisor } from '../../state/supervisor'
@@ -218,7 +218,7 @@ export const createSplit = ({ split_people, split_paid_slices }: SplitState) =>
           if (!dialogData('split')) return true
           if (lost <= NOTHING) return await endPaid()
           const answer = await api.updateOrder(orderId!, { status: 'closed', give_up_rest: true })
-          if (!answer.ok) throw new Error(answer.reason)
+          if (!answer.ok) throw new Error(refusalReason(answer))
           finish()
           return true
         })

@@ -97,6 +97,8 @@ export type CancelRefusal =
   | { ok: false; reason: 'order_ended' }
   /** Somebody has paid a part, and has to get it back first. */
   | { ok: false; reason: 'has_payments'; amount: number }
+  /** Only an empty one was to be cancelled. */
+  | { ok: false; reason: 'has_items' }
 
 export type OrderUpdated =
   | { ok: true }
@@ -104,6 +106,7 @@ export type OrderUpdated =
   | (CancelRefusal & { currentVersion?: undefined })
   | { ok: false; reason: 'paid_elsewhere' | 'to_be_made' | OtherMode; currentVersion?: undefined }
   | { ok: false; reason: 'version conflict'; currentVersion: number }
+  | (FiscalFailure & { reason: 'fiscal_error'; currentVersion?: undefined })
 
 export type OrderCopied = { ok: true; id: string } | { ok: false; reason: 'order not found' | 'empty_order' }
 

@@ -164,6 +164,10 @@ function signedSoon(db: Db, orderId: string): SignedLine[] | null {
   return Array.isArray(lines) ? lines : null
 }
 
+/** Whether the modules know of dishes on it, or may. */
+export const isSigned = (db: Db, orderId: string): boolean =>
+  allSigned(db, orderId).length > 0 || Boolean(signedSoon(db, orderId)?.length)
+
 /** For another till that takes the order over; null where nothing is signed. */
 export function signedShares(db: Db, orderId: string): SignedShares | null {
   const own = journalName(db)
