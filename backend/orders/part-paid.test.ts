@@ -344,14 +344,29 @@ test.each<[string, number, number, Partial<SaleRequest>]>([
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
 })
 
-test('whoever has his money back keeps nobody from joining another table', async () => {
-  const { order, pay, part, refund, till } = open()
+test.each([
+  ['t4', 't5'],
+  ['t5', 't4'],
+])('guests who have paid a part share a table with others: from %s to %s', async (from, to) => {
+  const { order, pay, part, till, orders } = open()
   order('o1', [{ qty: 2 }], { table_id: 't4' })
   order('o2', [{}], { table_id: 't5' })
   written(await pay('o1', 10, part('o1-1', 1, 10)))
+  expect(await transferTable(till, from, to)).toMatchObject({ mode: 'merged', targetOrderId: 'o1' })
+  expect(orders['db:orders:open-for-table'](to)).toMatchObject({ id: 'o1' })
+  expect(orders['db:orders:open-for-table'](from)).toBeNull()
+  written(await pay('o1', 20))
+})
+
+test('whoever has his money back keeps nobody from joining another table', async () => {
+  const { order, pay, part, refund, till } = open()
+  order('o1', [{ qty: 2 }], { table_id: 't4' })
+  order('o2', [{ qty: 2 }], { table_id: 't5' })
+  written(await pay('o2', 10, part('o2-1', 1, 10)))
+  written(await pay('o1', 10, part('o1-1', 1, 10)))
   const join = () => transferTable(till, 't4', 't5')
   expect(await join()).toMatchObject({ reason: 'source_has_payments' })
-  written(await refund([['o1-1', 1]]))
+  written(await refund([['o1-1', 1]], 2))
   expect(await join()).toMatchObject({ ok: true, mode: 'merged' })
 })
 

@@ -164,7 +164,7 @@ test.each([
 })
 
 test.each([
-  ['source_has_payments', { peer_paid_amount: 5 }, {}],
+  ['source_has_payments', { peer_paid_amount: 5 }, { peer_paid_amount: 5 }],
   ['source_has_discount', { discount_type: 'percent', discount_value: 10 }, {}],
   [
     'source_has_discount',

@@ -76,7 +76,7 @@ export async function mergeTables(
 
 interface Move {
   ok: true
-  /** One for each source table, in their order. */
+  /** Those that move: one for each source table, and who sits at the target when he joins them. */
   orders: Order[]
   /** The order that the target table has already. */
   seated: Order | null
@@ -145,7 +145,7 @@ async function signAndMove(
   const move = {
     srcOrderIds: planned.orders.map(({ id }) => id),
     targetTableId: target,
-    tgtOrderId: planned.seated?.id ?? null,
+    tgtOrderId: planned.orders.includes(planned.into) ? null : planned.into.id,
     staffId: staffId ?? null,
   }
   const asked = { sources, target, orders: move.srcOrderIds }
@@ -204,8 +204,12 @@ function planMove(db: Db, sources: string[], target: string): Move | Refusal {
     orders.push(order)
   }
   const seated = activeOrderOf(db, target) ?? null
-  const into = seated ?? orders[0]
+  // Receipts stay with their order: whoever sits there joins guests who have paid a part of their bill.
+  const paid = seated && isPartPaid(db, seated) ? seated : orders.find((order) => isPartPaid(db, order))
+  const into = paid ?? seated ?? orders[0]
   if (!into) return NO_SOURCE
+  if (seated && into !== seated) orders.push(seated)
+  orders.sort((a, b) => Number(b === into) - Number(a === into))
   for (const order of orders) {
     const reason = order.id === into.id ? null : mergeRefusal(db, order, into)
     if (reason) return { ok: false, reason }
@@ -213,9 +217,12 @@ function planMove(db: Db, sources: string[], target: string): Move | Refusal {
   return { ok: true, orders, seated, into }
 }
 
+const isPartPaid = (db: Db, { id, peer_paid_amount }: Order) =>
+  hasValidReceipt(db, id) || peer_paid_amount > 0
+
 /** What would be lost if one order were put into the other. */
 function mergeRefusal(db: Db, source: Order, into: Order): MergeRefusal | null {
-  if (hasValidReceipt(db, source.id) || source.peer_paid_amount > 0) return 'source_has_payments'
+  if (isPartPaid(db, source)) return 'source_has_payments'
   const discount = numberOf(source.discount_value)
   const same = discount === numberOf(into.discount_value) && source.discount_type === into.discount_type
   if (discount > 0 && !same) return 'source_has_discount'
