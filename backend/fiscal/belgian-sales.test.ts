@@ -192,6 +192,18 @@ test('the module hears of a dish that a credit note paid for after the others ha
   expect(row('SELECT vat_breakdown FROM receipts WHERE total = 0')?.vat_breakdown).toContain('"vat":1.61')
 })
 
+test('a dish on the house is signed at its price and taken off, also after others have paid theirs', async () => {
+  const { order, pay, fdm } = await openBelgianShop()
+  const free = { discount_type: 'percent', discount_value: 100 } as const
+  order('o1', [{ unit_price: 20 }, { product_name: 'Soup', unit_price: 15, ...free }])
+  const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 20, vat_rate: 12 }]
+  written(await pay('o1', 20, { ...by, split_mode: 'items', split_lines }))
+  written(await pay('o1', 0, { ...by, payments: [] }))
+  expect(fdm.log.at(-1)!.input.transaction?.transactionLines).toMatchObject([
+    { mainProduct: { productName: 'Soup', vats: [{ price: 15, priceChanges: [{ amount: -15 }] }] } },
+  ])
+})
+
 test('guests who share a menu pay its VAT rates together', async () => {
   const { order, pay, run, fdm } = await openBelgianShop()
   run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")

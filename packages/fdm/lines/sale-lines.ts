@@ -76,7 +76,7 @@ function shareLines(
     if (split_mode === 'items') return partOf(line, part.qty / items[index]!.qty, charged[at]!, language)
     const ratio = share * (open?.[index] ?? 1)
     // Nothing that is charged can be a part of what was free.
-    return lineValueCents(line) > 0 && ratio > 0
+    return (lineValueCents(line) > 0 || charged[at] === 0) && ratio > 0
       ? partOf(line, ratio, charged[at]!, language)
       : baseLine(db, part)
   })
