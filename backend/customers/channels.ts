@@ -29,6 +29,7 @@ import {
 } from '@zoltpos/pos-services/customers/customers'
 import { type Erasure, eraseCustomer } from '@zoltpos/pos-services/customers/erase'
 import { type Redemption, redeemPoints } from '@zoltpos/pos-services/customers/redeem'
+import { putOnShelf, type ReturnedGoods } from '@zoltpos/pos-services/orders/bill/stock'
 import type { Till } from '@zoltpos/till/till'
 
 interface CardAmount {
@@ -59,7 +60,8 @@ export const customerChannels = (till: Till) => ({
   }),
   'gift_cards:order-holds-release': (orderId: string) => releaseOrderGiftHolds(till, String(orderId)),
 
-  'avoir:issue': (amount: number, orderId?: string | null) => avoirIssue(till, amount, orderId),
+  'avoir:issue': (amount: number, orderId?: string | null, returned: readonly ReturnedGoods[] = []) =>
+    avoirIssue(till, amount, orderId, (tx) => putOnShelf(tx, returned)),
   'codes:resolve': (code: string) => codeResolveCloud(till, code),
   'coupons:validate-cloud': (coupon: CouponCheck) => couponValidateCloud(till, coupon),
   'vidange:redeem': (code: string, isBookedLater?: boolean) => redeemVidange(till, code, isBookedLater),

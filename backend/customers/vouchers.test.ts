@@ -31,6 +31,25 @@ test.each(LOST)(
   },
 )
 
+test('what came back for a credit note is on the shelf again, once', async () => {
+  const { office, till, restart } = await open()
+  till.db.write((tx) => {
+    tx.prepare("INSERT INTO products (id, name, price) VALUES ('shirt', 'Shirt', 20)").run()
+    tx.prepare("INSERT INTO inventory (id, product_id, qty) VALUES ('s', 'shirt', 0)").run()
+    tx.prepare(
+      "INSERT INTO product_variants (id, product_id, name, stock_qty) VALUES ('l', 'shirt', 'L', 0)",
+    ).run()
+  })
+  const stock = () =>
+    till.db
+      .prepare("SELECT i.qty, v.stock_qty AS l FROM inventory i JOIN product_variants v ON v.id = 'l'")
+      .get()
+  const issue = () => restart()['avoir:issue'](20, 'o1', [{ product_id: 'shirt', variant_id: 'l', qty: 1 }])
+  office.fault({ path: '/api/pos/gift-cards/issue', line: 'drop', times: 1 })
+  expect([await issue(), stock()]).toMatchObject([{ ok: false }, { qty: 0, l: 0 }])
+  for (const _ of [1, 2]) expect([await issue(), stock()]).toMatchObject([{ ok: true }, { qty: 1, l: 1 }])
+})
+
 test('until a bill has it, a voucher stays the same one; afterwards the next is another', async () => {
   const { credits, restart } = await open()
   const note = await restart()['avoir:issue'](8, 'o1')

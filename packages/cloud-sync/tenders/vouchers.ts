@@ -8,7 +8,7 @@ import {
   noteTrail,
   runErrand,
 } from '@zoltpos/local-db/errands'
-import type { Db } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { textOf } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { hasEnded, type OrderStatus } from '@zoltpos/pos-core/order-status'
@@ -40,6 +40,8 @@ interface Act<A> {
   read(told: Told): A | TenderRefusal
   /** The screen says when its bill has it: until then, asked again, it is the same act. */
   isBookedLater: boolean
+  /** What follows from it, once. */
+  done?(tx: Tx): void
 }
 
 /** That says nothing of a first try, which may be at work there or done. */
@@ -51,7 +53,7 @@ const isOpen = (told: Told | TenderRefusal) =>
 type VoucherTill = Pick<Till, 'db' | 'clock' | 'cloud' | 'log'>
 
 async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>): Answer<A> {
-  const { kind, subject, asked, path, body, read, isBookedLater } = act
+  const { kind, subject, asked, path, body, read, isBookedLater, done } = act
   if (isTraining(till.db)) return { ok: false, reason: 'training' }
   const askOnce = async ({ id, trail }: Errand<object, A | TenderRefusal>) => {
     if (!till.cloud.token()) return { ok: false, reason: 'no_pos_token' } as const
@@ -59,8 +61,10 @@ async function actOnce<A extends { ok: boolean }>(till: VoucherTill, act: Act<A>
     const settle = (told: Told | TenderRefusal) => {
       const answer = 'ok' in told ? told : read(told)
       till.db.write((tx) => {
-        if (answer.ok) answerErrand(tx, id, answer)
-        else if (!isOpen(told)) noteTrail(tx, id, null)
+        if (answer.ok) {
+          if (errandsOf(tx, kind, subject).some((one) => one.id === id && !one.answer)) done?.(tx)
+          answerErrand(tx, id, answer)
+        } else if (!isOpen(told)) noteTrail(tx, id, null)
       })
       return answer
     }
@@ -124,11 +128,12 @@ function knownVoucher(db: Db, code: string): Vidange | null {
   return hasEnded(status) ? null : { ok: false, reason: 'already_applied' }
 }
 
-/** `orderId`: whose goods came back. */
+/** `orderId`: whose goods came back; `done` puts them on the shelf. */
 export const avoirIssue = (
   till: VoucherTill,
   given: number,
   orderId?: string | null,
+  done?: (tx: Tx) => void,
 ): Answer<{ ok: true; code: string; balance: number }> => {
   const amount = numberOf(given)
   return actOnce(till, {
@@ -138,6 +143,7 @@ export const avoirIssue = (
     path: '/api/pos/gift-cards/issue',
     body: { amount, kind: 'credit' },
     isBookedLater: Boolean(orderId),
+    done,
     read(told) {
       const { json } = told
       if (json?.ok !== true || !json.code) return byStatus(told)

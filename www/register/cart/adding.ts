@@ -55,7 +55,8 @@ export function addProductDirect(product: Product, variant?: Variant | null): bo
   const qty = takePendingQty()
   const product_name = variant ? `${product.name} · ${variant.name}` : product.name
   if (screen().refundMode) {
-    addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    const id = addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    if (variant) sale.avoirVariants.set(id, variant.id)
     return false
   }
   addLine({
@@ -91,14 +92,14 @@ export const logCart = (action: string, details: object) =>
 
 const ignore = () => {}
 
-/** Returned goods, at `price` each. */
+/** Returned goods, at `price` each. Answers the line's id. */
 export function addAvoirLine(
   name: string,
   price: number,
   qty: number,
   vat_rate: number,
   product_id?: string | null,
-) {
+): string {
   const label = translator.t('pos.avoir.line') || 'RETOUR'
   const known = new Set(useCartStore.getState().items.map((line) => line.id))
   const id = addLine({
@@ -112,6 +113,7 @@ export function addAvoirLine(
   if (!known.has(id)) sale.avoirIds.add(id)
   playScanSound()
   tell('ok', `${label} −${formatMoney(Math.abs(price) * qty)}`, 1600)
+  return id
 }
 
 /** A typed quantity is that many pieces of the same weight. */

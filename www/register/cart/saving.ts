@@ -6,7 +6,7 @@ import { createQueue } from '../../shell/turns'
 import { openCounterOrder } from '../counter-order'
 import { tell } from '../message'
 import { isOtherMode, tellOtherMode } from '../other-mode'
-import { sale, staff } from '../sale'
+import { sale, staff, variantBack } from '../sale'
 import { emptyOrderMeta, usePosScreenStore } from '../screen'
 import { type CartLine, type LeftLine, lineNow, unwritten, useCartStore } from './cart'
 import { sayCharged } from './charged'
@@ -142,6 +142,8 @@ async function storeLine(order_id: string, line: CartLine): Promise<boolean> {
   if (answer.ok === false) await giveUp(order_id, line, answer.reason)
   if (!dbId) return false
   if (sale.avoirIds.has(line.id)) sale.avoirIds.add(dbId)
+  const variant = variantBack(line)
+  if (variant) sale.avoirVariants.set(dbId, variant)
   if (!lineNow(line)) {
     // Taken off again while it was being written.
     await api.removeOrderItem(dbId, staff()?.id)

@@ -7,8 +7,9 @@ import { requireSupervisor } from '../../state/supervisor'
 import { promoFor } from '../cart/bill'
 import { type CartLine, useCartStore } from '../cart/cart'
 import { saveSoon } from '../cart/saving'
+import { reloadExtras } from '../catalogue/catalogue-loading'
 import { tell } from '../message'
-import { isAvoirLine, sale, staff } from '../sale'
+import { isAvoirLine, sale, staff, variantBack } from '../sale'
 import { usePosScreenStore } from '../screen'
 import { askCloud } from './ask-cloud'
 
@@ -48,7 +49,12 @@ const issueCreditNote = oneAtATime(async () => {
   const amount = valueOfReturns(items)
   if (amount === 0) return endReturn(returned)
 
-  const voucher = await askCloud(api.invoke('avoir:issue', amount, orderId))
+  const goods = returned.map((line) => ({
+    product_id: line.product_id,
+    variant_id: variantBack(line),
+    qty: line.qty,
+  }))
+  const voucher = await askCloud(api.invoke('avoir:issue', amount, orderId, goods))
   if (voucher?.ok === false && voucher.reason === 'training') {
     return tell('err', t('fiscal_errors.FDM_TRAINING'), 5000)
   }
@@ -57,6 +63,7 @@ const issueCreditNote = oneAtATime(async () => {
   const { code } = voucher
   // The customer has the money now: while a printer hangs, the lines must not lower the next bill too.
   endReturn(returned)
+  void reloadExtras()
   if (orderId) void api.invoke('vouchers:booked', orderId).catch(() => {})
   const printed = await api
     .invoke('print:credit-note', {
@@ -76,5 +83,6 @@ function endReturn(returned: readonly { id: string }[]) {
   for (const { id } of returned) useCartStore.getState().takeOff(id)
   saveSoon()
   sale.avoirIds.clear()
+  sale.avoirVariants.clear()
   screen.setState({ refundMode: false })
 }

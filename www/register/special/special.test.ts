@@ -5,7 +5,7 @@ import { shell } from '../../shell/testing'
 import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
 import { useToast } from '../../ui/toast'
-import { addLine, addProduct } from '../cart/adding'
+import { addLine, addProduct, addProductDirect } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
@@ -13,7 +13,7 @@ import { enterCode, linkCustomer } from '../codes/codes'
 import { editLine } from '../dialogs/edit-line'
 import { reloadCart } from '../order'
 import { sale } from '../sale'
-import { usePosScreenStore } from '../screen'
+import { usePosScreenStore, type Variant } from '../screen'
 import { applyCouponCode, followCoupon } from '../tenders/coupons'
 import { scanVoucherForPayment } from '../tenders/vouchers'
 import { openRegister } from '../testing'
@@ -248,6 +248,13 @@ test('goods that come back become a voucher; worth nothing, they leave no line b
   shell.answers['avoir:issue'] = () => ({ ok: true, code: '2900000000000X' })
   await toggleRefund()
   expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([0, false])
+
+  await toggleRefund()
+  addProductDirect(register.product('shirt'), { id: 'shirt-l', name: 'L' } as Variant)
+  await vi.waitFor(() => expect(cart().items[0]?.db_id).toBeTruthy())
+  await toggleRefund()
+  const back = { product_id: 'shirt', variant_id: 'shirt-l', qty: 1 }
+  expect(shell.called('avoir:issue').at(-1)?.[2]).toEqual([back])
 
   await toggleRefund()
   addLine({ product_id: 'water', product_name: 'RETURN — Water', qty: 1, unit_price: -0, vat_rate: 10 })

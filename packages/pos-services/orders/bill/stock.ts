@@ -26,6 +26,20 @@ export function moveVariantStock(tx: Tx, variantId: string | null | undefined, b
   ).run(by, variantId)
 }
 
+/** Goods that somebody brought back to the shop. */
+export interface ReturnedGoods {
+  product_id?: string | null
+  variant_id?: string | null
+  qty: number
+}
+
+export function putOnShelf(tx: Tx, goods: readonly ReturnedGoods[]) {
+  for (const { product_id, variant_id, qty } of goods) {
+    moveProductStock(tx, product_id, qty)
+    moveVariantStock(tx, variant_id, qty)
+  }
+}
+
 /** Product id → quantity that an order has already taken from stock. */
 type AppliedStock = Record<string, number>
 
