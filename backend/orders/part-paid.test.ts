@@ -4,6 +4,7 @@ import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
+import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
 import { settleEarlierReceipts } from '../start/until-1.3/earlier-receipts'
 
@@ -402,6 +403,37 @@ test('a guest has paid his share until all of it went back, whatever goes back t
     1, 1, 0,
   ])
 })
+
+test.each([false, true])(
+  'what was refunded of a bill that is paid and still to be fetched is neither made nor asked for again: by a note %s',
+  async (byNote) => {
+    const { till, order, pay, refund, due, orders, row, rows } = open()
+    const soups = { product_name: 'Soup', unit_price: 7, qty: 2, status: 'sent' }
+    const credit = { product_id: null, product_name: 'CREDIT VOUCHER 000001', unit_price: -34, vat_rate: 0 }
+    order('o1', [{ unit_price: 20 }, soups, ...(byNote ? [credit] : [])], {
+      type: 'takeaway',
+      pickup_time: '20:00',
+    })
+    if (byNote) {
+      const hold = { hold_id: 'hold-0001', code: '29000001', amount: 34 }
+      await customerChannels(till)['gift_cards:order-hold-add']('o1', hold)
+    }
+    written(await pay('o1', byNote ? 0 : 34, byNote ? { payments: [] } : {}))
+    written(await refund([['o1-2', 1]]))
+    expect([due(), rows('SELECT product_name AS name, qty, unit_price AS price FROM order_items')]).toEqual([
+      0,
+      [
+        { name: 'Pizza', qty: 1, price: 20 },
+        { name: 'Soup', qty: 1, price: 7 },
+        ...(byNote ? [{ name: 'CREDIT VOUCHER 000001', qty: 1, price: -27 }] : []),
+      ],
+    ])
+    written(await refund([['o1-2', 1]]))
+    expect(await orders['db:orders:update']('o1', { status: 'ready' })).toEqual({ ok: true })
+    expect(await orders['db:orders:update']('o1', { status: 'closed' })).toEqual({ ok: true })
+    expect(row("SELECT qty FROM inventory WHERE product_id = 'pizza'")).toEqual({ qty: 49 })
+  },
+)
 
 test('three for twenty euros that went back are all on the next receipt', async () => {
   const { order, pay, part, refund, receipts } = open()

@@ -1,10 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { normalizeMedia, PAYMENT_MEDIA, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
-import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
@@ -143,12 +141,10 @@ const bottlesKept = (books: Books, lines: PreparedRefund['lines']): number =>
 
 /** What credit notes have paid of a sale and didn't get back; `lost` is what none can be credited with any more. */
 function notesLeft(db: Db, { order_id }: ReceiptRow, books: Books) {
-  const goesOn = !hasEnded(orderById(db, order_id)!.status)
   let lost = 0
   const lines = books.sold.filter(isOfNote).map((src) => {
     const left = r2(-lineNet(src) - backFor(books, src))
-    // While its order goes on, it goes on paying there.
-    const amount = goesOn ? left : Math.min(left, paidByNote(db, { ...src, order_id }))
+    const amount = Math.min(left, paidByNote(db, { ...src, order_id }))
     lost += left - amount
     return { src, amount }
   })

@@ -6,12 +6,16 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { DUST, settledFrom } from '@zoltpos/pos-core/settled'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
+import { orderLines } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, type RtRefusal, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -90,13 +94,25 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
     const done = await signThenWrite(till, REFUND, { subject: id, asked }, (errand) =>
       sign(till, asked, errand),
     )
-    if (done.ok) return answerOf(till, { ...done, asked })
+    if (done.ok) {
+      endEmpty(till, refund.source.order_id, request.staffId)
+      return answerOf(till, { ...done, asked })
+    }
     // While nobody knows whether the device took it, the cards stay reserved for whoever asks again.
     if (asked.cards && !openRefund(till, id, asked.request)) giveCardsBack(till, asked.cards)
     return done
   } finally {
     running.delete(id)
   }
+}
+
+/** Nothing is left of it that somebody could fetch. */
+function endEmpty(till: Till, orderId: string, staffId?: string | null) {
+  const { status } = orderById(till.db, orderId)!
+  if (hasEnded(status) || orderLines(till.db, orderId).length) return
+  cancelOrder(till, orderId, staffId).catch((error) =>
+    till.log.error('[orders] empty after a refund:', error),
+  )
 }
 
 const isSameRefund = (request: RefundRequest) => (asked: AskedRefund) =>

@@ -12,11 +12,14 @@ import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
 import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
 import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
+import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { isPaidAhead, takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
+import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
@@ -40,6 +43,12 @@ export const REFUND: SignedRecord<AskedRefund, FiscalAnswer, WrittenReceipt> = {
   kind: 'refund',
   keyOf: ({ request }) => request,
   write: writeRefund,
+  announce(till, _, { refund: { source } }) {
+    const { id, status } = orderById(till.db, source.order_id)!
+    if (hasEnded(status)) return
+    scheduleKdsPush(till, id)
+    bcastTableForOrder(till, id)
+  },
   trace: ({ refund, request }, signed) => ({
     staff_id: request.staffId,
     action: 'receipt.write_failed',
@@ -54,7 +63,10 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   const { method, reason, staffId } = request
   const payments = paymentsOf(refund, method)
   const { payment_method, amount_cash, amount_card } = legacyTotalsFromLines(payments)
-  const goesOn = !hasEnded(orderById(tx, source.order_id)!.status)
+  const order = orderById(tx, source.order_id)!
+  const isOpen = !hasEnded(order.status)
+  const isFetchedLater = isPaidAhead(tx, order, till.clock.now())
+  const notes = lines.filter(({ src }) => isOfNote(src))
   const written = writeReceipt(
     tx,
     {
@@ -70,12 +82,12 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       rt_ref: null,
       lottery_code: null,
       refund_of: source.id,
-      // On a bill that goes on they stay sold until somebody takes them off.
-      split_lines: goesOn
+      // On an open bill they stay sold until they are taken off.
+      split_lines: isOpen
         ? storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
         : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
-      settled: goesOn ? takenBack(refund) : null,
+      settled: isOpen ? takenBack(refund, isFetchedLater) : null,
       training: false,
       cloud_status: 'pending',
     },
@@ -83,7 +95,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     { now: till.clock.now(), log: till.log },
   )
   linkFdmEvent(tx, till.log, fdm?.eventId, written.id, 'refund')
-  if (goesOn) {
+  if (isOpen) {
     recomputePaidAmount(tx, source.order_id)
     // Or the last guest would pay for this one, too.
     if (source.split_mode && refundedTotal(tx, source.id) > source.total - 0.005)
@@ -91,12 +103,17 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
         'UPDATE orders SET split_paid_slices = MAX(0, COALESCE(split_paid_slices, 0) - 1) WHERE id = ?',
       ).run(source.order_id)
   }
+  if (isFetchedLater) {
+    const goods = lines.filter((line) => !notes.includes(line))
+    const back = goods.map(({ src, qty }) => ({ order_item_id: src.id, qty }))
+    takeRefundedOff(till, tx, order.id, chosenQty(back))
+  }
   takeLoyaltyBack(tx, till, source, written.id, total)
-  const notes = goesOn ? [] : lines.filter(({ src }) => isOfNote(src))
   const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
   keepTaken(tx, written.id, {
     payments: [
-      ...notes.flatMap(({ src, qty, unitEff }) =>
+      // On an open bill they go on paying.
+      ...(isOpen ? [] : notes).flatMap(({ src, qty, unitEff }) =>
         creditNote(tx, { ...src, order_id: source.order_id }, -qty * unitEff),
       ),
       ...creditGiftCards(tx, source.id, byGiftCards),
@@ -119,10 +136,11 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   return written
 }
 
-/** While its order goes on, what came back is owed again. */
-function takenBack({ source, lines, total }: PreparedRefund): Settled {
+/** While its order goes on, what came back is owed again; a credit note that gets its money back has paid what is left. */
+function takenBack({ source, lines, total }: PreparedRefund, isFetchedLater: boolean): Settled {
   const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
-  const back = lines.map(({ src, qty, unitEff }) => ({
+  const owed = isFetchedLater ? lines.filter(({ src }) => !isOfNote(src)) : lines
+  const back = owed.map(({ src, qty, unitEff }) => ({
     order_item_id: src.id,
     qty: -numberOf(settled.qty[src.id]) * (isOfNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
   }))

@@ -1,0 +1,56 @@
+import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { inQty } from '@zoltpos/pos-core/settled'
+import { isCalledFor } from '@zoltpos/pos-core/whose-order'
+import type { Till } from '@zoltpos/till/till'
+import { keepForCooks } from '../kitchen/cooks'
+import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
+import { noteUndelivered } from '../kitchen/undelivered'
+import { tombstoneItem } from './bill/deletions'
+import { type Order, type OrderLine, orderById } from './bill/order'
+import { recalcOrderTotal } from './bill/order-total'
+import { followLineQty, moveVariantStock, settleOrderInventory } from './bill/stock'
+import { trimCreditNotes } from './money/credit-notes'
+import { leftOfOrder } from './money/due'
+
+/** Everything is paid, and somebody is still to fetch it. */
+export const isPaidAhead = (db: Db, order: Order, now: number): boolean =>
+  !hasEnded(order.status) && isCalledFor(order) && leftOfOrder(db, order.id, now).isCovered
+
+/** What went back to its guest is neither cooked nor paid when he comes for the rest. */
+export function takeRefundedOff(
+  till: Till,
+  tx: Tx,
+  orderId: string,
+  /** Order line id → quantity. */
+  back: Readonly<Record<string, number>>,
+) {
+  const lines = tx
+    .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ?')
+    .all(orderId)
+    .filter(({ id }) => back[id])
+  if (lines.some(({ status }) => status !== 'pending')) keepForCooks(till, tx, orderId)
+  for (const line of lines) {
+    const { id, variant_id } = line
+    const left = toThousandths(line.qty - back[id]!)
+    if (hasBackOffice(till) && kdsSentStatus(tx, id))
+      noteUndelivered(tx, orderId, left > 0 ? {} : { lost: kdsItemStation(tx, id) })
+    if (left > 0) {
+      tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(
+        left,
+        inQty(line, left).discount_value,
+        id,
+      )
+      if (variant_id) followLineQty(tx, { ...line, variant_id }, left)
+      continue
+    }
+    tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
+    moveVariantStock(tx, variant_id, line.variant_stock_taken)
+    tombstoneItem(tx, orderId, id)
+  }
+  trimCreditNotes(tx, orderId, till.clock.now())
+  recalcOrderTotal(tx, orderId)
+  settleOrderInventory(tx, orderById(tx, orderId)!)
+}
