@@ -172,7 +172,7 @@ function Warnings({ order }: { order: DeliveryOrder }) {
         <Notice>{t('delivery.total_mismatch', { amount: formatMoney(-total_mismatch) })}</Notice>
       )}
       {unmatched.length > 0 && <Notice>{t('delivery.unmatched', { items: unmatched.join(', ') })}</Notice>}
-      {status === 'canceled' && (
+      {(status === 'canceled' || entry?.outcome === 'cancelled') && (
         <Notice tone="error">{t(paid ? 'delivery.cancelled_paid' : 'delivery.cancelled_hint')}</Notice>
       )}
       {status === 'placed' && !tabletless && <Notice tone="info">{t('delivery.tablet')}</Notice>}

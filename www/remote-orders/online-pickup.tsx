@@ -7,6 +7,7 @@ import { pickupParts } from '../format/time'
 import { intakeEntryState } from '../state/intake'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
+import { mergeClassNames } from '../ui/class-names'
 import { useSingleTaps } from '../ui/second-tap'
 import { useBoard, useEntry } from './board'
 import { BoardFrame, Notice, OrderCard, OrderRow, OrderTotal, WebLines } from './board-frame'
@@ -54,6 +55,8 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
   const { status, customer_name, customer_phone, pickup_at, items, note, total, coupon_code, deferred } =
     order
   const pending = status === 'pending'
+  // Its guest hears of it as soon as the back office does.
+  const isCancelled = entry?.outcome === 'cancelled'
   useSingleTaps(status)
   const discount = couponDiscount(order)
   const pickup = pickupParts(pickup_at)
@@ -72,7 +75,7 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
       }
       actions={
         <>
-          {pending ? (
+          {isCancelled ? null : pending ? (
             <Button disabled={busy} onClick={() => void confirmOnlineOrder(order)}>
               <Check className="size-5" />
               {t(entry ? 'online.resume' : 'online.confirm')}
@@ -85,12 +88,13 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
           )}
           <Button
             variant="outline"
-            className="max-w-14 px-0"
+            className={isCancelled ? undefined : 'max-w-14 px-0'}
             aria-label={t('delivery.reject')}
             disabled={busy || !mayReject(entry)}
             onClick={() => void answerOnlineOrder(order, 'reject')}
           >
             <X className="size-5 text-destructive-ink" />
+            {isCancelled && t('delivery.reject')}
           </Button>
         </>
       }
@@ -103,10 +107,11 @@ function OnlineCard({ order }: { order: OnlineOrder }) {
       </ul>
       {note && <Notice>{note}</Notice>}
       <OrderTotal label={t('common.total')} total={total} />
-      {pending && intakeEntryState(entry) === 'incomplete' && (
+      {isCancelled && <Notice tone="error">{t('delivery.cancelled_hint')}</Notice>}
+      {pending && !isCancelled && intakeEntryState(entry) === 'incomplete' && (
         <Notice tone="error">{t('online.incomplete')}</Notice>
       )}
-      <div className="flex items-center gap-2">
+      <div className={mergeClassNames('flex items-center gap-2', isCancelled && 'hidden')}>
         <span className="mr-auto text-sm text-muted-foreground">{t('online.defer')}</span>
         {[15, 30, 60].map((minutes) => (
           <Button
