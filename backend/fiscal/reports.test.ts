@@ -197,3 +197,10 @@ test('what is sold after a Z is the next day’s for the module, and no automati
   const night = new Date(2027, 0, 4, 23).getTime()
   expect([due(night), due(night + 24 * HOUR)]).toEqual([null, '2027-01-05'])
 })
+
+test('a module that isn’t initialised yet answers its test, and says what it lacks', async () => {
+  const { channels, fdm } = await openBelgianShop()
+  expect(await channels['fdm:test']()).toMatchObject({ ok: true, initialized: true })
+  fdm.fault({ lacks: 'RTC not set' })
+  expect(await channels['fdm:test']()).toMatchObject({ ok: false, initialized: false, lacks: 'RTC not set' })
+})

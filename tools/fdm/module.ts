@@ -25,6 +25,8 @@ export interface FdmFault {
   delayMs?: number
   /** Comes with the answer; the till must show it. */
   warning?: { code: string; message: string }
+  /** Of "Status": it isn't initialised, and says why. */
+  lacks?: string
 }
 
 /** An event as the module keeps it. */
@@ -104,7 +106,7 @@ export async function startFdm({ port = 0, file, token, onSigned }: Options = {}
 
   function carryOut(body: string, fault: FdmFault): { status: number; json: unknown } {
     const { query = '', operationName: name = '', variables = {} } = JSON.parse(body)
-    if (name === 'Status') return { status: 200, json: { data: { status: status() } } }
+    if (name === 'Status') return { status: 200, json: { data: { status: status(fault.lacks) } } }
     const operation = BY_NAME.get(name)
     const { field, input: type } = operation ? OPERATIONS[operation] : { field: '', input: '' }
     if (!operation || !query.includes(`${field}(data: $data`) || !query.includes(`$data:${type}!`)) {
@@ -123,17 +125,17 @@ export async function startFdm({ port = 0, file, token, onSigned }: Options = {}
     return { status: 200, json: { data: { [field]: { ...selected, warnings } } } }
   }
 
-  const status = () => ({
+  const status = (lacks?: string) => ({
     device: {
       fdmId: ID,
       fdmSwVersion: '1.0',
       fdmDateTime: new Date().toISOString(),
       bufferCapacityUsed: Math.min(0.99, log.length / 100_000),
     },
-    initialized: true,
+    initialized: !lacks,
     informations: [],
     warnings: [],
-    errors: [],
+    errors: lacks ? [{ message: lacks }] : [],
   })
 
   async function serve(request: IncomingMessage, reply: ServerResponse) {

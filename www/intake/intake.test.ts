@@ -214,7 +214,7 @@ test.each([
   const { id } = shop.orders['db:orders:create']({ type: 'takeaway', customer_name: 'Emma' })
   const web = onlineOrder({ id: `w-${status}`, status: 'confirmed', items: [], total: 20 })
   const entry = newIntakeEntry({ ...web, source: 'online', items: [], note: '', resolveAction: 'confirm' })
-  const taken = { ...entry, localOrderId: id, fired: true, resolved: true }
+  const taken = { ...entry, localOrderId: id, itemsAdded: 1, fired: true, resolved: true }
   await useInjectedOrdersStore.getState().put(`online:${web.id}`, taken)
   const answers = [{ ok: false }, { ok: true }]
   shell.answers['online:resolve'] = () => answers.shift()
@@ -223,6 +223,16 @@ test.each([
   for (const _ of [1, 2, 3]) await settleOnlineOrders([web])
   const heard = [web.id, news, undefined]
   expect(shell.called('online:resolve')).toEqual([heard, heard])
+})
+
+test('a web order that stuck before its first line, and whose empty order is gone, can still be taken in', async () => {
+  const { id } = shop.orders['db:orders:create']({ type: 'takeaway', customer_name: 'Emma' })
+  const web = onlineOrder({ id: 'stuck', status: 'pending', items: [], total: 20 })
+  const entry = newIntakeEntry({ ...web, source: 'online', items: [], note: '', resolveAction: 'confirm' })
+  await useInjectedOrdersStore.getState().put('online:stuck', { ...entry, localOrderId: id })
+  await shop.orders['db:orders:delete'](id)
+  await settleOnlineOrders([web])
+  expect(shell.called('online:resolve')).toEqual([])
 })
 
 test('a delivery that is cancelled here is called off at its platform; who refuses that is told once', async () => {
