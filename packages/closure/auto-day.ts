@@ -42,7 +42,8 @@ export function dueAutoDay(
   const isDue = (day: string) => autoDueAt(day, config, hour) <= Number(now)
   const today = businessDay(now, hour)
   const day = [today, addDays(today, -1), addDays(today, -2)].find(isDue)
-  if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || !hasSold(db, { day, hour }, now)) return null
+  if (!day || hasRun(db, day) || wentOnAsNextDay(db, day) || !hasSold(db, { day, hour, source: 'auto' }, now))
+    return null
   const failedAt = readStamp(lastFailure(db, day), 'local')
   return failedAt !== null && ageMs(failedAt, Number(now)) < retryMinutes * MINUTE ? null : day
 }

@@ -1,5 +1,6 @@
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { storeSale } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
@@ -25,13 +26,11 @@ beforeEach(() => {
 const sell = (id: string, soldAt: number, receipt = {}) =>
   storeSale(db, { at: soldAt, receipt: { id, total: 10, amount_cash: 10, ...receipt } })
 
-const move = (id: string, type: string, amount: number) =>
+const move = (id: string, type: string, amount: number, movedAt = at(12, 5)) =>
   db.write((tx) =>
     tx
-      .prepare(
-        `INSERT INTO cash_movements (id, type, amount, created_at) VALUES (?, ?, ?, '2027-01-05 12:00:00')`,
-      )
-      .run(id, type, amount),
+      .prepare('INSERT INTO cash_movements (id, type, amount, created_at) VALUES (?, ?, ?, ?)')
+      .run(id, type, amount, utcStamp(movedAt)),
   )
 
 /** Receipt → the Z that closed it, if one has. */
@@ -159,6 +158,24 @@ test('a day without sales has a manual Z but no automatic one', async () => {
   expect(await runZ(till, auto, acts)).toEqual({ ok: true, skipped: 'empty' })
   expect(await runZ(till, manual, acts)).toMatchObject({ ok: true, totals: { tickets: 0 } })
   expect(closedBy().training).not.toBeNull()
+})
+
+test('the float for the next morning waits for its day, however many nights that is', async () => {
+  const config = { enabled: true, time: '23:59' }
+  const closeBy = async (now: number) => {
+    till.clock = handClock(now)
+    const day = dueAutoDay(db, now, config, 0)
+    return day && runZ(till, { ...auto, day }, acts)
+  }
+  sell('a', at(13))
+  await runZ(till, manual, acts)
+  move('bank', 'out', 10, at(22))
+  move('float', 'opening', 100, at(23))
+  move('coins', 'in', 5, at(23) + 1000)
+  expect(await closeBy(at(24) - 1000)).toMatchObject({ totals: { expected_drawer: -10, opening: 0 } })
+  expect(await closeBy(at(24, 7) - 1000)).toBeNull()
+  sell('b', at(10, 8), { total: 20, amount_cash: 20 })
+  expect(await closeBy(at(24, 8) - 1000)).toMatchObject({ totals: { opening: 100, expected_drawer: 125 } })
 })
 
 test.each([

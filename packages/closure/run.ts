@@ -28,9 +28,7 @@ export interface ZActs {
   print(totals: ClosureTotals, fiscal: FdmReports | null): Promise<void>
 }
 
-interface ZInput extends ClosedPeriod {
-  source: 'auto' | 'manual'
-}
+type ZInput = ClosedPeriod & Required<Pick<ClosedPeriod, 'source'>>
 
 interface Skipped {
   ok: true

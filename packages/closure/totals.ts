@@ -63,12 +63,14 @@ export interface ClosedPeriod {
   nightEnds?: Instant
   /** Nothing from before, as the database writes time: for a till that makes no Z. */
   since?: string
+  source?: 'auto' | 'manual'
 }
 
 /**
  * Everything that no Z has closed, but for what came since the day ended. A day that was never closed is taken by the next Z,
  * and so is what a clock that was ahead has dated later than now. With `allSales`, what was sold has no end: only the
- * drawer's money is counted by the day.
+ * drawer's money is counted by the day. A day that closes by itself without a sale leaves the opening float: it lies there
+ * for the next one.
  */
 export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales = false): ZSnapshot {
   const dayEnds = localDayBounds(period.day, period.hour).until
@@ -83,8 +85,8 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     )
     .all(...salesSince, since)
   const movements = db
-    .prepare<{ id: string }>(
-      `SELECT id FROM cash_movements
+    .prepare<{ id: string; type: string }>(
+      `SELECT id, type FROM cash_movements
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
        ORDER BY datetime(created_at), id`,
     )
@@ -93,7 +95,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
   const receiptIds = receipts.map(({ id }) => id)
   const changes = openLateChanges(db, ...salesSince, since)
   const own = new Set(receiptIds)
-  return {
+  const snapshot = {
     receiptIds,
     countedIds: counted.map(({ id }) => id),
     cashIds: movements.map(({ id }) => id),
@@ -102,6 +104,9 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
   }
+  const float = movements.findIndex(({ type }) => type === 'opening')
+  if (period.source !== 'auto' || float < 0 || hasSales(snapshot)) return snapshot
+  return { ...snapshot, cashIds: snapshot.cashIds.slice(0, float) }
 }
 
 export const isEmpty = (snapshot: ZSnapshot) => !hasSales(snapshot) && snapshot.cashIds.length === 0
