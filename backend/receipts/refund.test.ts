@@ -4,6 +4,7 @@ import { noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter, type PrinterDoor } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { expect, test, vi } from 'vitest'
+import { customerChannels } from '../customers/channels'
 import { openPrinters } from '../orders/testing'
 import { openCounter, written } from './testing'
 
@@ -178,6 +179,20 @@ test('each receipt of a split bill lists and gives back only what it sold', asyn
   expect(written(await refund([['o1-1', 1]], { number: 2 })).total).toBe(-2)
   expect(rows('SELECT id FROM receipts')).toHaveLength(3)
 })
+
+test.each<Record<string, string>>([{}, { type: 'takeaway', pickup_time: '20:00' }])(
+  'points that paid for a part are their owner’s again, with what they paid for: %j',
+  async (fields) => {
+    const { till, order, pay, refund, row } = open()
+    order('o1', [{}, { product_name: 'Soup', unit_price: 6 }], { customer_id: 'cem', ...fields })
+    await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 20 })
+    await pay('o1', 15)
+    const points = () => row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")?.points
+    const told = [points()]
+    for (const line of ['o1-1', 'o1-2']) told.push(written(await refund([[line, 1]])).total, points())
+    expect(told).toEqual([0, -9.38, 12, -5.62, 20])
+  },
+)
 
 test('three for twenty euros: as many come back as were taken, whatever lines the cents make', async () => {
   const { order, pay, refund, row } = open()

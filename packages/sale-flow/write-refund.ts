@@ -17,6 +17,7 @@ import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { isPaidAhead, takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
@@ -27,6 +28,7 @@ import { linkFdmEvent } from './fiscal-links'
 import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
+import { returnPoints } from './refund-points'
 import { putBack } from './refund-stock'
 import { isOfNote } from './sold-items'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
@@ -107,7 +109,9 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     const goods = lines.filter((line) => !notes.includes(line))
     const back = goods.map(({ src, qty }) => ({ order_item_id: src.id, qty }))
     takeRefundedOff(till, tx, order.id, chosenQty(back))
+    returnSparePoints(till, tx, orderById(tx, order.id)!)
   }
+  if (!isOpen) returnPoints(till, tx, order, storedLines(refund))
   takeLoyaltyBack(tx, till, source, written.id, total)
   const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
   keepTaken(tx, written.id, {

@@ -56,6 +56,23 @@ test('some of a receipt comes back: the till says what it is worth, and what is 
   })
 })
 
+test('two hundred grams come back with one tap, at what they cost', async () => {
+  const { id: order_id } = shop.orders['db:orders:create']({ type: 'counter' })
+  const nuts = { product_name: 'Nuts (200.000 g)', qty: 200, unit_price: 0.0189, vat_rate: 10 }
+  await shop.add({ id: 'nuts', order_id, ...nuts })
+  const payments = [{ media: 'other', label: 'Courier', amount: 3.78 }]
+  await receiptChannels(shop.till)['db:receipts:create']({ order_id, total: 3.78, payments })
+  const { refund, take } = await found('2')
+  await take('nuts', 1)
+  expect(refund()).toMatchObject({
+    chosen: { nuts: 200 },
+    total: 3.78,
+    ways: [{ media: 'other', label: 'Courier', amount: 3.78 }],
+  })
+  await take('nuts', 199)
+  expect(refund()).toMatchObject({ chosen: { nuts: 0 }, total: null, ways: [] })
+})
+
 test('what a table paid in advance and got back stands in the open register as owed again', async () => {
   const order_id = shop.openTable('t1')
   await shop.add({ id: 'soup', order_id, product_name: 'Soup', qty: 2, unit_price: 5, vat_rate: 10 })

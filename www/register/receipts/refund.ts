@@ -1,3 +1,4 @@
+import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
@@ -145,7 +146,12 @@ export const createRefund = (onDone: (text: string) => void) =>
       write: set,
       find,
       take(lineId, qty) {
-        set(({ chosen }) => ({ chosen: { ...chosen, [lineId]: qty } }))
+        const { sale, chosen } = get()
+        const line = sale?.items.find(({ id }) => id === lineId)
+        // Nobody taps two hundred times for two hundred grams.
+        const inGrams = line && Number.isInteger(line.qty) && isWeighed(line)
+        const isMore = qty > (chosen[lineId] ?? 0)
+        set({ chosen: { ...chosen, [lineId]: inGrams ? (isMore ? leftOf(sale!, line) : 0) : qty } })
         void compute()
       },
       issue,
