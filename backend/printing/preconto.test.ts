@@ -137,3 +137,16 @@ test('the signed bill says what a card has paid that has no receipt yet', async 
     'Reste à payer | 6,00 EUR',
   ])
 })
+
+test('the note of the order stands on the bill that the waiter brings', async () => {
+  const { ask, run } = openTable('en')
+  run("UPDATE orders SET notes = 'Birthday: Léa'")
+  const { paper, phone } = await ask()
+  expect([paper, phone]).toEqual([
+    expect.arrayContaining(['Birthday: Léa']),
+    expect.arrayContaining(['Birthday: Léa']),
+  ])
+  // A delivery's number is its customer's name, too.
+  run("UPDATE orders SET notes = 'UE-1234', customer_name = 'UE-1234'")
+  expect((await ask()).paper).not.toContain('UE-1234')
+})

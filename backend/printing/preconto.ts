@@ -1,6 +1,8 @@
 import { beSceActive } from '@zoltpos/fiscal-engine/devices'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
+import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
+import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
@@ -31,9 +33,8 @@ export async function printPreconto(
   staffId: string | null = null,
 ): Promise<PrintAnswer | SigningRefusal> {
   const { db, settings, fiscal, printer } = till
-  if (!db.prepare('SELECT 1 FROM orders WHERE id = ?').get(orderId)) {
-    return { ok: false, reason: 'order_not_found' }
-  }
+  const order = orderById(db, orderId)
+  if (!order) return { ok: false, reason: 'order_not_found' }
   const bill = beSceActive(db) ? await signBill(till, orderId, staffId) : NOT_SIGNED
   if (!bill.ok) return bill
 
@@ -46,10 +47,10 @@ export async function printPreconto(
   const layout = bill.eventId ? fiscal.belgian.eventLayout(bill.eventId) : null
   if (layout) {
     const signedContext = { ...context, cashier_code: cashierCodeFor(db, staffId, orderId) }
-    const waiting = waitingOn(guestBill(db, orderId, till.clock.now()), context.lang)
-    return printer.print(layout(template, (text) => [...renderTicket(text, signedContext), ...waiting]))
+    const more = [...waitingOn(guestBill(db, orderId, till.clock.now()), context.lang), ...noteOf(order)]
+    return printer.print(layout(template, (text) => [...renderTicket(text, signedContext), ...more]))
   }
-  return printer.print(plainPreconto(till, orderId, template, context))
+  return printer.print(plainPreconto(till, order, template, context))
 }
 
 const NOT_SIGNED = { ok: true, eventId: null } as const
@@ -68,15 +69,15 @@ const signBill = (till: Till, orderId: string, staffId: string | null) =>
 
 function plainPreconto(
   { db, clock }: Till,
-  orderId: string,
+  order: Order,
   template: string,
   context: TicketContext,
 ): TicketLine[] {
-  const bill = guestBill(db, orderId, clock.now())
+  const bill = guestBill(db, order.id, clock.now())
   const promos = promoLabels(bill)
   const lines = renderTicket(template, {
     ...context,
-    cashier_code: cashierForOrder(db, orderId),
+    cashier_code: cashierForOrder(db, order.id),
     basket: printedNames(db, underTheirDish(bill.lines)).map(({ id, product_name, qty, unit_price }) => ({
       name: product_name,
       qty,
@@ -89,9 +90,16 @@ function plainPreconto(
   })
   return insertBeforeCut(lines, [
     ...deductionsOf(bill, context.lang),
+    ...noteOf(order),
     centred(ticketLabels(context.lang).provisional_bill, { bold: true }),
     { kind: 'feed', lines: 1 },
   ])
+}
+
+/** What the waiter has to know when he brings it: whose birthday it is. */
+function noteOf(order: Order): TicketLine[] {
+  const note = orderNote(order)
+  return note ? [centred(note, { bold: true }), { kind: 'feed', lines: 1 }] : []
 }
 
 function deductionsOf(bill: GuestBill, language?: string): TicketLine[] {

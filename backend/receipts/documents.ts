@@ -4,6 +4,7 @@ import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { vatWithin } from '@zoltpos/pos-core/vat'
+import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { handOut } from '@zoltpos/receipt/handed-out'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
@@ -37,13 +38,14 @@ async function qrOf(text: string, width = 256) {
 interface OrderHead {
   id: string
   customer_name: string | null
+  notes: string | null
   table_name: string | null
 }
 
 const orderHead = (till: Till, orderId: string) =>
   till.db
     .prepare<OrderHead>(
-      `SELECT o.id, o.customer_name, t.name AS table_name
+      `SELECT o.id, o.customer_name, o.notes, t.name AS table_name
        FROM orders o LEFT JOIN tables t ON t.id = o.table_id WHERE o.id = ?`,
     )
     .get(orderId)
@@ -59,6 +61,7 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
     ...shopOf(till.settings),
     tableName: order.table_name,
     customerName: order.customer_name,
+    note: orderNote(order),
     items,
     subtotal: r2(bill.left - vat),
     vat,

@@ -31,7 +31,9 @@ interface PdfItem {
   vat_rate: number
 }
 
-type PrecontoData = DocumentData
+interface PrecontoData extends DocumentData {
+  note?: string | null
+}
 
 interface ReceiptData extends DocumentData {
   receiptNumber: number
@@ -59,6 +61,7 @@ export function renderPrecontoPDF(bill: PrecontoData): Promise<Buffer> {
   return writePdf(600, (doc) => {
     drawBanner(doc, { fill: '#FBBF24', ink: '#1F1300' }, labels.preconto_title, labels.preconto_sub)
     drawBill(doc, bill, labels)
+    if (bill.note) write(doc, bill.note, { font: 'Helvetica-Bold', align: 'center' })
     doc.moveDown(0.5)
     for (const note of [labels.preconto_note1, labels.preconto_note2]) drawNote(doc, note)
   })

@@ -28,7 +28,8 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
   const { t } = useTranslation()
   const { items, tableName } = useCartStore()
   const { bill, dueAfterPrepaid: left } = useBill()
-  const [{ settled }] = usePosField('orderMeta')
+  const [{ settled, notes }] = usePosField('orderMeta')
+  const [guest] = usePosField('guestName')
   const [waiting] = usePosField('prepaidLines')
   const { link, loading } = usePrecontoLink(orderId)
   const paid = r2(bill.paid + sumPayments(waiting))
@@ -82,6 +83,10 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
               <dd className="text-3xl font-bold">{formatMoney(left)}</dd>
             </div>
           </dl>
+          {/* A delivery's note is the name of its customer. */}
+          {notes.trim() && notes !== guest && (
+            <p className="mt-3 whitespace-pre-line break-words font-medium">{notes.trim()}</p>
+          )}
         </div>
         <div className="flex w-60 shrink-0 flex-col items-center gap-2 text-center text-sm max-md:w-full">
           <div className="flex size-52 items-center justify-center rounded-lg border bg-white p-1 text-black">
