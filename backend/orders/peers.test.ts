@@ -501,6 +501,36 @@ test('a dish that one till has sent isn’t cooked again because another one cha
   expect(papers.filter(({ text }) => text.includes(' - very hot'))).toHaveLength(1)
 })
 
+test.each<[string, (shop: Shop, line: string) => unknown]>([
+  [
+    'says something of it',
+    ({ orders }, line) => orders['db:order-items:update'](line, { notes: 'very hot' }),
+  ],
+  ['makes it cheaper', ({ orders }, line) => orders['db:order-items:update'](line, { unit_price: 4 })],
+  [
+    'says several things of it',
+    async ({ orders }, line) => {
+      for (const notes of ['hot', 'very hot']) await orders['db:order-items:update'](line, { notes })
+    },
+  ],
+])('what one till takes off stays off while another one %s', async (_, change) => {
+  const [here, there] = [openShop(), openShop()]
+  const { id } = here.orders['db:orders:create']({ table_id: 't4' })
+  const soup = await here.add({ order_id: id, product_name: 'Soup', unit_price: 5, qty: 3 })
+  await here.orders['db:orders:fire-all'](id)
+  await adopt(there, { ...announced(here), table_id: 't4' })
+  await here.orders['db:order-items:update'](soup.id, { qty: 2 })
+  await change(there, soup.id)
+  for (const _ of [1, 2]) {
+    const [mine, theirs] = [announced(here), announced(there)]
+    await adopt(there, mine)
+    await adopt(here, theirs)
+  }
+  const [line, other] = [here, there].map(({ orders }) => orders['db:order-items:list'](id))
+  expect([line, other]).toMatchObject([[{ qty: 2 }], [{ qty: 2 }]])
+  expect(line![0]!.notes).toBe(other![0]!.notes)
+})
+
 test('two tills that change an order without hearing of each other agree on it afterwards', async () => {
   const [here, there] = [openShop(), openShop()]
   const { id } = here.orders['db:orders:create']({ table_id: 't4' })

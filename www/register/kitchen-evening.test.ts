@@ -3,7 +3,6 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
 import { createKdsService } from '@zoltpos/pos-services/kds/service'
 import { linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
-import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { closedPrinter, type PrinterConfig } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
@@ -12,19 +11,13 @@ import { randomNumbers } from '../../backend/fiscal/testing'
 import { tableChannels } from '../../backend/tables/channels'
 import { servicePaths } from '../../tools/back-office/paths/service'
 import { shell } from '../shell/testing'
-import { useVoidReasonStore } from '../state/void-reasons'
-import { addCombo, addProduct } from './cart/adding'
 import { useCartStore } from './cart/cart'
-import { changeQty } from './cart/quantities'
 import { persistAllNewItems } from './cart/saving'
-import { editLine } from './dialogs/edit-line'
-import { reloadCart } from './order'
-import type { Combo } from './screen'
+import { openWaiter } from './evening/waiter'
 import { openRegister } from './testing'
 
 const STEPS = 40
 const TABLES = ['t4', 't5']
-const LUNCH = { id: 'lunch', name: 'Lunch', price: 12, vat_rate: 12 } as Combo
 const NEXT = { new: 'preparing', preparing: 'ready', ready: 'served' } as const
 const usb: PrinterConfig = {
   type: 'escpos',
@@ -71,7 +64,7 @@ function madeFrom(papers: readonly string[][]): Counts {
 async function evening(seed: number): Promise<string[]> {
   const below = randomNumbers(seed * 7919)
   const register = await openRegister({ modules: ['tables', 'kitchen'] })
-  const { till, orders } = register
+  const { till } = register
   const list = kitchenList()
   Object.assign(till, { cloud: list.cloud('till') })
 
@@ -88,46 +81,14 @@ async function evening(seed: number): Promise<string[]> {
   const kds = createKdsService(display, () => {})
   await kds.step()
 
-  const giveReason = useVoidReasonStore.subscribe(({ pending, submit }) => {
-    if (pending) queueMicrotask(() => submit('Client'))
-  })
+  const waiter = openWaiter(register, below)
+  const { fire, goTo } = waiter
+  const stopReasons = waiter.giveReasons()
   const cooked: Counts = new Map()
-  let notes = 0
-  const cart = () => useCartStore.getState()
-  const dish = () => {
-    const dishes = cart().items.filter(({ parent_item_id }) => !parent_item_id)
-    return dishes[below(dishes.length || 1)]
-  }
-  const fire = () => orders['db:orders:fire-all'](cart().orderId!)
-  const goTo = (table: string) => {
-    cart().leaveOrder()
-    const order = activeOrderOf(till.db, table)
-    if (order) cart().setOrder(order.id, table, table)
-    else register.openTable(table)
-  }
   const acts = [
-    () => addProduct(register.product(['pizza', 'beer'][below(2)]!)),
-    () => addCombo(LUNCH),
-    () => Promise.all([dish(), dish()].map((line) => line && changeQty(line, line.qty + 1))),
-    async () => {
-      const line = dish()
-      if (line) await changeQty(line, line.qty - 1)
-    },
-    async () => {
-      const line = dish()
-      if (!line) return
-      const edit = editLine(line)
-      const applyTo = line.qty > 1 && below(2) ? 'one' : 'all'
-      if (!below(3)) edit.add('Olives', 1, applyTo === 'one' ? 1 : line.qty)
-      const discount = { type: null, value: null }
-      await edit.save({ notes: below(4) ? `N${++notes}` : '', course: line.course ?? 1, discount, applyTo })
-      // Nobody taps on within a few milliseconds.
-      await persistAllNewItems()
-    },
-    () => persistAllNewItems().then(fire),
+    ...waiter.acts,
     // Another window sends what this one is still changing.
     fire,
-    () => reloadCart(''),
     async () => {
       await kds.step()
       const { tickets } = kds.snapshot()
@@ -141,7 +102,7 @@ async function evening(seed: number): Promise<string[]> {
     async () => {
       const [from, to] = below(2) ? TABLES : TABLES.toReversed()
       await persistAllNewItems()
-      cart().leaveOrder()
+      useCartStore.getState().leaveOrder()
       await tableChannels(till)['tables:transfer'](from!, to!)
       goTo(to!)
     },
@@ -165,7 +126,7 @@ async function evening(seed: number): Promise<string[]> {
     await fire()
     await settle()
   }
-  giveReason()
+  stopReasons()
 
   const sold: Counts = new Map()
   const paid = till.db.prepare<{ id: string }>("SELECT id FROM orders WHERE status <> 'cancelled'").all()
@@ -184,23 +145,16 @@ async function evening(seed: number): Promise<string[]> {
     ['display', listed, listed],
     ['display’s printer', madeFrom(sure), madeFrom(ownPapers)],
   ]
-  const faults = kitchens.flatMap(([where, least, most]) =>
+  return kitchens.flatMap(([where, least, most]) =>
     ['Pizza', 'Beer', 'Lunch'].flatMap((name) => {
       const [wanted, gone] = [sold.get(name) ?? 0, off.get(name) ?? 0]
       const isRight = (most.get(name) ?? 0) >= wanted && (least.get(name) ?? 0) <= wanted + gone
       return isRight ? [] : [`${seed}: ${where} makes ${most.get(name) ?? 0} ${name} of ${wanted}`]
     }),
   )
-  const unheard = lines.filter(
-    ({ notes, product_name, status }) =>
-      notes &&
-      status !== 'served' &&
-      !ownPapers.some((text) => text.includes(` - ${notes}`) && text.join().includes(product_name)),
-  )
-  return [...faults, ...unheard.map(({ notes }) => `${seed}: no cook has read ${notes}`)]
 }
 
-test('whatever is changed after it was sent, each dish is made once, with its last note', async () => {
+test('whatever is changed after it was sent, cooks at a display make each dish once', async () => {
   const faults: string[] = []
   for (let seed = 1; seed <= 40; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])

@@ -1,5 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { jointNote } from '@zoltpos/pos-core/joint-note'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
@@ -37,43 +38,44 @@ export type Words = Pick<Dish, 'line' | 'note' | 'course'>
 /** Before the dishes of one order join another one: what was still to be told is told there. */
 export function joinForCooks(till: Till, tx: Tx, fromId: string, intoId: string) {
   const orders = [intoId, fromId].map((id) => keptOf(tx, id) ?? sentDishes(tx, id))
-  // Both parties' wishes hold for all.
   const note = jointNote(orders.map(({ note }) => note))
   keep(tx, intoId, { note, dishes: orders.flatMap(({ dishes }) => dishes) })
   forget(tx, fromId)
   tellAfter(till, intoId)
 }
 
-export const jointNote = (notes: readonly (string | null)[]) =>
-  [...new Set(notes.filter(Boolean))].join('\n') || null
-
 /**
- * What another till wrote, its cooks hear from there. What was changed here meanwhile, and is still to be told, stays so.
+ * What another till wrote, its cooks hear from there. Where it went on with what was changed here a moment ago, they read that
+ * first.
  */
-export function heardElsewhere<T>(tx: Tx, write: () => T): T {
-  const orders = tx.prepare<{ order_id: string }>('SELECT order_id FROM kitchen_read').all()
-  const before = orders.map(({ order_id: id }) => ({ id, dishes: sentDishes(tx, id).dishes }))
+export function heardElsewhere<T>(till: Till, tx: Tx, write: () => T): T {
+  const orders = tx
+    .prepare<{ order_id: string }>('SELECT order_id FROM kitchen_read')
+    .all()
+    .map(({ order_id: id }) => ({ id, before: sentDishes(tx, id) }))
   const answer = write()
-  for (const { id, dishes } of before) {
+  for (const { id, before } of orders) {
     const kept = keptOf(tx, id)
-    if (kept) keep(tx, id, { ...kept, dishes: followed(kept.dishes, dishes, sentDishes(tx, id).dishes) })
+    if (!kept) continue
+    const now = sentDishes(tx, id)
+    const [own, theirs] = [changedLines(kept, before), changedLines(before, now)]
+    if (own.some((line) => theirs.includes(line))) {
+      forget(tx, id)
+      tell(till, id, () => slipsOf(kept, before))
+    } else {
+      const isTheirs = ({ line }: Dish) => theirs.includes(line)
+      const dishes = [...kept.dishes.filter((dish) => !isTheirs(dish)), ...now.dishes.filter(isTheirs)]
+      keep(tx, id, { ...kept, dishes })
+    }
   }
   return answer
 }
 
-/** The dishes that were kept, with what has changed from one state to the next. */
-function followed<D extends Dish>(kept: readonly D[], before: readonly D[], now: readonly D[]): D[] {
-  const find = (dishes: readonly D[], { line }: Dish) => dishes.find((dish) => dish.line === line)
-  const followed = kept.flatMap((dish) => {
-    const [was, is] = [find(before, dish), find(now, dish)]
-    const qty = dish.qty + (is?.qty ?? 0) - (was?.qty ?? 0)
-    if (!was || qty <= 0) return was ? [] : dish
-    const changed = Object.entries(is ?? {}).filter(
-      ([field, value]) => JSON.stringify(value) !== JSON.stringify(was[field as keyof D]),
-    )
-    return { ...dish, ...Object.fromEntries(changed), qty }
-  })
-  return [...followed, ...now.filter((dish) => !find(before, dish) && !find(kept, dish))]
+function changedLines(before: Read, now: Read): string[] {
+  const [had, has] = [before, now].map(
+    ({ dishes }) => new Map(dishes.map((dish) => [dish.line, JSON.stringify(dish)])),
+  )
+  return [...new Set([...had!.keys(), ...has!.keys()])].filter((line) => had!.get(line) !== has!.get(line))
 }
 
 /** The difference, now. */

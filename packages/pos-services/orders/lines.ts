@@ -78,7 +78,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
       })
     if (isSent(whole)) keepForCooks(till, tx, order.id)
     if (whole) insert()
-    else heardElsewhere(tx, insert)
+    else heardElsewhere(till, tx, insert)
     if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
     recalcOrderTotal(tx, line.order_id)
     return null

@@ -1,12 +1,13 @@
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { jointNote } from '@zoltpos/pos-core/joint-note'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import { type FiscalAnswer, type FiscalFailure, signedBy } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { joinForCooks, jointNote, tellCooks } from '../kitchen/cooks'
+import { joinForCooks, tellCooks } from '../kitchen/cooks'
 import { learnFinished } from '../kitchen/finished'
 import { closeTickets, scheduleKdsPush } from '../kitchen/push'
 import { modeRefusal } from '../orders/bill/mode'
@@ -253,7 +254,7 @@ function applyTableMove(tx: Tx, nowMs: number, orderId: string, tableId: string,
   )
   // Two equal percentages stay what they are; two amounts were promised twice.
   const discount = source.discount_type === 'fixed' ? numberOf(source.discount_value) : 0
-  // Both parties' wishes still hold, and the bill is shared by all who sit there now.
+  // The bill is shared by all who sit there now.
   const notes = jointNote([into.notes, source.notes])
   tx.prepare(
     `UPDATE orders SET notes = ?, guests = COALESCE(guests, 0) + COALESCE(?, 0),

@@ -19,7 +19,7 @@ import type { PeerOrder } from './peer-order'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reportPaid } from './report-paid'
 import { reviveEmptyOrder } from './revive'
-import { keepSent } from './sent-lines'
+import { keepSent, keepTakenOff } from './sent-lines'
 import { learnSigned } from './signed-lines'
 import { adoptPaidSums, adoptTerms } from './terms'
 
@@ -65,7 +65,7 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
     return merged
   }
   const { hasMore, paid, sent } = till.db.write((tx) => {
-    const merged = heardElsewhere(tx, () => adopt(tx))
+    const merged = heardElsewhere(till, tx, () => adopt(tx))
     if (merged.sent.length) keepAsSent(till, tx, orderId, merged.sent)
     return merged
   })
@@ -124,12 +124,13 @@ function merge(
     tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
   const sent = keepSent(tx, mine, theirs, charged)
+  const isLess = keepTakenOff(tx, mine, theirs, charged)
 
   const parts = paidPartsOf(peer.receipts)
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
   const terms = adoptTerms(tx, orderId, peer)
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
-  if (news.length || gone.length || terms) recalcOrderTotal(tx, orderId)
+  if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
   const isPartPaid = orderById(tx, orderId)!.paid_amount > 0
   if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff)) recalcOrderTotal(tx, orderId)

@@ -66,7 +66,7 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
       }
       return closed ?? []
     })
-  return till.db.write((tx) => heardElsewhere(tx, () => end(tx)))
+  return till.db.write((tx) => heardElsewhere(till, tx, () => end(tx)))
 }
 
 /** Null: the order goes on here. */

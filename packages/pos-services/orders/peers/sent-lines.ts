@@ -40,3 +40,27 @@ export function keepSent(
   keepAddOns(tx, more)
   return read
 }
+
+/**
+ * Of what the kitchen has there is never more: units that one till took off stay off, though another one had the last word
+ * on their line. Answers whether there were any.
+ */
+export function keepTakenOff(
+  tx: Tx,
+  mine: ReadonlyMap<string, OrderLine>,
+  theirs: readonly AdoptedLine[],
+  charged: readonly string[],
+): boolean {
+  let isLess = false
+  for (const { id, item } of theirs) {
+    const own = mine.get(id)
+    if (!own || charged.includes(id)) continue
+    if (own.status === 'pending' || (item.status ?? 'pending') === 'pending') continue
+    const line = tx.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(id)
+    const qty = Math.min(own.qty, number(item.qty, 1))
+    if (!line || isWeighed(line) || line.qty <= qty) continue
+    tx.prepare('UPDATE order_items SET qty = ? WHERE id = ?').run(qty, id)
+    isLess = true
+  }
+  return isLess
+}
