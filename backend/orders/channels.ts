@@ -1,6 +1,7 @@
 import { recordCancellation, recordCancelledTicket } from '@zoltpos/cloud-sync/receipts/cancellations'
 import type { IntakeEntry } from '@zoltpos/pos-core/intake'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
+import { noteListRead } from '@zoltpos/pos-services/kitchen/displays'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
 import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
@@ -14,6 +15,7 @@ import type {
   OrderFilter,
   OrderPatch,
   PaperReference,
+  ResumedHold,
 } from '@zoltpos/pos-services/orders/bill/answers'
 import { addOrderCorrection } from '@zoltpos/pos-services/orders/bill/removals'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
@@ -38,7 +40,10 @@ import { giveBackSurplus } from '@zoltpos/sale-flow/give-back'
 import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
 import type { Till } from '@zoltpos/till/till'
 export const orderChannels = (till: Till) => ({
-  'db:orders:list': (filter?: OrderFilter | null) => listOrders(till.db, filter),
+  'db:orders:list'(filter?: OrderFilter | null) {
+    if (filter?.cooking) noteListRead(till)
+    return listOrders(till.db, filter)
+  },
   'db:orders:get': (orderId: string) => getOrder(till.db, orderId),
   'db:orders:open-for-table': (tableId: string | null) => openForTable(till.db, tableId),
   'db:orders:ids-exist': (orderIds: string[]) => existingIds(till.db, orderIds),
@@ -86,7 +91,7 @@ export const orderChannels = (till: Till) => ({
 
   'hold:create': (cart: NewHold) => createHold(till, cart),
   'hold:lookup': (code: string) => lookupHold(till, code),
-  'hold:consume': (code: string) => consumeHold(till, code),
+  'hold:consume': (code: string, into?: ResumedHold | null) => consumeHold(till, code, into),
   'hold:list': () => listHolds(till),
 
   'cancellation:record': (record?: Record<string, unknown> | null) => {

@@ -1,4 +1,6 @@
 import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { takePeerNews } from '@zoltpos/lan/peers/news'
+import { peerRoutes } from '@zoltpos/lan/peers/routes'
 import type { MissedTicket } from '@zoltpos/pos-core/events'
 import type { KdsItem } from '@zoltpos/pos-core/kitchen-display'
 import { resumeCooks } from '@zoltpos/pos-services/kitchen/cooks'
@@ -451,6 +453,17 @@ describe('a kitchen that reads a display, while the back office is away', () => 
     ['the order was cancelled', ({ shop, id }) => shop.orders['db:orders:delete'](id)],
     ['the kitchen has it on paper', () => {}, ['kitchen']],
     [
+      'cooks read the till’s own list',
+      ({ shop }) => shop.orders['db:orders:list']({ active: true, cooking: true }),
+    ],
+    [
+      'cooks read it at another till',
+      ({ shop }) => {
+        const routes = peerRoutes(shop.till, { scope: () => '' } as Parameters<typeof peerRoutes>[1])
+        return routes['GET /peer/kds']?.answer({ query: new URLSearchParams() } as never)
+      },
+    ],
+    [
       'only the bar has a display',
       ({ shop }) => shop.till.settings.set('kds.seen_at.bar', shop.till.clock.now()),
     ],
@@ -575,4 +588,69 @@ test('an order that is cancelled before its ticket was listed is not cooked', as
   await shop.orders['db:orders:delete'](id)
   await shop.till.clock.advance(900)
   expect(cloud.asked.map((ask) => ask.path)).toEqual(['/api/pos/kds/close-by-ref'])
+})
+
+test.each(['this till', 'another one'])(
+  'dishes of a parked sale that goes on at %s have one ticket',
+  async (where) => {
+    const listed: object[] = []
+    const cloud = testCloud(({ path }) => accepted({ tickets: path.includes('/list') ? listed : [] }))
+    const here = openShop({ cloud })
+    const { id: parkedId } = here.orders['db:orders:create']({})
+    await line(here, parkedId, { product_id: 'pizza' })
+    await line(here, parkedId, { product_id: 'pizza', notes: 'hot' })
+    await here.orders['db:orders:fire-all'](parkedId)
+    await here.till.clock.advance(900)
+    const hold = await here.orders['hold:create']({
+      items: [{ product_name: 'Pizza', qty: 2, unit_price: 10 }],
+    })
+    const code = hold.ok ? hold.code : ''
+    await here.orders['db:orders:delete'](parkedId, null, code)
+
+    const items = [{ name: 'Pizza', qty: 1, note: 'hot' }]
+    listed.push({ id: 'k', local_ref: `${parkedId}:kitchen`, station: 'kitchen', status: 'ready', items })
+    listed.push({
+      id: 'k2',
+      local_ref: `${parkedId}:kitchen`,
+      station: 'kitchen',
+      status: 'new',
+      items: [{ name: 'Pizza', qty: 1 }],
+    })
+    const there = where === 'this till' ? here : openShop({ cloud })
+    const { id: orderId } = there.orders['db:orders:create']({})
+    const plain = await line(there, orderId, { product_id: 'pizza', status: 'sent' })
+    await line(there, orderId, { product_id: 'pizza', notes: 'hot', status: 'sent' })
+    cloud.asked.length = 0
+    await there.orders['hold:consume'](code, { orderId, parkedId, notes: 'ALLERGY' })
+    await vi.waitFor(() => expect(cloud.asked.map(({ path }) => path)).toContain('/api/pos/kds/close-by-ref'))
+    await there.till.clock.advance(900)
+    expect(statuses(there, orderId)).toEqual(['sent', 'ready'])
+    expect(cloud.asked.at(-1)?.body).toMatchObject({
+      local_ref: `${orderId}:kitchen`,
+      note: 'ALLERGY',
+      items: [{ name: 'Pizza', qty: 1 }],
+    })
+    expect(cloud.asked.find(({ path }) => path.endsWith('close-by-ref'))?.body).toEqual({ ref: parkedId })
+
+    listed.splice(0, 2, {
+      id: 'n',
+      local_ref: `${orderId}:kitchen`,
+      station: 'kitchen',
+      status: 'new',
+      items: [],
+    })
+    await there.orders['db:order-items:remove'](plain)
+    await there.till.clock.advance(900)
+    expect(cloud.asked.at(-1)).toMatchObject({ path: '/api/pos/kds/n/status', body: { status: 'ready' } })
+  },
+)
+
+test('a sale that another till has taken up is no longer parked here', async () => {
+  const shop = openShop()
+  const hold = await shop.orders['hold:create']({
+    items: [{ product_name: 'Pizza', qty: 1, unit_price: 10 }],
+  })
+  const events = [{ event_type: 'hold.resumed', payload: { code: hold.ok && hold.code } }]
+  takePeerNews(shop.till, { events, states: [] })
+  expect(shop.orders['hold:list']()).toEqual([])
 })

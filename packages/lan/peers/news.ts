@@ -2,12 +2,14 @@ import type { PeerEvent, PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { settingOn } from '@zoltpos/pos-core/setting-switch'
+import { forgetResumed } from '@zoltpos/pos-services/orders/parked'
 import { endCopies } from '@zoltpos/pos-services/orders/peers/end-copies'
 import { followTablesElsewhere } from '@zoltpos/pos-services/tables/take-over'
 import type { Till } from '@zoltpos/till/till'
 
 export function takePeerNews(till: Till, news: PeerNews) {
   const isShared = settingOn(till.settings.get('peer_sync_enabled'))
+  forgetResumed(till, news.events)
   const ended = isShared ? endElsewhere(till, news.events) : {}
   if (isShared) followTablesElsewhere(till, news)
   till.events.emit('peer:events', { ...news, ...ended })

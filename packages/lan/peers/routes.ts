@@ -1,6 +1,7 @@
 import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/journal/peer-journal'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { noteListRead } from '@zoltpos/pos-services/kitchen/displays'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
 import type { Bell } from './bell'
@@ -63,14 +64,17 @@ export function peerRoutes(
       return { json: { ok: true, ...tillState(till, open), company_id: scope(), version, online: online() } }
     }),
 
-    'GET /peer/kds': shared(() => ({
-      json: {
-        ok: true,
-        pos_name: settings.text('restaurant_name') || 'Caisse',
-        company_id: scope(),
-        tickets: buildLocalKdsTickets(db, cloud.token() && cloud.online() ? undefined : counterSince()),
-      },
-    })),
+    'GET /peer/kds': shared(() => {
+      noteListRead(till)
+      return {
+        json: {
+          ok: true,
+          pos_name: settings.text('restaurant_name') || 'Caisse',
+          company_id: scope(),
+          tickets: buildLocalKdsTickets(db, cloud.token() && cloud.online() ? undefined : counterSince()),
+        },
+      }
+    }),
     'POST /peer/kds/bump': guarded(({ body }) => {
       db.write((tx) => bumpLines(tx, body.item_ids, body.status))
       return { json: { ok: true } }

@@ -1,6 +1,7 @@
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { STATIONS, type Station } from '@zoltpos/pos-core/kitchen-display'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 
 // No till is told which stations have a display, but somebody begins the dishes there.
@@ -24,3 +25,12 @@ export function noteDisplays(till: Pick<Till, 'settings' | 'clock'>, tickets: re
 /** Stations whose cooks read a display. */
 export const withDisplay = (till: Pick<Till, 'settings' | 'clock'>): Station[] =>
   STATIONS.filter((station) => ageMs(seenAt(till, station), till.clock.now()) < KEPT_MS)
+
+/** When cooks last looked at what this till has sent, on its own page or on another till's. */
+const listRead = perTill(() => ({ at: Number.NEGATIVE_INFINITY }))
+
+export const noteListRead = (till: Pick<Till, 'db' | 'clock'>) => {
+  listRead(till).at = till.clock.now()
+}
+
+export const wasListRead = (till: Pick<Till, 'db'>, since: number) => listRead(till).at >= since

@@ -5,7 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { dishOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
 import { isCooking, linesOfOrder, stationFinder } from './lines'
-import { deliver, isTicketOf, listedDish } from './push'
+import { closeTickets, deliver, isTicketOf, listedDish, scheduleKdsPush } from './push'
 import { undelivered } from './undelivered'
 
 /** Nobody waits longer to have two tables on one bill. */
@@ -17,19 +17,39 @@ const HOURS = 24
  * asks, for there the list would show them as new. What it can't find out stays: a dish that is shown once more is better
  * than one that nobody makes.
  */
-export async function learnFinished(till: Till, orderIds: readonly string[]) {
-  const cooking = orderIds.filter((id) => linesOfOrder(till.db, id).some(isCooking))
+export const learnFinished = (till: Till, orderIds: readonly string[]) =>
+  learn(
+    till,
+    orderIds.map((id) => ({ id, listedAs: id })),
+  )
+
+/** The dishes of a parked sale go on under another order, and so do its tickets. */
+export async function followParked(till: Till, parkedId: string, orderId: string) {
+  await learn(till, [{ id: orderId, listedAs: parkedId }])
+  closeTickets(till, parkedId)
+  scheduleKdsPush(till, orderId)
+}
+
+interface Listed {
+  id: string
+  /** The order of its tickets. */
+  listedAs: string
+}
+
+async function learn(till: Till, orders: readonly Listed[]) {
+  const cooking = orders.filter(({ id }) => linesOfOrder(till.db, id).some(isCooking))
   if (!cooking.length || !till.cloud.online()) return
-  const tickets = await within(till.clock, PATIENCE_MS, ticketsNow(till, cooking))
+  const listed = cooking.map(({ listedAs }) => listedAs)
+  const tickets = await within(till.clock, PATIENCE_MS, ticketsNow(till, listed))
   if (!tickets) return
   const unsent = new Set(undelivered(till.db).map(({ order_id }) => order_id))
   till.db.write((tx) => {
-    for (const orderId of cooking.filter((id) => !unsent.has(id))) {
+    for (const { id: orderId, listedAs } of cooking.filter(({ listedAs }) => !unsent.has(listedAs))) {
       const lines = linesOfOrder(tx, orderId)
       const stationOf = stationFinder(tx, lines)
       for (const station of STATIONS) {
         const own = lines.filter((line) => isCooking(line) && stationOf(line) === station)
-        for (const [id, status] of finished(own, dishesOf(tickets, orderId, station)))
+        for (const [id, status] of finished(own, dishesOf(tickets, listedAs, station)))
           tx.prepare('UPDATE order_items SET status = ? WHERE id = ?').run(status, id)
       }
     }

@@ -94,7 +94,8 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
        LEFT JOIN tables t ON t.id = o.table_id LEFT JOIN staff s ON s.id = o.staff_id WHERE o.id = ?`,
     )
     .get(orderId)
-  if (!order) return true
+  // Another till had parked it.
+  if (!order) return isDone(await kdsCloseByRef(till, orderId))
   if (order.status === 'cancelled' && !isParked(till.db, orderId))
     return isDone(await kdsCloseByRef(till, orderId))
   const all = linesOfOrder(till.db, orderId)
@@ -128,7 +129,7 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
 
 /** Its guest comes back for it. */
 export const isParked = (db: Db, orderId: string) =>
-  db.prepare('SELECT 1 FROM holds WHERE order_id = ?').get(orderId) !== undefined
+  db.prepare('SELECT 1 FROM holds WHERE order_id = ? AND consumed_at IS NULL').get(orderId) !== undefined
 
 /** Sending again what is refused for good would never help. */
 const isDone = (answer: CloudAnswer) => answer.ok || isPermanentRejection(answer)

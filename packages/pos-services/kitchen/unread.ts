@@ -5,7 +5,7 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { type Order, orderById } from '../orders/bill/order'
 import { comandaHeader } from './comanda'
-import { withDisplay } from './displays'
+import { wasListRead, withDisplay } from './displays'
 import { isCooking, linesById, linesOfOrder } from './lines'
 import { deliver, isParked } from './push'
 import { noteUnread, takeUnread, type Unread, undelivered } from './undelivered'
@@ -38,7 +38,8 @@ async function tellUnread(till: Till, orderId: string, until: number) {
   await within(till.clock, LAST_TRY_MS, deliver(till, orderId))
   const late = till.db.write((tx) => takeUnread(tx, orderId, until))
   const told = new Set<string>()
-  for (const { station, lineIds, change } of late) {
+  for (const { station, lineIds, change, at } of late) {
+    if (wasListRead(till, at)) continue
     const order = orderToMake(till.db, orderId, lineIds)
     if (!order || !isReadAt(till, station, order)) continue
     const about = comandaHeader(till, order.id)

@@ -32,7 +32,10 @@ const PAID_AND_COOKING = `${LISTED} WHERE o.created_at >= datetime('now', '-2 ho
 
 // Its guest comes back for it, and it isn't cooked a second time then.
 const PARKED_AND_COOKING = `${LISTED} WHERE o.status = 'cancelled'
-  AND o.id IN (SELECT order_id FROM holds WHERE order_id IS NOT NULL AND created_at >= datetime('now', '-2 hours'))
+  AND o.id IN (
+    SELECT order_id FROM holds
+    WHERE order_id IS NOT NULL AND consumed_at IS NULL AND created_at >= datetime('now', '-2 hours')
+  )
   AND EXISTS (SELECT 1 FROM order_items i WHERE i.order_id = o.id AND i.status IN ('sent', 'preparing'))`
 
 const isActive = ({ status }: Order) => !hasEnded(status)

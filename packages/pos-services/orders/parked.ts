@@ -3,15 +3,19 @@ import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
+import type { Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
-import type { PeerState } from '@zoltpos/pos-core/events'
+import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
 import { isRecord } from '@zoltpos/pos-core/fields'
+import { jointNote } from '@zoltpos/pos-core/joint-note'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import type { HeldSale, HoldCreated, HoldFound, NewHold, WaitingHold } from './bill/answers'
+import { followParked } from '../kitchen/finished'
+import type { HeldSale, HoldCreated, HoldFound, NewHold, ResumedHold, WaitingHold } from './bill/answers'
 import type { OtherMode } from './bill/mode'
+import { orderById } from './bill/order'
 
 // A cart parked under a code, to be taken up again here or on another till of the shop.
 
@@ -37,6 +41,8 @@ export async function createHold(till: Till, cart: NewHold | null | undefined): 
     total,
     customer_id: cart?.customerId ?? null,
     price_list: cart?.priceList ?? null,
+    notes: (cart?.orderId && orderById(till.db, cart.orderId)?.notes) || null,
+    order_id: cart?.orderId ?? null,
     training: isTraining(till.db) ? 1 : 0,
   }
   till.db.write((tx) =>
@@ -64,10 +70,11 @@ async function announce(
   payload: object | null,
 ) {
   const state: PeerState = { entity_type: 'hold', entity_id: code, payload }
+  const events = payload ? [] : [{ event_type: RESUMED, payload: { code } }]
   await within(
     clock,
     PATIENCE_MS,
-    peers.broadcast([], [state]).catch(() => {}),
+    peers.broadcast(events, [state]).catch(() => {}),
   )
 }
 
@@ -110,21 +117,51 @@ function otherModeOf({ db }: Pick<Till, 'db'>, { training }: Record<string, unkn
   return training === 1 ? 'order_is_training' : 'order_is_real'
 }
 
-const saleOf = ({ items, customer_id, price_list }: Record<string, unknown>): HeldSale => ({
+const saleOf = ({ items, customer_id, price_list, notes, order_id }: Record<string, unknown>): HeldSale => ({
   items: Array.isArray(items) ? items.map(withMarks) : [],
   customer_id: typeof customer_id === 'string' ? customer_id : null,
   price_list: typeof price_list === 'number' ? price_list : null,
+  notes: typeof notes === 'string' ? notes : null,
+  order_id: typeof order_id === 'string' ? order_id : null,
 })
 
-export async function consumeHold(till: Till, typed: unknown): Promise<{ ok: true }> {
+export async function consumeHold(
+  till: Till,
+  typed: unknown,
+  into?: ResumedHold | null,
+): Promise<{ ok: true }> {
   const code = cleanCode(typed)
-  till.db.write((tx) =>
-    tx
-      .prepare(`UPDATE holds SET consumed_at = datetime('now') WHERE code = ? AND consumed_at IS NULL`)
-      .run(code),
-  )
+  till.db.write((tx) => {
+    takeHold(tx, code)
+    const order = into?.notes ? orderById(tx, into.orderId) : undefined
+    if (order)
+      tx.prepare('UPDATE orders SET notes = ? WHERE id = ?').run(
+        jointNote([order.notes, into?.notes]),
+        order.id,
+      )
+  })
+  if (into?.parkedId)
+    followParked(till, into.parkedId, into.orderId).catch((error) =>
+      till.log.warn('[kds] parked sale:', error),
+    )
   await announce(till, code, null)
   return { ok: true }
+}
+
+const takeHold = (tx: Tx, code: string) =>
+  void tx
+    .prepare(`UPDATE holds SET consumed_at = datetime('now') WHERE code = ? AND consumed_at IS NULL`)
+    .run(code)
+
+const RESUMED = 'hold.resumed'
+
+/** Another till has taken them up: here they would be sold, and cooked, once more. */
+export function forgetResumed({ db }: Pick<Till, 'db'>, events: readonly PeerEvent[]) {
+  const codes = events.filter(({ event_type }) => event_type === RESUMED).map(({ payload }) => payload.code)
+  if (!codes.length) return
+  db.write((tx) => {
+    for (const code of codes) takeHold(tx, cleanCode(code))
+  })
 }
 
 export const listHolds = ({ db }: Pick<Till, 'db'>): WaitingHold[] =>

@@ -1,5 +1,6 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { isDepositVoucher, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
+import { jointNote } from '@zoltpos/pos-core/joint-note'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { HeldLine } from '@zoltpos/pos-services/orders/bill/answers'
@@ -75,13 +76,14 @@ async function hold() {
     items: kept.map(({ parent_item_id, ...line }) => ({
       ...lineFields(line),
       ...(parent_item_id && { dish: kept.findIndex((dish) => rowId(dish) === parent_item_id) }),
-      ...(!isUnsent(line) && { in_kitchen: true }),
+      ...(!isUnsent(line) && { in_kitchen: true, status: line.status }),
     })),
     total,
     staffId: staff()?.id,
     staffName: staff()?.name,
     customerId: screen.getState().orderMeta.customer?.id,
     priceList,
+    orderId,
   })
   if (!created?.ok) {
     const reason = created?.reason ?? '?'
@@ -153,7 +155,14 @@ const resume = oneAtATime(
     }
     // A till that is killed now must find the lines in the order or the code still open.
     await persistAllNewItems().catch(() => {})
-    void api.invoke('hold:consume', found.code).catch(() => {})
+    const { notes, order_id: parkedId } = found
+    const { orderId } = useCartStore.getState()
+    const into = orderId ? { orderId, parkedId, notes } : null
+    void api.invoke('hold:consume', found.code, into).catch(() => {})
+    if (notes)
+      screen.setState(({ orderMeta }) => ({
+        orderMeta: { ...orderMeta, notes: jointNote([orderMeta.notes, notes]) ?? '' },
+      }))
     const customer = found.customer_id && (await api.getCustomer(found.customer_id).catch(() => null))
     if (customer && !screen.getState().orderMeta.customer) await linkCustomer(customer).catch(() => {})
     const n = found.items.length
@@ -174,7 +183,7 @@ function lineOfHold(line: HeldLine): NewCartLine {
     qty: line.qty ?? 1,
     unit_price: line.unit_price ?? 0,
     course: line.course ?? screen.getState().defaultCourse,
-    ...(line.in_kitchen && { status: 'served' }),
+    ...(line.in_kitchen && { status: line.status ?? 'served' }),
     discount_type: isDiscount ? line.discount_type : null,
     discount_value: isDiscount ? value : null,
   }

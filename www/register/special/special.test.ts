@@ -11,7 +11,7 @@ import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
 import { enterCode, linkCustomer } from '../codes/codes'
 import { editLine } from '../dialogs/edit-line'
-import { reloadCart } from '../order'
+import { changeOrder, reloadCart } from '../order'
 import { sale } from '../sale'
 import { usePosScreenStore, type Variant } from '../screen'
 import { applyCouponCode, followCoupon } from '../tenders/coupons'
@@ -93,6 +93,8 @@ test('what the kitchen has of a parked sale is cooked once', async () => {
   await register.orders['db:orders:fire-all'](orderId!)
   await reloadCart('')
   await addProduct(register.product('beer'))
+  await changeOrder({ notes: 'ALLERGY: NUTS' })
+  await reloadCart('')
   await holdTicket()
   const cooking = () => register.orders['db:orders:list']({ active: true, cooking: true }).map(({ id }) => id)
   expect(cooking()).toContain(orderId)
@@ -102,7 +104,11 @@ test('what the kitchen has of a parked sale is cooked once', async () => {
   await persistAllNewItems()
   const fired = await register.orders['db:orders:fire-all'](cart().orderId!)
   expect(fired).toEqual({ ok: true, fired: 2 })
-  expect(cooking()).toContain(orderId)
+  expect(cooking()).toEqual([cart().orderId])
+  expect([
+    usePosScreenStore.getState().orderMeta.notes,
+    register.orders['db:orders:get'](cart().orderId!).notes,
+  ]).toEqual(['ALLERGY: NUTS', 'ALLERGY: NUTS'])
 })
 
 test('a sale whose order can’t be cancelled is not parked either', async () => {

@@ -215,10 +215,15 @@ export interface HeldLine extends Omit<LineFields, 'vat_rate' | 'parent_item_id'
   dish?: number
   /** The kitchen has it already. */
   in_kitchen?: boolean
+  /** How far it is there. Until 1.3: 1.2 says only that it is. */
+  status?: LineStatus
 }
 
 export interface HeldSale {
   items: HeldLine[]
+  notes: string | null
+  /** The order that it was: the kitchen's tickets are still that one's. */
+  order_id: string | null
   customer_id: string | null
   price_list: number | null
 }
@@ -231,6 +236,14 @@ export interface NewHold {
   /** Whose sale it is: some promotions and prices are only for him. */
   customerId?: string | null
   priceList?: number
+  /** The order that it was until now. */
+  orderId?: string | null
+}
+
+/** Where a parked sale goes on. */
+export interface ResumedHold extends Pick<HeldSale, 'notes'> {
+  orderId: string
+  parkedId: string | null
 }
 
 export type HoldCreated =
