@@ -300,6 +300,27 @@ test('a sale that comes back whole gives its credit note the money back', async 
   expect(await balances()).toEqual([50, 20])
 })
 
+test('a refund that was a mistake takes the money from the card and the credit note again', async () => {
+  const { call, id, add, balances, reserve, pay } = await open()
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
+  const { receipt_number: number } = await pay(10, [
+    { media: 'gift_card', ...(await reserve('REGALO50', 10)) },
+  ])
+  const soup = call['db:orders:get'](id).items[0]!.id
+  const refund = async () =>
+    written(
+      await call['db:receipts:refund']({ number, method: 'cash', items: [{ order_item_id: soup, qty: 1 }] }),
+    )
+  for (const _ of [1, 2]) {
+    expect(await balances()).toEqual([40, 0])
+    const { id: mistake } = await refund()
+    expect(await balances()).toEqual([50, 20])
+    expect(call['db:receipts:void'](mistake)).toEqual({ ok: true })
+  }
+  expect(await balances()).toEqual([40, 0])
+})
+
 test('a bill that is given up after its first share was refunded gives its credit note the money back', async () => {
   const { call, id, add, balances, reserve } = await open()
   await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
