@@ -47,6 +47,8 @@ export interface ReceiptRow {
   settled: string | null
   /** The payment dialog that asked for it. */
   payment_id: string | null
+  /** Of a share of the bill: between how many it was shared. */
+  split_people: number | null
 }
 
 /** Whose sale the receipt `r` of the order `o` was: what is left of the order may be somebody else's by now. */

@@ -12,6 +12,8 @@ export interface CheckedSale {
   split_lines: SplitLine[] | null
   /** Of the order, when its bill was read. */
   revision?: number
+  /** How many shares of it other tills had taken then. */
+  sharesElsewhere?: number
   /** What the fiscal devices get. */
   request: SaleRequest & ReturnType<typeof legacyTotalsFromLines> & { total: number }
 }

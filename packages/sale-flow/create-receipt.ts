@@ -7,6 +7,7 @@ import { dropErrand, type Errand, errandsOf, sameAs } from '@zoltpos/local-db/er
 import type { SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { creditNotesOn, trimCreditNotes } from '@zoltpos/pos-services/orders/money/credit-notes'
+import { sharesElsewhere } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import { fdmCatchUpWork } from '@zoltpos/pos-services/timeclock/work-events'
 import { inTurn } from '@zoltpos/runtime/memory'
@@ -39,8 +40,12 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
     (request.rt_seen ? await endWithPaper(till, checked, PATIENCE_MS) : null) ??
     refusalOf(till, checked)
   if (early) return early
-  const priced = creditNotesOn(db, checked.order_id).length > 0 ? withNotesTrimmed(till, checked) : checked
-  const sale = { ...priced, revision: priced.revision ?? orderById(db, checked.order_id)!.revision }
+  const priced = withNotesTrimmed(till, checked)
+  const sale = {
+    ...priced,
+    revision: priced.revision ?? orderById(db, checked.order_id)!.revision,
+    sharesElsewhere: sharesElsewhere(db, checked.order_id),
+  }
 
   const staffId = typeof request.clock_staff_id === 'string' ? request.clock_staff_id : null
   if (staffId && zolttydleClockState(db, staffId).blocked) return { ok: false, reason: 'not_clocked_in' }
@@ -67,6 +72,7 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
 /** Where a credit note has paid all, the register sees promotions end: they are taken off before the note pays. */
 function withNotesTrimmed({ db, clock }: Till, sale: CheckedSale): CheckedSale {
   const { order_id, request } = sale
+  if (!creditNotesOn(db, order_id).length) return sale
   const { promotions, promoTotal } = billOf(db, order_id, request.priced_at ?? clock.now())
   const promo_total = request.promo_total === promoTotal ? promotions.total : request.promo_total
   const priced = { ...request, promo_total }
@@ -75,10 +81,12 @@ function withNotesTrimmed({ db, clock }: Till, sale: CheckedSale): CheckedSale {
 }
 
 /** Two tills may be asked to take the same bill at the same moment: one of them goes on. */
-async function signAndWrite(till: Till, sale: CheckedSale, verdict: GateVerdict | null) {
-  const claim = await claimOrder(till, sale.order_id)
+async function signAndWrite(till: Till, checked: CheckedSale, verdict: GateVerdict | null) {
+  const claim = await claimOrder(till, checked.order_id)
   if (!claim.ok) return claim
   try {
+    // The claim has brought the notes that other tills took into the bill.
+    const sale = withNotesTrimmed(till, checked)
     const asked = askedSale(till.db, sale, verdict)
     const others = otherSales(till, asked)
     // Meanwhile the bill may have changed here or there, or got the receipt of a sale whose answer came late.

@@ -9,7 +9,7 @@ import { openPartOf } from '@zoltpos/pos-core/settled'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { billShown, leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { paidTwice } from '@zoltpos/pos-services/orders/money/money-taken'
-import { lastValidReceipt } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { lastValidReceipt, sharesElsewhere } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { countsOnGone } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { waitingThere } from '@zoltpos/pos-services/orders/peers/paid-there'
@@ -54,16 +54,18 @@ export function refusalOf(
 /** The bill isn't any more what the guest was asked for. */
 function changeOf(
   db: Db,
-  { revision, paid_amount, split_paid_slices }: Order,
+  { id, revision, paid_amount, split_paid_slices }: Order,
   bill: OrderBill,
-  { total, request, revision: read }: CheckedSale,
+  { total, request, revision: read, sharesElsewhere: known }: CheckedSale,
   due: number,
 ): SaleRefusal | null {
   const inCoins = (euros: number) => roundToCashStep(Math.abs(euros), cashStep(db, request.cash_rounding))
   const differs = inCoins(r2(total - due)) > 0
   if (request.split_mode || request.split_people) {
-    // Equal parts are told apart by their number: this one has its receipt, which the cashier hasn't seen.
-    const isPaid = numberOr(request.split_paid_slices, Infinity) <= split_paid_slices
+    // Equal parts are told apart by their number: this one has its receipt, which the cashier hasn't seen. What another
+    // till takes at the same moment is the next guest's.
+    const atOnce = known === undefined ? 0 : sharesElsewhere(db, id) - known
+    const isPaid = numberOr(request.split_paid_slices, Infinity) <= split_paid_slices - atOnce
     if (isPaid || !namesOpenLines(bill, request)) return { ok: false, reason: 'order_changed' }
     if (!differs || total < due) return null
   } else {

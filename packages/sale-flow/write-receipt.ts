@@ -37,6 +37,7 @@ export interface NewReceipt extends Stored {
   /** Null of a refund whose order has ended: nobody pays for that any more. */
   settled: Settled | null
   payment_id?: string | null
+  split_people?: number | null
   /** Takes no number and stays out of the chain. */
   training: boolean
 }
@@ -79,6 +80,7 @@ export function writeReceipt(
     split_mode: receipt.split_mode,
     settled: receipt.settled && JSON.stringify(receipt.settled),
     payment_id: receipt.payment_id,
+    split_people: receipt.split_people,
     training: receipt.training ? 1 : 0,
     cloud_status: receipt.cloud_status,
     created_at: utcStamp(now),

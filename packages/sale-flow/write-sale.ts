@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { cashStep } from '@zoltpos/bill/rounding'
 import { settledBy } from '@zoltpos/bill/settled'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
+import { loyaltyRedeemFor } from '@zoltpos/cloud-sync/receipts/receipt-record'
 import {
   holdCommitsFromPayments,
   holdIdsOf,
@@ -137,6 +138,7 @@ function receiptOf(
     split_lines,
     split_mode: (split_lines && request.split_mode) || null,
     payment_id: request.payment_id,
+    split_people: request.split_people,
     training,
     cloud_status: training || !hasBackOffice(till) ? 'disabled' : 'pending',
   }
@@ -181,6 +183,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
     applyOrderInventory(tx, order_id)
   }
   returnSparePoints(till, tx, orderById(tx, order_id)!, sale.request)
+  if (receipt.cloud_status === 'pending') loyaltyRedeemFor(tx, id)
   if (!training) earnLoyalty(tx, till, id, sale)
   const order = orderById(tx, order_id)!
   keepTaken(tx, id, takenOf(order, sale, gift))
@@ -221,7 +224,7 @@ function noteSplitProgress(tx: Tx, { order_id, request }: CheckedSale) {
   if (split_people == null && split_paid_slices == null) return
   tx.prepare(
     `UPDATE orders SET split_people = COALESCE(?, split_people),
-       split_paid_slices = COALESCE(?, split_paid_slices) WHERE id = ?`,
+       split_paid_slices = COALESCE(MAX(?, split_paid_slices + 1), split_paid_slices) WHERE id = ?`,
   ).run(split_people, split_paid_slices, order_id)
 }
 

@@ -16,11 +16,13 @@ export function queueLoyaltyAdjust(
   customerId: string | null | undefined,
   delta: number,
   reason: string,
+  /** Two tills that queue the same name it alike. */
+  id: string = randomUUID(),
 ) {
   const points = Math.trunc(numberOf(delta))
   if (!customerId || !points) return
   tx.prepare('INSERT INTO loyalty_outbox (id, customer_id, delta, reason) VALUES (?, ?, ?, ?)').run(
-    randomUUID(),
+    id,
     customerId,
     points,
     reason.slice(0, 200),

@@ -189,10 +189,10 @@ const refundCashierName = (db: Db, receiptId: string): string | null =>
     .get(receiptId)?.name ?? null
 
 /**
- * The points redeemed on an order, told with the receipt that is uploaded first and with that one again whenever it
- * is sent again.
+ * The points redeemed on an order, told with its first receipt and with that one again whenever it is sent again. Noted
+ * when that is written: another till that goes on with the order mustn't tell them, too.
  */
-function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
+export function loyaltyRedeemFor(tx: Tx, receiptId: string): number {
   const told = tx
     .prepare<{ points: number }>('SELECT points FROM loyalty_redeem_map WHERE receipt_id = ?')
     .get(receiptId)

@@ -100,17 +100,27 @@ export function addOrderGiftHold(tx: Tx, orderId: string, value: unknown): boole
   return setOrderGiftHolds(tx, orderId, [...others, hold])
 }
 
-/** Another till has taken a credit note into its copy of the order. It counts once the bill has its line. */
-export function learnGiftHolds(tx: Tx, orderId: string, told: unknown) {
-  const known = orderGiftHolds(tx, orderId)
+/** Another till has taken a credit note into its copy of the order, or off it. It counts while the bill has its line. */
+export function learnGiftHolds(
+  tx: Tx,
+  orderId: string,
+  told: unknown,
+  gone: readonly Pick<LineFields, 'credit_note'>[] = [],
+) {
+  const before = orderGiftHolds(tx, orderId)
+  const known = before.filter((hold) => !gone.some((line) => isLineOfNote(line, hold)))
   const hasLine = tx.prepare(
     'SELECT 1 FROM order_items WHERE order_id = ? AND ABS(unit_price + ?) < 0.005 AND credit_note = ?',
   )
   const news = cleanHolds(told).filter(
     ({ hold_id, code, amount }) =>
-      !known.some((hold) => hold.hold_id === hold_id) && hasLine.get(orderId, amount, endOfCode(code)),
+      !known.some((hold) => hold.hold_id === hold_id && hold.amount === amount) &&
+      hasLine.get(orderId, amount, endOfCode(code)),
   )
-  if (news.length > 0) setOrderGiftHolds(tx, orderId, [...known, ...news])
+  if (!news.length && known.length === before.length) return
+  const others = known.filter(({ hold_id }) => !news.some((hold) => hold.hold_id === hold_id))
+  const all = [...others, ...news]
+  setOrderGiftHolds(tx, orderId, all.length ? all : null)
 }
 
 /** Reads the order's holds and takes them off it. */

@@ -1,11 +1,12 @@
-import { orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { sumPayments } from '@zoltpos/pos-core/payments'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { takenByVoided } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
@@ -164,7 +165,7 @@ function copyOf(db: Store, orderId: string): object | undefined {
   const order = orderById(db, orderId)
   if (!order || hasEnded(order.status)) return undefined
   const { type, table_id, guests } = order
-  const waiting = r2((moneyTaken(db, orderId)?.toHandBack ?? 0) + chargingNow({ db }, orderId))
-  const gift_holds = orderGiftHolds(db, orderId)
-  return { order_id: orderId, type, table_id, guests, waiting, gift_holds, ...peerOrderSnapshot(db, orderId) }
+  const payments = sumPayments(moneyTaken(db, orderId)?.payments ?? [])
+  const waiting = r2(payments + takenByVoided(db, orderId) + chargingNow({ db }, orderId))
+  return { order_id: orderId, type, table_id, guests, waiting, ...peerOrderSnapshot(db, orderId) }
 }

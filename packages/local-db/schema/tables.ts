@@ -36,7 +36,7 @@ export function ensureTables(tx: Tx) {
   if (addMissingColumns(tx, 'orders', ['training INTEGER NOT NULL DEFAULT 0'])) markPractised(tx)
   // `unknown_customer`: whom another till put on it, and this one hasn't heard of yet.
   addMissingColumns(tx, 'orders', ['settled TEXT', 'unknown_customer TEXT'])
-  addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT'])
+  addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT', 'split_people INTEGER'])
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
@@ -45,7 +45,7 @@ export function ensureTables(tx: Tx) {
     "unread TEXT NOT NULL DEFAULT '[]'",
   ])
   addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0', 'paper TEXT'])
-  addMissingColumns(tx, 'peer_receipts', ['settled TEXT'])
+  addMissingColumns(tx, 'peer_receipts', ['settled TEXT', 'split_people INTEGER', 'refund_of TEXT'])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
@@ -256,6 +256,7 @@ const TABLES = [
     created_at TEXT NOT NULL DEFAULT (datetime('now'))
   )`,
   'CREATE TABLE IF NOT EXISTS loyalty_redeem_map (receipt_id TEXT PRIMARY KEY, order_id TEXT, points INTEGER)',
+  'CREATE INDEX IF NOT EXISTS idx_loyalty_redeem_map_order ON loyalty_redeem_map (order_id)',
   `CREATE TABLE IF NOT EXISTS giftcard_refund_outbox (
     request_id TEXT PRIMARY KEY,
     attempts INTEGER NOT NULL DEFAULT 0,

@@ -5,6 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { otherMode } from '../orders/bill/mode'
 import { activeOrderOf, orderById } from '../orders/bill/order'
 import { adoptPeerOrder } from '../orders/peers/adoption'
+import { isTakenUpAgain } from '../orders/peers/ended-elsewhere'
 import type { PeerOrder } from '../orders/peers/peer-order'
 import { noteTablesElsewhere, orderElsewhere } from './elsewhere'
 
@@ -39,9 +40,11 @@ export function followTablesElsewhere(till: Till, news: PeerNews) {
   }
 }
 
-function isServed({ db }: Till, { order_id, items = [] }: PeerOrder): boolean {
+function isServed({ db }: Till, order: PeerOrder): boolean {
+  const { order_id, items = [] } = order
   const status = orderById(db, order_id)?.status
-  if (status) return status !== 'closed' && status !== 'refunded'
+  if (status === 'closed') return isTakenUpAgain(db, order)
+  if (status) return status !== 'refunded'
   // Dishes that this till has on another bill would be paid twice.
   const ids = JSON.stringify(items.map(({ id }) => id))
   return (

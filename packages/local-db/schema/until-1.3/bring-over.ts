@@ -13,6 +13,10 @@ export function bringOver(tx: Tx) {
 }
 
 const FORMS = [
+  // Between how many a bill is shared stood with its order alone.
+  `UPDATE receipts SET split_people = (SELECT split_people FROM orders WHERE id = order_id)
+   WHERE split_people IS NULL AND split_mode IS NOT NULL AND refund_of IS NULL AND order_id IN (
+     SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND split_paid_slices > 0)`,
   'UPDATE receipt_taken SET order_id = (SELECT order_id FROM receipts WHERE id = receipt_id) WHERE order_id IS NULL',
   // Nobody takes anything else any more.
   `DELETE FROM catalog_outbox WHERE kind NOT IN ('category', 'category_delete', 'product', 'product_delete')`,

@@ -107,6 +107,17 @@ function withPayment(waiting: PaymentLine[], line: PaymentLine): PaymentLine[] {
   return waiting.map((each) => (each === same ? { ...each, amount: r2(each.amount + line.amount) } : each))
 }
 
+/** What credit notes have paid for an order that was taken up again: it goes back when that is cancelled here. */
+export const takenByVoided = (db: Db, orderId: string): number =>
+  db
+    .prepare<{ debits: string }>(
+      `SELECT t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
+       WHERE t.order_id = ? AND r.voided = 1`,
+    )
+    .all(orderId)
+    .flatMap(({ debits }) => storedList<Debit>(debits))
+    .reduce((sum, debit) => sum + (typeof debit === 'string' ? 0 : debit.amount), 0)
+
 /** Nothing is sold after all: gift cards and credit notes get back what receipts took that are voided now. */
 export function refundTaken(tx: Tx, orderId: string): boolean {
   const voided = tx

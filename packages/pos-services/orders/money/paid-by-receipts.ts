@@ -2,7 +2,7 @@ import { chosenQty, settledOf } from '@zoltpos/bill/settled'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson, storedList, storedRecord } from '@zoltpos/local-db/stored-json'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
-import { addSettled, type Settled, settledFrom } from '@zoltpos/pos-core/settled'
+import { addSettled, NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
 import type { SplitState } from '../bill/answers'
 
 /** Order-line id → quantity. */
@@ -50,6 +50,10 @@ export interface PaidPart {
   /** Until 1.3: null of a till of 1.1, and of receipts that one wrote. */
   settled: Settled | null
   voided: 0 | 1
+  /** Of a share of the bill: between how many it was shared. Until 1.3: tills of 1.2 don't say, nor what follows. */
+  split_people?: number | null
+  /** The sale that it gives back. */
+  refund_of?: string | null
 }
 
 interface OwnReceipt extends Omit<PaidPart, 'paid_qty' | 'settled'> {
@@ -62,7 +66,8 @@ const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[]
   db
     .prepare<OwnReceipt>(
       // What goes back is a share, or dishes, as it was when it was paid.
-      `SELECT r.id, r.total, COALESCE(r.voided, 0) AS voided, sale.split_mode, r.split_lines, r.settled
+      `SELECT r.id, r.total, COALESCE(r.voided, 0) AS voided, sale.split_mode, r.split_lines, r.settled,
+         r.split_people, r.refund_of
        FROM receipts r JOIN receipts sale ON sale.id = COALESCE(r.refund_of, r.id)
        WHERE r.order_id = ? AND (r.refund_of IS NULL OR r.settled IS NOT NULL)`,
     )
@@ -77,7 +82,8 @@ const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[]
 export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
   db
     .prepare<Omit<PaidPart, 'paid_qty' | 'settled'> & { paid_qty: string; settled: string | null }>(
-      'SELECT id, total, paid_qty, settled, voided FROM peer_receipts WHERE order_id = ?',
+      `SELECT id, total, paid_qty, settled, voided, split_people, refund_of FROM peer_receipts
+       WHERE order_id = ?`,
     )
     .all(orderId)
     .map(({ paid_qty, settled, ...part }) => {
@@ -87,11 +93,34 @@ export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
       return { ...part, paid_qty: qty, settled: known }
     })
 
+/** How many guests have paid their share on other tills, and didn't get it back. */
+export function sharesElsewhere(db: Db, orderId: string): number {
+  const parts = partsElsewhere(db, orderId).filter(({ voided }) => !voided)
+  const kept = (sale: PaidPart) =>
+    parts.reduce((sum, { refund_of, total }) => sum + (refund_of === sale.id ? total : 0), sale.total)
+  return parts.filter((part) => part.split_people && (part.total === 0 || kept(part) > 0.005)).length
+}
+
 /** On every till, as far as this one has heard. */
 export const paidParts = (db: Db, orderId: string): PaidPart[] => [
   ...ownParts(db, orderId).map(({ is_share, ...part }) => part),
   ...partsElsewhere(db, orderId),
 ]
+
+/** The order goes on: what went back since it had ended is owed again here, too. */
+export function countLateRefunds(tx: Tx, orderId: string) {
+  const late = tx
+    .prepare<{ id: string; share: number; settled: string | null }>(
+      `SELECT back.id, back.total / sale.total AS share, sale.settled FROM receipts back
+       JOIN receipts sale ON sale.id = back.refund_of
+       WHERE back.order_id = ? AND back.settled IS NULL AND back.voided = 0 AND sale.total > 0`,
+    )
+    .all(orderId)
+  for (const { id, share, settled } of late) {
+    const back = shareOf(settledFrom(storedJson(settled)) ?? NOTHING_SETTLED, share)
+    tx.prepare('UPDATE receipts SET settled = ? WHERE id = ?').run(JSON.stringify(back), id)
+  }
+}
 
 /** The only writer of what was paid and settled. What went back to a guest is owed again. */
 export function recomputePaidAmount(tx: Tx, orderId: string) {

@@ -1,3 +1,4 @@
+import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
@@ -10,12 +11,13 @@ import { recalcOrderTotal } from '../bill/order-total'
 import { inTurnOfOrders } from '../bill/turn'
 import { chargedIds, keepCharged } from '../money/charged-lines'
 import { closeWhenPaid } from '../money/ending'
-import { recomputePaidAmount } from '../money/paid-by-receipts'
+import { countLateRefunds, recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTableForOrder } from './announce'
 import { isTakenUpAgain } from './ended-elsewhere'
 import { type AdoptedLine, isElsewhere, isLater, itemsToAdopt, linesOf, replaceLines } from './lines'
 import { forgetMerge } from './merged'
 import type { PeerOrder } from './peer-order'
+import { learnPointsTold, takeBackToldTwice } from './points-told'
 import { knowsMorePaid, learnPaidParts, paidPartsOf } from './receipts'
 import { reportPaid } from './report-paid'
 import { reviveEmptyOrder } from './revive'
@@ -86,6 +88,8 @@ function takeUpAgain(tx: Tx, { id, status }: Order, peer: PeerOrder): boolean {
   tx.prepare('DELETE FROM peer_closed_orders WHERE order_id = ?').run(id)
   tx.prepare("UPDATE orders SET status = 'in-progress', closed_at = NULL WHERE id = ?").run(id)
   forgetMerge(tx, id)
+  countLateRefunds(tx, id)
+  recomputePaidAmount(tx, id)
   recalcOrderTotal(tx, id)
   return true
 }
@@ -123,12 +127,16 @@ function merge(
   if (!mine.size && news.length && peer.training !== undefined)
     tx.prepare('UPDATE orders SET training = ? WHERE id = ?').run(peer.training === 1 ? 1 : 0, orderId)
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
+  const taken = gone.flatMap((id) => mine.get(id) ?? [])
+  learnGiftHolds(tx, orderId, peer.gift_holds, taken)
   const sent = keepSent(tx, mine, theirs, charged)
   const isLess = keepTakenOff(tx, mine, theirs, charged)
 
   const parts = paidPartsOf(peer.receipts)
   const paid = parts ? learnPaidParts(tx, orderId, parts) : adoptPaidSums(tx, orderId, peer)
+  learnPointsTold(tx, orderId, peer.points_told)
   const terms = adoptTerms(tx, orderId, peer)
+  takeBackToldTwice(tx, orderId)
   tx.prepare('UPDATE orders SET revision = MAX(revision, ?) WHERE id = ?').run(peer.revision ?? 0, orderId)
   if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)

@@ -1,9 +1,6 @@
-import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
-import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Claim, claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
-import { orderById } from '../bill/order'
 import { mergePeerOrder } from './adoption'
 import { endCopies } from './end-copies'
 import { endedOrdersFromEvents } from './ended-order'
@@ -36,10 +33,6 @@ const hasOrderedSince = ({ db }: Till, orderId: string, events: readonly PeerEve
 function learn(till: Till, copy: PeerOrder) {
   try {
     mergePeerOrder(till, copy)
-    till.db.write((tx) => {
-      const order = orderById(tx, copy.order_id)
-      if (order && !hasEnded(order.status)) learnGiftHolds(tx, order.id, copy.gift_holds)
-    })
   } catch (error) {
     till.log.warn('[peer] copy of an order:', error)
   }

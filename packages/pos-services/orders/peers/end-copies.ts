@@ -10,8 +10,9 @@ import { kdsItemStation } from '../../kitchen/lines'
 import { scheduleKdsPush } from '../../kitchen/push'
 import { isActive, type Order, orderById } from '../bill/order'
 import { releaseOrderVariants } from '../bill/stock'
+import { refundTaken } from '../money/back-when-voided'
 import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
-import { firstReceipt, ownPaidAmount, recomputePaidAmount } from '../money/paid-by-receipts'
+import { firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTable, bcastTableForOrder } from './announce'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
@@ -72,6 +73,7 @@ export function closePeerEndedOrders(till: Till, ended: readonly EndedOrder[]): 
 /** Null: the order goes on here. */
 function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): EndedCopy | null {
   const { id, table_id } = copy
+  if (isPast(tx, ended)) return null
   const { status, merged_into, known, receipts = [] } = ended
   // What was paid may have gone back since.
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
@@ -94,10 +96,17 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
   const amount = settleHeld(tx, copy)
   if (status === 'cancelled') {
     releaseOrderVariants(tx, id)
+    refundTaken(tx, id)
     return closed
   }
   tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)
   return { ...closed, left: r2(amount + paidBeside(tx, id, ended)) }
+}
+
+/** The bill was paid, and taken up again since: its receipt is void. Others have only heard of that payment. */
+function isPast(db: Db, { order_id, status, known, paid }: EndedOrder): boolean {
+  if (status !== 'closed' || !(paid || known)) return false
+  return paidParts(db, order_id).some(({ id, voided }) => voided === 1 && (!paid || paid.receipt === id))
 }
 
 /** Somebody has paid here: the other till cancelled what it knew, not this. Nor does an order that was empty there end. */

@@ -3,17 +3,41 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { fieldsOf, isRecord, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
 import { settledFrom } from '@zoltpos/pos-core/settled'
-import { addQty, type LineQty, type PaidPart, paidParts, partsElsewhere } from '../money/paid-by-receipts'
+import {
+  addQty,
+  type LineQty,
+  type PaidPart,
+  paidParts,
+  partsElsewhere,
+  sharesElsewhere,
+} from '../money/paid-by-receipts'
 
 // Tills tell each other what was taken receipt by receipt: two of them may take their halves at the same moment, and sums
 // alone wouldn't tell one half from the other.
 
-/** Notes what another till knows of the payments. Answers whether that was news. */
+/** Learns what another till knows of the payments. Answers whether that was news. */
 export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): boolean {
-  const known = new Map(paidParts(tx, orderId).map((part) => [part.id, part.voided]))
+  const shares = sharesElsewhere(tx, orderId)
+  const news = notePaidParts(tx, orderId, told)
+  if (!news.length) return false
+  sumPaidElsewhere(tx, orderId)
+  // Whoever pays the next share counts these, too.
+  tx.prepare(
+    `UPDATE orders SET split_people = COALESCE(?, split_people), split_paid_slices = MAX(0, split_paid_slices + ?)
+     WHERE id = ?`,
+  ).run(
+    news.findLast(({ split_people }) => split_people)?.split_people,
+    sharesElsewhere(tx, orderId) - shares,
+    orderId,
+  )
+  return true
+}
+
+function notePaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): PaidPart[] {
+  const known = new Map(paidParts(tx, orderId).map((part) => [part.id, part]))
   const isOwn = tx.prepare('SELECT 1 FROM receipts WHERE id = ?')
   const news = told
-    .filter(({ id, voided }) => (known.get(id) ?? -1) < voided && !isOwn.get(id))
+    .filter((part) => isNews(part, known.get(part.id)) && !isOwn.get(part.id))
     // Several tills may tell of one.
     .sort((a, b) => a.voided - b.voided)
   for (const part of news) {
@@ -23,11 +47,18 @@ export function learnPaidParts(tx: Tx, orderId: string, told: readonly PaidPart[
       order_id: orderId,
       paid_qty: JSON.stringify(part.paid_qty),
       settled: part.settled && JSON.stringify(part.settled),
+      split_people: part.split_people ?? known.get(part.id)?.split_people,
+      refund_of: part.refund_of ?? known.get(part.id)?.refund_of,
     })
   }
-  if (news.length) sumPaidElsewhere(tx, orderId)
-  return news.length > 0
+  return news
 }
+
+/** Until 1.3: a till of 1.2 that repeats what another one told leaves out how many shared the bill. */
+const isNews = (told: PaidPart, known: PaidPart | undefined): boolean =>
+  !known ||
+  told.voided > known.voided ||
+  (told.voided === known.voided && Boolean(told.split_people) && !known.split_people)
 
 /** Whether the other till hasn't heard of a payment yet, or of one that was voided. */
 export const knowsMorePaid = (db: Db, orderId: string, told: readonly PaidPart[]): boolean =>
@@ -56,4 +87,6 @@ export const paidPartsOf = (told: unknown): PaidPart[] | null =>
     paid_qty: lineQtyOf(part.paid_qty),
     settled: settledFrom(part.settled),
     voided: part.voided ? 1 : 0,
+    split_people: numberOr(part.split_people, null),
+    refund_of: textOf(part.refund_of) || null,
   })) ?? null

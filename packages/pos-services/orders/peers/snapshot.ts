@@ -1,3 +1,4 @@
+import { type GiftHold, orderGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { Db } from '@zoltpos/local-db/store'
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -13,6 +14,7 @@ import {
   storedPeerQty,
 } from '../money/paid-by-receipts'
 import type { PeerLine } from './peer-order'
+import { type PointsTold, pointsTold } from './points-told'
 import { type SignedShares, signedShares } from './signed-lines'
 
 /** An order as other tills may take it over. */
@@ -32,13 +34,15 @@ interface OrderSnapshot {
   deleted_ids: string[]
   receipts: PaidPart[]
   waits: 0 | 1
+  gift_holds: GiftHold[]
+  points_told?: PointsTold
   signed?: SignedShares
 }
 
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
   const order = db
     .prepare<
-      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits'> & {
+      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits' | 'gift_holds'> & {
         peer_paid_qty: string | null
       }
     >(
@@ -63,6 +67,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
       revision: line.revision,
     }))
   const signed = signedShares(db, orderId)
+  const told = pointsTold(db, orderId)
   return {
     ...amounts,
     ...(signed && { signed }),
@@ -71,6 +76,8 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
     deleted_ids: deletedItemIds(db, orderId),
     receipts: paidParts(db, orderId),
+    ...(Object.keys(told).length > 0 && { points_told: told }),
+    gift_holds: orderGiftHolds(db, orderId),
     waits: arePaymentsWaiting(db, orderId) ? 1 : 0,
   }
 }

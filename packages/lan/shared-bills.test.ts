@@ -1,0 +1,262 @@
+import { billOf } from '@zoltpos/bill/totals'
+import { accepted, refused } from '@zoltpos/cloud-sync/line/testing'
+import { flushOutbound } from '@zoltpos/cloud-sync/send/outbound'
+import { addOrderGiftHold } from '@zoltpos/cloud-sync/tenders/gift-holds'
+import { giftCardHoldCloud } from '@zoltpos/cloud-sync/tenders/tenders'
+import { perPersonShare, splitByAmount } from '@zoltpos/pos-core/bill-split'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { sumPayments } from '@zoltpos/pos-core/payments'
+import { openLines } from '@zoltpos/pos-core/settled'
+import { redeemPoints } from '@zoltpos/pos-services/customers/redeem'
+import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
+import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
+import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
+import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
+import { type HandClock, handClock } from '@zoltpos/runtime/clock'
+import { createReceipt } from '@zoltpos/sale-flow/create-receipt'
+import { lookUpRefund, refundReceipt } from '@zoltpos/sale-flow/refund'
+import { reopenOrder } from '@zoltpos/sale-flow/reopen-order'
+import { expect, test, vi } from 'vitest'
+import { PATHS } from '../../tools/back-office/routes'
+import { demoShop } from '../../tools/back-office/shop'
+import { takePeerNews } from './peers/news'
+import { startLanPeer } from './peers/poll'
+import { meet, type ShopTill, seat, shopTill, toldOffice } from './testing'
+
+// The same bills at one till and at two: both together have to give what one till gives.
+
+const BILL = 'order-1'
+const NOTE = '291111111111'
+
+type Office = ReturnType<typeof demoShop>
+
+function answerAt(office: Office): ShopTill['cloud']['reply'] {
+  return ({ method = 'GET', path, body, headers }) => {
+    const { pathname, searchParams } = new URL(path, 'https://cloud.test')
+    const query = Object.fromEntries(searchParams)
+    const asked = { shop: office, body: body ?? {}, query, headers, base: 'https://cloud.test' }
+    const answer =
+      /gift-cards|receipts|loyalty/.test(pathname) && PATHS[`${method} ${pathname}`]?.(asked as never)
+    if (!answer) return accepted()
+    return (answer.status ?? 200) < 300
+      ? accepted(answer.json)
+      : refused(answer.status!, undefined, answer.json)
+  }
+}
+
+async function open(clock: HandClock, office: Office, name: string) {
+  const shop = await shopTill({ clock, name })
+  shop.cloud.reply = answerAt(office)
+  seat(shop, BILL, 29)
+  shop.till.db.write((tx) => {
+    tx.prepare("INSERT INTO customers (id, name, loyalty_points) VALUES ('cem', 'Cem', 1000)").run()
+    tx.prepare("UPDATE orders SET customer_id = 'cem'").run()
+  })
+  return shop
+}
+
+const due = ({ till }: ShopTill) => leftOfOrder(till.db, BILL, till.clock.now()).due
+
+async function pay(at: ShopTill, total: number, more = {}) {
+  const waiting = moneyTaken(at.till.db, BILL)?.payments ?? []
+  const cash = r2(total - sumPayments(waiting))
+  const payments = [...waiting, ...(cash > 0 ? [{ media: 'cash' as const, amount: cash }] : [])]
+  return createReceipt(at.till, { order_id: BILL, total, payments, ...more })
+}
+
+type Act = (at: ShopTill) => unknown
+
+const payAll: Act = (at) => pay(at, due(at))
+
+/** As the split screen asks for it. */
+const share =
+  (people?: number): Act =>
+  (at) => {
+    const { split_people, split_paid_slices, paid_amount, total } = orderById(at.till.db, BILL)!
+    const of = people ?? split_people ?? 2
+    const amount = Math.min(perPersonShare(total, of, paid_amount, split_paid_slices), due(at))
+    const bill = billOf(at.till.db, BILL, at.till.clock.now())
+    return pay(at, amount, {
+      split_mode: 'equal',
+      split_people: of,
+      split_paid_slices: split_paid_slices + 1,
+      split_lines: splitByAmount(openLines(bill.lines, bill.settled), amount, due(at)),
+    })
+  }
+
+const order =
+  (unit_price: number): Act =>
+  ({ till }) =>
+    addOrderItem(till, { order_id: BILL, product_name: 'Soup', unit_price })
+
+const points =
+  (points: number): Act =>
+  ({ till }) =>
+    redeemPoints(till, { order_id: BILL, points })
+
+const note =
+  (amount: number): Act =>
+  async ({ till }) => {
+    const hold = await giftCardHoldCloud(till, NOTE, amount)
+    if (!hold.ok) throw new Error(hold.reason)
+    const line = { product_name: `CREDIT VOUCHER ${NOTE.slice(-6)}`, credit_note: NOTE.slice(-6) }
+    await addOrderItem(till, { order_id: BILL, ...line, unit_price: -amount, vat_rate: 0 })
+    till.db.write((tx) => addOrderGiftHold(tx, BILL, { hold_id: hold.hold_id, code: NOTE, amount }))
+  }
+
+/** It waits on the order for the receipt. */
+const giftCard =
+  (amount: number): Act =>
+  async ({ till }) => {
+    const hold = await giftCardHoldCloud(till, NOTE, amount)
+    if (!hold.ok) throw new Error(hold.reason)
+    const { hold_id } = hold
+    const line = { id: hold_id, media: 'gift_card' as const, amount, hold_id, code: NOTE, label: NOTE }
+    return addPayment(till, BILL, line)
+  }
+
+const reopen: Act = ({ till }) => reopenOrder(till, BILL)
+const cancel: Act = ({ till }) => cancelOrder(till, BILL)
+
+/** Everything that this till's receipts sold. */
+const refund: Act = async ({ till }) => {
+  let ok = false
+  for (const { number } of till.db
+    .prepare<{ number: number }>(
+      'SELECT receipt_number AS number FROM receipts WHERE total > 0 AND voided = 0 ORDER BY rowid',
+    )
+    .all()) {
+    const found = lookUpRefund(till, { number })
+    if (!found.ok) continue
+    const items = found.items.map(({ id, qty }) => ({ order_item_id: id, qty }))
+    ok = (await refundReceipt(till, { number, items, method: 'cash' })).ok || ok
+  }
+  return { ok }
+}
+
+/** Who does which of the acts: one letter for each. `parted`: the one that only its own till hears of at first. */
+interface Shift {
+  tills: string
+  parted?: number
+}
+
+async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expected?: string) {
+  const clock = handClock()
+  const office = demoShop()
+  office.giftCards = [{ code: NOTE, kind: 'credit', balance: 100, held: {}, debits: {} }]
+  const tills = await Promise.all(
+    (who.includes('b') ? ['Bar', 'Terrace'] : ['Bar']).map((name) => open(clock, office, name)),
+  )
+  for (const { till, lan } of tills) startLanPeer(till, lan)
+  const until = (isSo: () => unknown) =>
+    vi
+      .waitFor(
+        async () => {
+          await clock.advance(4000)
+          expect(await isSo()).toBe(true)
+        },
+        { timeout: 2000, interval: 10 },
+      )
+      .catch(() => {})
+  const copies = () =>
+    tills.map(({ till }) => {
+      const { status, total, paid_amount, gift_holds } = orderById(till.db, BILL)!
+      return hasEnded(status) ? status : JSON.stringify([total, paid_amount, gift_holds])
+    })
+
+  const answers: string[] = []
+  for (const [step, act] of acts.entries()) {
+    if (step === parted) for (const till of tills) meet([till])
+    // Whoever is refused goes to the other till.
+    const [first, other] = who[step % who.length] === 'b' ? [tills[1]!, tills[0]!] : tills
+    for (const shop of [first!, other ?? []].flat()) {
+      await takeOverTable(shop.till, 'table-5')
+      const answer = fieldsOf(await act(shop))
+      answers.push(textOf(answer.reason) || 'ok')
+      if (answer.ok !== false) break
+    }
+    meet(tills)
+    await until(() => new Set(copies()).size === 1)
+  }
+
+  const books = async () => {
+    // A debit goes out before it is taken back.
+    for (const { till } of [...tills, ...tills]) await flushOutbound(till, true)
+    const taken = tills.flatMap(({ till }) =>
+      till.db.prepare<{ total: number }>('SELECT total FROM receipts WHERE voided = 0').all(),
+    )
+    const told = Object.values(office.receipts).map((receipt) => numberOf(fieldsOf(receipt).loyalty_redeem))
+    const adjusted = tills
+      .flatMap(({ cloud }) => cloud.asked)
+      .flatMap(({ path, body }) => (path.endsWith('/loyalty/adjust') ? [fieldsOf(body)] : []))
+      .filter(({ reason }) => reason === 'redemption returned')
+    const back = new Map(adjusted.map(({ op_id, delta }) => [op_id, -numberOf(delta)]))
+    const bills = tills.flatMap(({ till }) => till.db.prepare<Order>('SELECT * FROM orders').all())
+    const { balance, held } = office.giftCards[0]!
+    return JSON.stringify({
+      drawer: sum(taken.map(({ total }) => total)),
+      note: [balance, ...Object.values(held)],
+      points: sum([...told, ...back.values()]),
+      bills: [...new Set(bills.map(({ id, status, total }) => `${id} ${status} ${total}`))],
+    })
+  }
+  await until(async () => expected === undefined || (await books()) === expected)
+  const found = await books()
+  await Promise.all(tills.map(({ lan }) => lan.stopServer()))
+  return { found, answers: answers.join(', ') }
+}
+
+const sum = (amounts: readonly number[]) => r2(amounts.reduce((total, amount) => total + amount, 0))
+
+test.each<[string, Act[], whole?: 'while they hear each other']>([
+  ['three friends share it', [share(3), share(), share()]],
+  ['one of three friends gets it back', [share(3), refund, share(), share(), share()]],
+  ['shared after it was taken up again', [share(2), share(), reopen, reopen, share(3), share(), share()]],
+  ['points, and two halves', [points(100), share(2), share()]],
+  ['points, then nothing is sold', [points(100), payAll, reopen, cancel]],
+  ['points, halves, more', [points(100), share(2), share(), reopen, reopen, order(7), payAll]],
+  ['a note for all of it, then nothing is sold', [note(29), payAll, reopen, cancel]],
+  ['a note larger than the bill', [note(50), payAll]],
+  ['a note, and all comes back', [share(2), note(10), payAll, refund, refund]],
+  ['a gift card waits for the bill', [giftCard(29), payAll], 'while they hear each other'],
+  ['a gift card waits, and nothing is sold', [giftCard(29), cancel], 'while they hear each other'],
+  ['taken up again', [payAll, reopen, order(7), payAll]],
+  ['given back after reopening', [share(2), share(), reopen, refund, cancel]],
+])('a bill gives at two tills what it gives at one: %s', async (_, acts, whole) => {
+  const alone = await evening(acts, { tills: 'a' })
+  const shifts: Shift[] = ['ab', 'abba', 'aabb'].flatMap((tills) =>
+    [undefined, ...(whole ? [] : acts.keys())].map((parted) => ({ tills, parted })),
+  )
+  const differing: string[] = []
+  for (const shift of shifts) {
+    const { found, answers } = await evening(acts, shift, alone.found)
+    if (found !== alone.found) differing.push(`${JSON.stringify(shift)}: ${found} (${answers})`)
+  }
+  expect([alone.found, ...differing]).toEqual([alone.found])
+})
+
+test('an old word of a payment ends no bill that was taken up again since', async () => {
+  const clock = handClock()
+  const office = demoShop()
+  const [bar, terrace] = [await open(clock, office, 'Bar'), await open(clock, office, 'Terrace')]
+  meet([bar, terrace])
+  for (const { till, lan } of [bar, terrace]) startLanPeer(till, lan)
+  await payAll(bar)
+  const late = toldOffice(bar)
+  await reopen(bar)
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(peerOrderSnapshot(terrace.till.db, BILL)?.receipts).toMatchObject([{ voided: 1 }])
+  })
+  await order(7)(terrace)
+  takePeerNews(terrace.till, { events: late, states: [], complete: true })
+  expect(terrace.till.db.prepare('SELECT status, total FROM orders').all()).toEqual([
+    { status: 'in-progress', total: 36 },
+  ])
+  await Promise.all([bar, terrace].map(({ lan }) => lan.stopServer()))
+})
