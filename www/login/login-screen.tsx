@@ -90,7 +90,7 @@ function LoginPage({ preparePages, news }: LoginProps) {
             </div>
             <Status login={login} />
             <DigitPad
-              disabled={login.busy || Boolean(login.lock)}
+              disabled={(login.busy && !atCode) || Boolean(login.lock)}
               empty={!(atCode ? login.code : login.pin)}
               deleteLabel={t('common.delete')}
               onDigit={login.digit}

@@ -61,14 +61,31 @@ test.each([
   expect((await open('999')).getState().error).toBe(`login.${why}`)
 })
 
-test('a wrong PIN stays said until the next digit, also after the wait that it brings', async () => {
+test('code and PIN are typed in one go, however long the back office takes for the code', async () => {
+  shell.answers['db:staff:find-by-code'] = (code: string) =>
+    new Promise((found) => setTimeout(found, 200, code === '101' ? anna : null))
+  const login = await open('99912', '101')
+  await vi.advanceTimersByTimeAsync(200)
+  expect(login.getState()).toMatchObject({ step: 'code', code: '', pin: '' })
+  login.getState().digit('1')
+  login.getState().digit('0')
+  login.getState().digit('1')
+  for (const digit of '129') login.getState().digit(digit)
+  login.getState().backspace()
+  for (const digit of '34') login.getState().digit(digit)
+  await vi.advanceTimersByTimeAsync(201)
+  expect(useAuthStore.getState().currentStaff).toEqual(anna)
+  expect(shell.called('db:staff:verify-code-pin')).toEqual([['101', '1234']])
+})
+
+test('a wrong PIN brings a wait, and after that nothing is wrong any more', async () => {
   const login = await open('101')
   lock = { locked: false, wait: true, retry_after_s: 2 }
   for (const digit of '9999') login.getState().digit(digit)
   await settle()
   expect(login.getState()).toMatchObject({ pin: '9999', lock: { locked: false }, welcome: false })
   await vi.advanceTimersByTimeAsync(20_000)
-  expect(login.getState()).toMatchObject({ pin: '', error: 'login.wrong_pin', lock: null, busy: false })
+  expect(login.getState()).toMatchObject({ pin: '', error: null, lock: null, busy: false })
   login.getState().digit('1')
   expect(login.getState()).toMatchObject({ pin: '1', error: null })
 })

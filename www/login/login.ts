@@ -26,6 +26,7 @@ export interface Login {
   /** How the present step was reached. */
   direction: 'forward' | 'back' | null
   code: string
+  /** What is typed while the code is looked up belongs to it already. */
   pin: string
   /** Whom the code belongs to. */
   staff: Pick<Staff, 'id' | 'name' | 'color'> | null
@@ -74,14 +75,15 @@ export const createLogin = () =>
       set({ busy: true, error: null })
       try {
         const staff = await api.invoke('db:staff:find-by-code', code)
-        if (!staff) return during(own, { error: await whyUnknown(), code: '' })
+        if (!staff) return during(own, { error: await whyUnknown(), code: '', pin: '' })
         const lock = await readLock(code)
-        during(own, { staff, lock, pin: '', step: 'pin', direction: 'forward' })
+        during(own, { staff, lock, step: 'pin', direction: 'forward', ...(lock && { pin: '' }) })
       } catch {
-        during(own, { error: 'login.check_failed', code: '' })
+        during(own, { error: 'login.check_failed', code: '', pin: '' })
       } finally {
         during(own, { busy: false })
       }
+      if (own === visit && get().pin.length === PIN_LENGTH) void checkPin()
     }
 
     /** A till that knows nobody yet says why: another code would help as little. */
@@ -136,7 +138,7 @@ export const createLogin = () =>
       const waitMs = found.retryAfterS * 1000
       const lock = { until: Date.now() + waitMs, locked: found.locked }
       setTimeout(() => {
-        if (get().lock === lock) during(own, { lock: null, pin: '' })
+        if (get().lock === lock) during(own, { lock: null, pin: '', error: null })
       }, waitMs)
       return lock
     }
@@ -145,8 +147,9 @@ export const createLogin = () =>
       ...START,
       digit(digit) {
         const { busy, step, code, pin, staff, lock } = get()
-        if (busy) return
-        if (step === 'code') {
+        if (busy) {
+          if (step === 'code' && pin.length < PIN_LENGTH) set({ pin: pin + digit })
+        } else if (step === 'code') {
           if (code.length >= CASHIER_CODE_LENGTH) return
           set({ code: code + digit, error: null })
           if (get().code.length === CASHIER_CODE_LENGTH) void findCashier()
@@ -157,12 +160,11 @@ export const createLogin = () =>
       },
       backspace() {
         const { busy, step, code, pin } = get()
-        if (busy) return
-        if (step === 'code') set({ code: code.slice(0, -1), error: null })
-        else set({ pin: pin.slice(0, -1) })
+        if (step === 'code' && !busy) set({ code: code.slice(0, -1), error: null })
+        else if (step === 'code' || !busy) set({ pin: pin.slice(0, -1) })
       },
       clear() {
-        if (!get().busy) set({ code: '', error: null })
+        set(get().busy ? { pin: '' } : { code: '', error: null })
       },
       enter() {
         if (get().step === 'code') void findCashier()
