@@ -1,3 +1,4 @@
+import { localDateISO } from '@zoltpos/pos-core/time'
 import type { Locator } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { type BackOffice, startBackOffice } from '../tools/back-office/back-office'
@@ -162,4 +163,44 @@ test('a second finger on the floor plan leaves the table to the first', async ()
   await page.getByText('Moved', { exact: true }).waitFor()
   const moved = await middleOf(table)
   expect([Math.abs(moved.x - start.x - 60) <= 10, Math.abs(moved.y - start.y) <= 10]).toEqual([true, true])
+})
+
+test('a sleeve that rests beside a dialog leaves what is typed in it; a short tap there closes it', async () => {
+  await order(['Espresso'])
+  const { page, hand } = await touchTill('/pos', { width: 800, height: 1280 })
+  await page
+    .getByRole('button', { name: /Espresso/ })
+    .last()
+    .tap()
+  await page.getByTitle('Edit notes / course').tap()
+  const dialog = page.getByRole('dialog', { name: 'Edit item' })
+  const note = dialog.locator('textarea')
+  await note.fill('ALLERGIA NOCI')
+  const beside = { x: 8, y: 300 }
+  await hand.tap(beside, { holdMs: 900 })
+  await hand.press(1, beside)
+  await page.waitForTimeout(750)
+  await hand.tap(dialog.getByRole('button', { name: 'Vegan' }), { finger: 2 })
+  await hand.lift(1)
+  await expect.poll(() => note.inputValue()).toBe('ALLERGIA NOCI • Vegan')
+  await hand.tap(beside)
+  await dialog.waitFor({ state: 'detached' })
+})
+
+test('ten open sales leave the articles their place on a low screen, and are told apart', async () => {
+  const tomorrow = localDateISO(new Date(Date.now() + 24 * 60 * 60_000))
+  await order(['Cola'], { customer_name: 'Bianchi', pickup_time: `${tomorrow} 12:30` })
+  for (const name of ['Espresso', 'Chinotto', 'Aranciata', 'Napoli', 'Diavola']) {
+    await order([name])
+    await order([name, 'Cola'])
+  }
+  const { page } = await touchTill('/pos', { width: 1024, height: 600 })
+  const open = page.getByRole('region', { name: 'Open orders' })
+  // The last one is on the screen.
+  await expect.poll(() => open.getByRole('button').count()).toBe(10)
+  const names = await textOf(open.getByRole('button'))
+  expect(new Set(names).size).toBe(10)
+  expect(names[0]).toMatch(/^Bianchi €3.00 \w{3} \d+ 12:30$/)
+  expect((await open.boundingBox())!.height).toBeLessThan(100)
+  expect((await page.getByRole('button', { name: /^Marinara/ }).boundingBox())!.y).toBeLessThan(300)
 })

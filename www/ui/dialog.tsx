@@ -5,7 +5,7 @@ import { Button } from './button'
 import { mergeClassNames } from './class-names'
 import { Layer } from './layer'
 import type { LayerName } from './layers'
-import { swallowNextClick } from './swallow-click'
+import { LONGEST_TAP_MS } from './taps'
 import { useUnread } from './unasked'
 import { useKeys } from './use-keys'
 
@@ -23,7 +23,7 @@ export interface DialogProps {
   title: ReactNode
   /** Stands before the title. */
   icon?: ReactNode
-  /** A press outside, Escape and the close button. Without it only the dialog's own buttons end it. */
+  /** A short tap outside, Escape and the close button. Without it only the dialog's own buttons end it. */
   onClose?: () => void
   /** With it the heading has a close button of this name. */
   closeLabel?: string
@@ -39,6 +39,8 @@ export interface DialogProps {
 
 /** A question or a form over the page. What is below can neither be touched nor hears keys. */
 export function Dialog({ on = 'sheet', onClose, ...rest }: DialogProps) {
+  /** When the empty room around the panel was pressed. */
+  const pressed = useRef(Number.NEGATIVE_INFINITY)
   return (
     <Layer
       on={on}
@@ -46,10 +48,12 @@ export function Dialog({ on = 'sheet', onClose, ...rest }: DialogProps) {
         'inset-x-0 top-(--banner) bottom-0 flex animate-fade items-center justify-center bg-shade/45',
         rest.width !== 'full' && 'p-4',
       )}
-      onPointerDown={(event) => {
-        if (event.target !== event.currentTarget || !onClose) return
-        swallowNextClick()
-        onClose()
+      onPointerDown={({ target, currentTarget, timeStamp }) => {
+        pressed.current = target === currentTarget ? timeStamp : Number.NEGATIVE_INFINITY
+      }}
+      // A hand that rests there would throw away what was typed.
+      onClick={({ target, currentTarget, timeStamp }) => {
+        if (target === currentTarget && timeStamp - pressed.current < LONGEST_TAP_MS) onClose?.()
       }}
     >
       <Panel onClose={onClose} {...rest} />

@@ -1,7 +1,7 @@
 import { movedBeyondSlop } from './long-press'
 
 /** What stays down longer is a palm or a sleeve. */
-const LONGEST_TAP_MS = 700
+export const LONGEST_TAP_MS = 700
 const TAP_PX = 15
 
 interface Finger {
@@ -54,7 +54,10 @@ export function installTaps() {
       if (finger.lifted) {
         drop(finger.touch)
         tap(finger.touch)
-      } else if (left > 0) {
+        // Two digits in one breath: the second is added to what the first has left.
+        return queueMicrotask(settle)
+      }
+      if (left > 0) {
         if (fingers.some(({ lifted }) => lifted)) setTimeout(settle, left)
         return
       }
