@@ -3,7 +3,14 @@ import { translator } from '../shell/i18n/translator'
 import { contrastHsl, contrastTextColor, dominantPixel, hexToHsl, hexWithAlpha } from './colour'
 import { currencySymbol, formatMoney, formatWhole, setCurrency } from './money'
 import { stockLevel } from './stock'
-import { formatElapsed, formatUiDate, formatWait, parseServerTimestamp, pickupParts } from './time'
+import {
+  formatElapsed,
+  formatUiDate,
+  formatWait,
+  parseServerTimestamp,
+  pickupBrief,
+  pickupParts,
+} from './time'
 
 const zone = process.env.TZ
 beforeAll(async () => {
@@ -44,6 +51,7 @@ test('stamps: a bare date is local, a time without zone is UTC, a zone is kept',
 test('a pick-up time is the one that the guest chose, in any zone', () => {
   expect(pickupParts('2024-07-01 10:15:00')).toEqual({ day: '01/07/2024', time: '10:15' })
   expect(pickupParts('13:30')).toEqual({ day: '', time: '13:30' })
+  expect([pickupBrief('2024-07-01 10:15:00'), pickupBrief('13:30')]).toEqual(['lun. 1 10:15', '13:30'])
 })
 
 test.each([

@@ -12,6 +12,7 @@ export function parseServerTimestamp(value: string | null | undefined): Date {
 }
 
 const DATE: Intl.DateTimeFormatOptions = { day: '2-digit', month: '2-digit', year: 'numeric' }
+const WEEKDAY: Intl.DateTimeFormatOptions = { weekday: 'short', day: 'numeric' }
 const TIME: Intl.DateTimeFormatOptions = { hour: '2-digit', minute: '2-digit' }
 
 const formatters = new Map<string, Intl.DateTimeFormat>()
@@ -19,7 +20,7 @@ const formatters = new Map<string, Intl.DateTimeFormat>()
 function format(value: string | null | undefined, form: Intl.DateTimeFormatOptions) {
   const date = parseServerTimestamp(value)
   if (Number.isNaN(date.getTime())) return value ?? ''
-  const key = `${dateLocale()} ${form.hour}`
+  const key = `${dateLocale()} ${form.hour} ${form.weekday}`
   let formatter = formatters.get(key)
   if (!formatter) {
     formatter = new Intl.DateTimeFormat(dateLocale(), form)
@@ -39,6 +40,12 @@ export const formatDateTime = (value: string | null | undefined) =>
 export function pickupParts(value: string | null | undefined): { day: string; time: string } {
   const [, day = '', time] = /^(\d{4}-\d\d-\d\d)[T ](\d\d:\d\d)/.exec(value ?? '') ?? []
   return { day: day === localIsoDate() ? '' : formatUiDate(day), time: time ?? value ?? '' }
+}
+
+/** The same in few letters: "12:30" today, else "Sun 3 12:30". */
+export function pickupBrief(value: string | null | undefined): string {
+  const { day, time } = pickupParts(value)
+  return day ? `${format(value?.slice(0, 10), WEEKDAY)} ${time}` : time
 }
 
 export const localIsoDate = (date: Date = new Date()) => localDateISO(date)

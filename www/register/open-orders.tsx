@@ -3,7 +3,7 @@ import { GraduationCap, QrCode, ShoppingBasket, Smartphone, UserRound, UtensilsC
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatMoney } from '../format/money'
-import { formatElapsed, pickupParts } from '../format/time'
+import { formatElapsed, pickupBrief } from '../format/time'
 import type { Translate } from '../shell/i18n/translator'
 import { loadOrdersAtRegister, useOrdersAtRegister } from '../state/orders-at-register'
 import { mergeClassNames } from '../ui/class-names'
@@ -31,7 +31,7 @@ export function OpenOrders({ className }: { className?: string }) {
         {t('pos.open_orders')} · {orders.length}
       </h2>
       {/* A third row shows its upper edge, so that nobody takes two for all. Where there is room for one, it goes on at the side. */}
-      <ul className="grid max-h-36 grid-cols-[repeat(auto-fill,minmax(10rem,1fr))] gap-2 overflow-y-auto overscroll-contain short:flex short:overflow-x-auto short:*:w-44 short:*:shrink-0">
+      <ul className="grid max-h-36 grid-cols-[repeat(auto-fill,minmax(11.5rem,1fr))] gap-2 overflow-y-auto overscroll-contain short:flex short:overflow-x-auto short:*:w-48 short:*:shrink-0">
         {orders.map((order) => (
           <li key={order.id}>
             <OpenOrder order={order} now={now} />
@@ -47,7 +47,6 @@ function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
   const nameOf = useLineName()
   const { icon: Icon, name, alike } = labelOf(t, order)
   const { id, pickup_time, created_at, due, dishes } = order
-  const pickup = pickupParts(pickup_time)
   const ordered = dishes.map((dish) => `${quantityText(dish.qty)} ${nameOf(dish)}`).join(', ')
   return (
     <button
@@ -69,7 +68,7 @@ function OpenOrder({ order, now }: { order: OrderAtRegister; now: number }) {
         <span className="flex items-baseline gap-1.5 whitespace-nowrap text-sm tabular-nums">
           {due > 0 ? formatMoney(due) : <span className="text-success-ink">{t('pos.order_paid')}</span>}
           <span className="truncate text-xs text-muted-foreground">
-            {[pickup.day, pickup.time].filter(Boolean).join(' ') || formatElapsed(created_at, now)}
+            {pickupBrief(pickup_time) || formatElapsed(created_at, now)}
           </span>
         </span>
       </span>

@@ -69,7 +69,7 @@ export function RetailCart() {
           </div>
         </div>
       </div>
-      <OpenOrders className="px-3 pb-2" />
+      <OpenOrders className="px-3 py-2" />
       <NewsSlot className="mx-3 mb-2" />
       {vidangeMode && <ModeBanner color="#dc2626">{t('retail.vidange_mode')}</ModeBanner>}
       {refundMode && <ModeBanner color="#b91c1c">{t('retail.refund_mode')}</ModeBanner>}
