@@ -181,8 +181,10 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
     .prepare<SaleLine>(
       `SELECT i.product_id, i.variant_id, i.combo_id, i.parent_item_id, i.gift_card_code, i.origin_device,
          i.product_name, i.qty, i.unit_price, i.vat_rate, i.discount_type, i.discount_value,
-         p.price_includes_vat = 0 AS net_price
+         p.price_includes_vat, p.vat_rate AS product_vat_rate,
+         CASE WHEN v.price IS NULL THEN v.price_modifier END AS variant_extra
        FROM order_items i LEFT JOIN products p ON p.id = i.product_id
+         LEFT JOIN product_variants v ON v.id = i.variant_id
        WHERE i.order_id = ? ORDER BY i.created_at, i.id`,
     )
     .all(sale.order_id)

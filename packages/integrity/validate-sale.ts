@@ -1,4 +1,5 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
 import type { CatalogState, SaleIssue } from '@zoltpos/pos-core/sale'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
@@ -19,8 +20,11 @@ export interface SaleLine {
   vat_rate: number
   discount_type: string | null
   discount_value: number | null
-  /** The product's own price is without VAT. */
-  net_price: number | null
+  /** Of the product, as the till knows it. */
+  price_includes_vat: number | null
+  product_vat_rate: number | null
+  /** Of a variant without a price of its own: what it costs more than its product. */
+  variant_extra: number | null
 }
 
 export interface SaleInput {
@@ -122,10 +126,15 @@ function lineIssues(line: SaleLine, sale: SaleInput, prices: PriceList): SaleIss
 function expectedPrices(line: SaleLine, catalog: Catalogue): number[] {
   const entry = catalog.p?.[line.product_id!]?.slice(0, 3) ?? []
   const prices = [...entry, ...(catalog.x?.[line.product_id!] ?? [])]
-  if (line.net_price && entry[0] !== undefined) prices.push(Math.round(entry[0] * (1 + line.vat_rate / 100)))
   const variant = catalog.vr?.[line.variant_id ?? '']
   if (variant && variant[0] === line.product_id) prices.push(variant[1])
-  return [...new Set(prices.filter(Number.isInteger))].sort((a, b) => a - b)
+  if (line.variant_extra !== null) prices.push(...entry.map((price) => price + toCents(line.variant_extra!)))
+  // The line may have the rate for taking away, or the one that the product had before.
+  const rates = line.price_includes_vat === 0 ? [line.product_vat_rate, line.vat_rate] : []
+  const taxed = rates.flatMap((vat_rate) =>
+    prices.map((price) => toCents(grossPriceFor({ price: price / 100, price_includes_vat: 0, vat_rate }, 1))),
+  )
+  return [...new Set([...prices, ...taxed].filter(Number.isInteger))].sort((a, b) => a - b)
 }
 
 function billIssues(sale: SaleInput, prices: PriceList): SaleIssue[] {

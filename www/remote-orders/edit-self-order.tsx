@@ -1,5 +1,5 @@
 import type { SelfOrder, WebLine } from '@zoltpos/cloud-sync/orders/incoming'
-import { matchesSearch } from '@zoltpos/pos-core/catalog'
+import { grossPriceFor, matchesSearch } from '@zoltpos/pos-core/catalog'
 import type { ListedProduct } from '@zoltpos/pos-services/catalogue/products'
 import { Minus, Plus, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -30,10 +30,11 @@ export function EditSelfOrderDialog({ order, onClose }: { order: SelfOrder; onCl
         .map((line, index) => (index === at ? { ...line, qty: line.qty + by } : line))
         .filter(({ qty }) => qty > 0),
     )
-  const add = ({ id, name, price }: ListedProduct) => {
+  const add = (product: ListedProduct) => {
+    const { id, name } = product
     const at = lines.findIndex(({ product_id }) => product_id === id)
     if (at >= 0) step(at, 1)
-    else setLines([...lines, { product_id: id, name, qty: 1, unit_price: price || 0 }])
+    else setLines([...lines, { product_id: id, name, qty: 1, unit_price: grossPriceFor(product, 1) }])
   }
   const accept = async () => {
     if (await validateSelfOrder(order, { items: lines, note })) onClose()
@@ -126,7 +127,7 @@ function ProductSearch({ onPick }: { onPick: (product: ListedProduct) => void })
             <ListRow
               key={product.id}
               title={articleName(product)}
-              trailing={<span className="tabular-nums">{formatMoney(product.price)}</span>}
+              trailing={<span className="tabular-nums">{formatMoney(grossPriceFor(product, 1))}</span>}
               onClick={() => {
                 onPick(product)
                 setSearch('')

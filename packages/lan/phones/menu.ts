@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
 import type { WebAnswer } from '../web/routes'
 import { refuse } from '../web/routes'
 
@@ -9,14 +10,18 @@ export const phoneMenu = (db: Db) => ({
     .prepare('SELECT id, name, color, sort_order FROM categories WHERE active = 1 ORDER BY sort_order, name')
     .all(),
   products: db
-    .prepare(
-      `SELECT id, category_id, name, price, vat_rate, sort_order, description, ingredients, allergens, nutriscore,
+    .prepare<CatalogPrices>(
+      `SELECT id, category_id, name, price, price_includes_vat, vat_rate, sort_order, description, ingredients, allergens, nutriscore,
          is_food, CASE WHEN image_url LIKE 'data:%' THEN NULL ELSE image_url END AS image_url,
          CASE WHEN image_url LIKE 'data:%'
            THEN length(image_url) || '-' || hex(substr(image_url, length(image_url) / 2, 12)) END AS image_version
        FROM products WHERE active = 1 ORDER BY sort_order, name`,
     )
-    .all(),
+    .all()
+    .map(({ price_includes_vat, ...product }) => ({
+      ...product,
+      price: grossPriceFor({ ...product, price_includes_vat }, 1),
+    })),
 })
 
 export function productImage(db: Db, id: string): WebAnswer {

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { type Fields, fieldsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
 import { type PhoneLine, writePhoneOrder } from '@zoltpos/pos-services/orders/outside/phone-order'
 import type { Till } from '@zoltpos/till/till'
@@ -34,8 +35,8 @@ export async function takePhoneOrder(till: Till, body: Fields, phone: KnownPhone
 
 function lineOf(db: Db, item: Fields, qty: number): PhoneLine | null {
   const product = db
-    .prepare<{ id: string; name: string | null; price: unknown; vat_rate: unknown }>(
-      'SELECT id, name, price, vat_rate FROM products WHERE id = ? AND active = 1',
+    .prepare<CatalogPrices & { id: string; name: string | null }>(
+      'SELECT id, name, price, price_includes_vat, vat_rate FROM products WHERE id = ? AND active = 1',
     )
     .get(textOf(item.product_id))
   if (!product) return null
@@ -43,7 +44,7 @@ function lineOf(db: Db, item: Fields, qty: number): PhoneLine | null {
     product_id: product.id,
     product_name: product.name || textOf(item.product_name),
     qty,
-    unit_price: numberOr(product.price, 0),
+    unit_price: grossPriceFor(product, 1),
     vat_rate: numberOr(product.vat_rate, 0),
     notes: textOrNull(item.notes),
   }

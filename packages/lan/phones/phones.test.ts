@@ -114,6 +114,14 @@ test("a waiter's order is on the table with the till's prices and its total", as
   })
 })
 
+test('a phone sells what is kept without VAT at the price of the till', async () => {
+  const { token } = await pairedPhone()
+  bar.till.db.write((tx) => tx.prepare('UPDATE products SET price_includes_vat = 0, vat_rate = 21').run())
+  expect((await ask('/phone/menu', { token })).products).toMatchObject([{ id: 'soup', price: 7.87 }])
+  await ask('/phone/orders', { token, body: { items: [{ product_id: 'soup', qty: 1 }] } })
+  expect(bar.till.db.prepare('SELECT total FROM orders').get()).toEqual({ total: 7.87 })
+})
+
 test.each([
   [[], 'empty'],
   [[{ product_id: 'soup', qty: 1000 }], 'bad_qty'],

@@ -112,7 +112,7 @@ function soldUnder(db: Db, barcode: string): FoundProduct | null {
   const base = db
     .prepare<ListedProduct>(`${WITH_CATEGORY} WHERE p.id = ? AND p.active = 1`)
     .get(variant.product_id)
-  return base ? { ...base, matched_variant: pricedVariant(variant, base.price) } : null
+  return base ? { ...base, matched_variant: pricedVariant(variant, base) } : null
 }
 
 export function createProduct(till: Till, product: NewProduct): { id: string } {

@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import type { Till } from '@zoltpos/till/till'
 import { returnVariantFromCart, takeVariantForCart } from '../orders/bill/stock'
@@ -32,10 +33,13 @@ const COLUMNS = `id, product_id, name, price, price_modifier, variant_type, barc
   axis1_name, axis1_value, axis2_name, axis2_value`
 
 /** Older variants only say by how much they differ from their product. */
-export const pricedVariant = (variant: StoredVariant, productPrice: number): Variant => ({
+export const pricedVariant = (variant: StoredVariant, product: CatalogPrices): Variant => ({
   ...variant,
   variant_type: variant.variant_type ?? 'other',
-  price: r2(variant.price ?? productPrice + numberOf(variant.price_modifier)),
+  price: r2(
+    variant.price ??
+      grossPriceFor({ ...product, price: numberOf(product.price) + numberOf(variant.price_modifier) }, 1),
+  ),
 })
 
 export const variantByBarcode = (db: Db, barcode: string) =>
@@ -44,13 +48,15 @@ export const variantByBarcode = (db: Db, barcode: string) =>
     .get(barcode)
 
 export function listVariants({ db }: Pick<Till, 'db'>, productId: string): Variant[] {
-  const product = db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)
+  const product = db
+    .prepare<CatalogPrices>('SELECT price, price_includes_vat, vat_rate FROM products WHERE id = ?')
+    .get(productId)
   return db
     .prepare<StoredVariant>(
       `SELECT ${COLUMNS} FROM product_variants WHERE product_id = ? AND active = 1 ORDER BY sort_order, name`,
     )
     .all(productId)
-    .map((variant) => pricedVariant(variant, numberOf(product?.price)))
+    .map((variant) => pricedVariant(variant, product ?? {}))
 }
 
 /** Codes of their own, as labels name them: "Shirt · L". */

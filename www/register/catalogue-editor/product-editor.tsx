@@ -1,3 +1,4 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { type CentsEntry, numpadAppend, numpadBackspace, numpadValue } from '@zoltpos/pos-core/numpad'
 import { reservedCodeKind } from '@zoltpos/pos-core/reserved-codes'
 import { Delete, Info, Plus } from 'lucide-react'
@@ -122,7 +123,16 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
             />
           </div>
         </div>
-        <PricePad price={price} typed={typedPrice} onType={setTypedPrice} />
+        <PricePad
+          price={price}
+          withVat={
+            known?.price_includes_vat === 0
+              ? grossPriceFor({ price, price_includes_vat: 0, vat_rate: vatRate }, 1)
+              : null
+          }
+          typed={typedPrice}
+          onType={setTypedPrice}
+        />
       </div>
       <Switch on={active} onChange={setActive} label={t('pos.catalog_edit.label_active')} />
       <p className="flex gap-2 text-sm text-muted-foreground">
@@ -135,11 +145,13 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
 
 interface PricePadProps {
   price: number
+  /** Of an article that is kept without VAT: what it sells for. */
+  withVat: number | null
   typed: CentsEntry
   onType: (typed: CentsEntry) => void
 }
 
-function PricePad({ price, typed, onType }: PricePadProps) {
+function PricePad({ price, withVat, typed, onType }: PricePadProps) {
   const { t } = useTranslation()
   const key = (digits: string) => (
     <NumpadKey
@@ -151,10 +163,17 @@ function PricePad({ price, typed, onType }: PricePadProps) {
   )
   return (
     <div className="flex flex-col gap-1.5">
-      <span className="text-sm font-medium">{t('pos.catalog_edit.label_price_ttc')}</span>
+      <span className="text-sm font-medium">
+        {t(withVat === null ? 'pos.catalog_edit.label_price_ttc' : 'pos.catalog_edit.label_price_net')}
+      </span>
       <output className="flex h-12 items-center justify-end rounded-lg border border-input bg-muted px-3 text-2xl font-semibold tabular-nums">
         {formatMoney(price)}
       </output>
+      {withVat !== null && (
+        <p className="text-right text-sm text-muted-foreground tabular-nums">
+          {t('pos.catalog_edit.label_price_ttc')} {formatMoney(withVat)}
+        </p>
+      )}
       <div className="grid grid-cols-3 gap-1.5">
         {['7', '8', '9', '4', '5', '6', '1', '2', '3', '0', '00'].map(key)}
         <NumpadKey

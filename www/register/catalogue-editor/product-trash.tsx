@@ -1,3 +1,4 @@
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { Check } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -70,7 +71,7 @@ export default function ProductTrash({ onClose }: DialogLife) {
         </p>
       )}
       <ul className="flex flex-col">
-        {products?.map(({ id, name, category_name, price }) => (
+        {products?.map(({ id, name, category_name, ...prices }) => (
           <li key={id} className="flex items-center gap-2 border-b last:border-0">
             <button
               type="button"
@@ -89,7 +90,8 @@ export default function ProductTrash({ onClose }: DialogLife) {
               <span className="min-w-0">
                 <span className="block truncate font-medium">{name}</span>
                 <span className="block truncate text-sm text-muted-foreground">
-                  {category_name ?? t('pos.catalog_edit.label_no_category')} · {formatMoney(price)}
+                  {category_name ?? t('pos.catalog_edit.label_no_category')} ·{' '}
+                  {formatMoney(grossPriceFor(prices, 1))}
                 </span>
               </span>
             </button>
