@@ -1,7 +1,8 @@
-import { r2, toCents } from '@zoltpos/pos-core/money'
+import { priceDecimals, r2, toCents } from '@zoltpos/pos-core/money'
+import { isWeighed, WEIGHT } from '@zoltpos/pos-core/weight'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { ticketLabels } from './labels'
-import { fmtMoney } from './text'
+import { decimals, fmtMoney } from './text'
 
 export interface BasketLine {
   name: string
@@ -42,15 +43,16 @@ export function renderBasket(basket: readonly BasketLine[] = []): TicketLine[] {
   })
 }
 
-const WEIGHT_IN_NAME = /\((\d+\.\d{3}) (kg|hg|g)\) *$/
+const withComma = (name: string) => name.replace(WEIGHT, (weight) => weight.replace('.', ','))
 
-const withComma = (name: string) => name.replace(WEIGHT_IN_NAME, (weight) => weight.replace('.', ','))
+const unitPrice = (price: number) => `${decimals(price, priceDecimals(price))} EUR`
 
 function detailOf({ name, qty, unit_price, is_share }: BasketLine): string | null {
   if (is_share) return null
-  const [, weight, unit] = WEIGHT_IN_NAME.exec(name) ?? []
-  if (weight) return `${weight.replace('.', ',')} ${unit} x ${fmtMoney(unit_price)}/${unit}`
-  if (qty > 1 || (qty > 0 && qty < 1)) return `${String(qty).replace('.', ',')} x ${fmtMoney(unit_price)}`
+  const [, , unit] = WEIGHT.exec(name) ?? []
+  if (unit && isWeighed({ qty, product_name: name }))
+    return `${decimals(qty, 3)} ${unit} x ${unitPrice(unit_price)}/${unit}`
+  if (qty > 1 || (qty > 0 && qty < 1)) return `${String(qty).replace('.', ',')} x ${unitPrice(unit_price)}`
   return null
 }
 

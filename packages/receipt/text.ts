@@ -1,10 +1,10 @@
 import { pad2 } from '@zoltpos/pos-core/time'
 import type { TextLine } from '@zoltpos/till/ticket-line'
 
-/** "12,50": two decimals with a comma; what is no number counts as 0. */
-export function decimals(amount: unknown): string {
+/** "12,50": with a comma; what is no number counts as 0. */
+export function decimals(amount: unknown, digits = 2): string {
   const value = Number(amount)
-  return (Number.isFinite(value) ? value : 0).toFixed(2).replace('.', ',')
+  return (Number.isFinite(value) ? value : 0).toFixed(digits).replace('.', ',')
 }
 
 export const fmtMoney = (amount: unknown): string => `${decimals(amount)} EUR`

@@ -19,7 +19,11 @@ test.each(['de', 'fr-BE', '', undefined])('the language %j prints in French', (l
 
 test.each([
   ['Cheese (0.350 kg)', 0.35, 18, '  0,350 kg x 18,00 EUR/kg'],
-  ['Ham (1.250 kg)', 3, 18, '  1,250 kg x 18,00 EUR/kg'],
+  ['Ham (1.500 hg)', 1.5, 2.49, '  1,500 hg x 2,49 EUR/hg'],
+  ['Nuts (150.000 g)', 150, 0.0249, '  150,000 g x 0,0249 EUR/g'],
+  ['Chianti (0.750 l)', 3, 12, '  3 x 12,00 EUR'],
+  ['Rice (0.500 kg)', 3, 2, '  3 x 2,00 EUR'],
+  ['Screw', 10, 0.125, '  10 x 0,125 EUR'],
   ['Tea', 3, 2.5, '  3 x 2,50 EUR'],
   ['Tea', 0.5, 4, '  0,5 x 4,00 EUR'],
   ['Tea', 1, 4, undefined],

@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../format/money'
+import { formatMoney, formatUnitPrice } from '../format/money'
 import { quantityText, shownName, useShown } from './display-state'
 
 export function CartView() {
@@ -32,7 +32,7 @@ export function CartView() {
               <span className="line-clamp-3 font-medium">{product_name}</span>
               {qty !== 1 && (
                 <span className="block text-lg text-muted-foreground tabular-nums">
-                  {formatMoney(unit_price)} {t('customerDisplay.cart.unit_price')}
+                  {formatUnitPrice(unit_price)} {t('customerDisplay.cart.unit_price')}
                 </span>
               )}
               {promo && <span className="block text-lg text-success-ink">↳ {promo}</span>}

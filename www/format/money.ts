@@ -1,4 +1,4 @@
-import { r2 } from '@zoltpos/pos-core/money'
+import { priceDecimals, r2 } from '@zoltpos/pos-core/money'
 import { uiLocale } from './locale'
 
 let currency = 'EUR'
@@ -14,29 +14,32 @@ export function setCurrency(code: unknown) {
 // Building a formatter costs far more than using it, and a full cart shows fifty amounts.
 const formatters = new Map<string, Intl.NumberFormat>()
 
-function formatter(code: string) {
+function formatter(code: string, decimals = 2) {
   const locale = uiLocale()
-  const key = `${locale} ${code}`
+  const key = `${locale} ${code} ${decimals}`
   let found = formatters.get(key)
   if (!found) {
     found = new Intl.NumberFormat(locale, {
       style: 'currency',
       currency: code,
-      minimumFractionDigits: 2,
-      maximumFractionDigits: 2,
+      minimumFractionDigits: decimals,
+      maximumFractionDigits: decimals,
     })
     formatters.set(key, found)
   }
   return found
 }
 
-export function formatMoney(amount: number, code = currency): string {
+export function formatMoney(amount: number, code = currency, decimals = 2): string {
   try {
-    return formatter(code).format(amount)
+    return formatter(code, decimals).format(amount)
   } catch {
-    return `${amount.toFixed(2)} ${code}`
+    return `${amount.toFixed(decimals)} ${code}`
   }
 }
+
+/** Of one piece or one gram, with the parts of a cent that it has. */
+export const formatUnitPrice = (price: number): string => formatMoney(price, currency, priceDecimals(price))
 
 /** "€5", for a button. */
 export const formatWhole = (amount: number): string => formatMoney(amount).replace(/[.,]00(?!\d)/, '')

@@ -449,6 +449,15 @@ describe('quantities', () => {
     expect([shop.cart(), shop.stored(order)]).toEqual([['1.25 Bag (1.250 kg) 1'], ['1.25 Bag (1.250 kg) 1']])
   })
 
+  test('bottles are counted, whatever volume is in their name', async () => {
+    shop.run("UPDATE products SET name = 'Chianti Classico (0.750 l)' WHERE id = 'beer'")
+    await reloadCatalog()
+    shop.openTable('t4')
+    for (let bottles = 0; bottles < 3; bottles++) await tap('beer')
+    await changeQty(line(), 4)
+    expect([shop.cart(), openDialogs()]).toEqual([['4 Chianti Classico (0.750 l) 4'], []])
+  })
+
   test('every unit keeps the price of its sticker', async () => {
     shop.run("UPDATE products SET barcode = '5412345' WHERE id = 'beer'")
     await reloadCatalog()

@@ -1,12 +1,11 @@
 import type { OrderedAs, OrderedDish, WeightUnit } from '@zoltpos/pos-core/ordered-as'
+import { perKilogram } from '@zoltpos/pos-core/weight'
 import { round2, round4 } from '../amounts'
 import type { Component, SaleLine } from './transaction'
 
-const PER_KILOGRAM = { kg: 1, hg: 10, g: 1000 }
-
 /** The module counts in kilograms, whatever unit the scale and the price list have. */
 export function weighed(unit: WeightUnit, qty: number, unitPrice: number) {
-  const factor = PER_KILOGRAM[unit]
+  const factor = perKilogram(unit)
   return {
     quantityType: 'KILOGRAM',
     qty: round4(qty / factor),

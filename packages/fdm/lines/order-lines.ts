@@ -7,6 +7,7 @@ import { splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { OrderedAs } from '@zoltpos/pos-core/ordered-as'
 import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
@@ -83,7 +84,8 @@ export function baseLine(db: Db, item: Sold): SaleLine {
     departmentName: article?.department?.name,
     ...((article?.untaxed || item.gift_card_code) && { outOfScope: true }),
     gtin: article?.gtin,
-    ...(article?.unit && weighed(article.unit, qty, unitPrice)),
+    // What has a price label is a piece, also where others are weighed.
+    ...(article?.unit && isWeighed(item) && weighed(article.unit, qty, unitPrice)),
   }
 }
 
@@ -214,12 +216,22 @@ function ownDiscount(item: OrderItem, language: Language): Change | null {
 
 type ReducedLine = SaleLine & { changes: Change[] }
 
-/** Spreads a reduction of the whole bill over its lines by what they are still worth. */
+/**
+ * Spreads a reduction of the whole bill over its lines by what they are still worth. Goods outside VAT carry only what
+ * the others can't.
+ */
 function addEventChange(lines: ReducedLine[], change: Pick<Change, 'id' | 'name'>, cents: number) {
-  if (cents <= 0) return
-  const weights = lines.map((line) => (line.outOfScope ? 0 : Math.max(0, lineValueCents(line))))
-  spreadCents(weights, cents).forEach((share, at) => {
-    if (share > 0) lines[at]!.changes.push({ ...change, scope: 'EVENT', amount: share / 100 })
+  const worths = lines.map((line) => Math.max(0, lineValueCents(line)))
+  const spread = (outside: boolean, amount: number) =>
+    spreadCents(
+      worths.map((worth, at) => (Boolean(lines[at]!.outOfScope) === outside ? worth : 0)),
+      amount,
+    )
+  const taxed = spread(false, cents)
+  const others = spread(true, cents - sumOf(taxed, (share) => share))
+  lines.forEach((line, at) => {
+    const share = taxed[at]! + others[at]!
+    if (share > 0) line.changes.push({ ...change, scope: 'EVENT', amount: share / 100 })
   })
 }
 

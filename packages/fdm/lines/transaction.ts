@@ -85,8 +85,8 @@ interface LineContext {
 
 function singleLine(line: SaleLine, { sign, negReason, groupOf }: LineContext): TransactionLine {
   const quantity = round4(sign * line.qty)
-  const unitPrice = round2(line.unitPrice)
-  const price = round2(line.price === undefined ? quantity * unitPrice : sign * line.price)
+  // Ten pieces at 0.125 cost 1.25: only what they cost is rounded.
+  const price = round2(line.price === undefined ? quantity * line.unitPrice : sign * line.price)
   const priceChanges = (line.changes ?? [])
     .filter(({ amount }) => round2(amount) !== 0)
     .map((change) => priceChange(change, groupOf(change), price < 0 ? change.amount : -change.amount))
@@ -94,7 +94,7 @@ function singleLine(line: SaleLine, { sign, negReason, groupOf }: LineContext): 
     ...(line.gtin && { gtin: fdmText(line.gtin, '').slice(0, 20) }),
     ...nameOf(line, ARTICLE),
     ...quantityOf(quantity, line.quantityType, negReason),
-    unitPrice,
+    unitPrice: round2(line.unitPrice),
     vats: [vatEntry(line, quantity < 0, price, priceChanges)],
   }
   return {

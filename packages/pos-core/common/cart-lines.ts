@@ -1,6 +1,7 @@
 import { lineNet, type PricedLine } from './bill'
 import type { LineFields } from './line-fields'
 import { r2 } from './money'
+import { isWeighed } from './weight'
 
 /** Money given back on the bill without an article: a deposit, a credit note. */
 export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
@@ -59,13 +60,6 @@ export const isPossiblePrice = (price: number): boolean => Math.abs(price) <= HI
 export const isPossibleLine = ({ qty, unit_price }: { qty: number; unit_price: number }): boolean =>
   Math.abs(qty) <= MOST_WEIGHED && isPossiblePrice(unit_price)
 
-/** Stands behind the name of goods that were weighed. */
-export const WEIGHT = /\(\d+\.\d{3} \S+\)$/
-
-/** One piece, however heavy: it can be weighed again or removed, not counted. */
-export const isWeighed = ({ qty, product_name }: { qty: number; product_name: string }) =>
-  !Number.isInteger(qty) || WEIGHT.test(product_name)
-
 /** Weighed goods count as one article. */
-export const countCartItems = (lines: readonly { qty: number }[]): number =>
-  lines.reduce((count, { qty }) => count + (Number.isInteger(qty) ? qty : 1), 0)
+export const countCartItems = (lines: readonly { qty: number; product_name: string }[]): number =>
+  lines.reduce((count, line) => count + (isWeighed(line) ? 1 : line.qty), 0)

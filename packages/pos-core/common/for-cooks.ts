@@ -1,4 +1,5 @@
 import { carrying, type LineFields } from './line-fields'
+import { isWeighed, WEIGHT } from './weight'
 
 const told = carrying({
   // With its size.
@@ -28,7 +29,9 @@ const told = carrying({
  */
 export function forCooks(line: Partial<LineFields>) {
   const { product_name: name, qty, course, parent_item_id, ...wishes } = told(line)
-  return { name, qty, course, parent_item_id, notes: joined(wishes) }
+  // "Trout (350.000 g)" is one dish.
+  const isPiece = WEIGHT.test(name ?? '') && isWeighed({ qty, product_name: name })
+  return { name, qty: isPiece ? 1 : qty, course, parent_item_id, notes: joined(wishes) }
 }
 
 const joined = (wishes: Record<string, string | null | undefined>): string | null =>

@@ -16,6 +16,10 @@ export const toCents = (amount: number): number => Math.round(amount * 100) + 0
  */
 export const r2 = (amount: number): number => toCents(amount) / 100
 
+/** A price for a gram, or for one of many, may have parts of a cent; what a division left has two decimals. */
+export const priceDecimals = (price: number): number =>
+  [2, 3, 4].find((decimals) => Math.abs(price - Number(price.toFixed(decimals))) < 1e-9) ?? 2
+
 /** The amount as coins can pay it: the nearest multiple of the smallest coin, a half going up. */
 export function roundToCashStep(amount: number, step?: number | null): number {
   const coin = toCents(numberOf(step))

@@ -1,5 +1,4 @@
 import { storedList } from '@zoltpos/local-db/stored-json'
-import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import {
   type KdsItem,
@@ -8,6 +7,7 @@ import {
   TICKET_STATUSES,
   type TicketStatus,
 } from '@zoltpos/pos-core/kitchen-display'
+import { WEIGHT } from '@zoltpos/pos-core/weight'
 
 /** The same as the back office sends it, for the kitchen page of a till. */
 export type CloudTicket = Partial<KdsTicket> & { id: string; mine?: boolean }

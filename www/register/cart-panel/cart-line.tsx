@@ -2,7 +2,7 @@ import { lineNet } from '@zoltpos/pos-core/bill'
 import { BellRing, Check, CheckCheck, CookingPot, type LucideIcon, MessageSquareText } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../../format/money'
+import { formatMoney, formatUnitPrice } from '../../format/money'
 import { mergeClassNames } from '../../ui/class-names'
 import type { CartLine } from '../cart/cart'
 import { rowId } from '../cart/stored-line'
@@ -92,7 +92,7 @@ function Edit({ line }: { line: CartLine }) {
         className="flex min-h-11 min-w-0 flex-1 flex-col justify-center gap-0.5 rounded-lg border border-input bg-card-solid px-2.5 py-1 text-left text-xs leading-tight"
       >
         <span data-unit-price className="text-muted-foreground tabular-nums">
-          {formatMoney(line.unit_price)} {t('pos.unit_each')}
+          {formatUnitPrice(line.unit_price)} {t('pos.unit_each')}
         </span>
         <span className={mergeClassNames('flex gap-1', line.notes && 'text-primary-ink')}>
           <MessageSquareText className="size-3.5 shrink-0" />

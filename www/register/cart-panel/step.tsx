@@ -1,4 +1,4 @@
-import { isWeighed } from '@zoltpos/pos-core/cart-lines'
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { Minus, Plus, Scale, Trash2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'

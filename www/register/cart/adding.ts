@@ -1,5 +1,6 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { weightUnitOf } from '@zoltpos/pos-core/weight'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -120,7 +121,7 @@ export function addAvoirLine(
 export function addWeightedProduct(product: Product, pieceWeight: number) {
   const price = listPrice(product)
   const weight = toThousandths(pieceWeight * takePendingQty())
-  const product_name = `${product.name} ${weightText(weight, product.weight_unit)}`
+  const product_name = `${product.name} ${weightText(weight, weightUnitOf(product))}`
   if (screen().refundMode) {
     addAvoirLine(product_name, price, weight, product.vat_rate, product.id)
     return

@@ -1,5 +1,5 @@
-import { WEIGHT } from '@zoltpos/pos-core/cart-lines'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { WEIGHT, type WeightUnit } from '@zoltpos/pos-core/weight'
 
 // What the dialogs of a line share.
 
@@ -51,7 +51,7 @@ export const isOutOfStock = ({ stock_qty }: { stock_qty?: number | null }): bool
   stock_qty !== null && stock_qty !== undefined && stock_qty <= 0
 
 /** Stands behind the name of goods that were weighed. */
-export const weightText = (weight: number, unit?: string | null) => `(${weight.toFixed(3)} ${unit || 'kg'})`
+export const weightText = (weight: number, unit: WeightUnit) => `(${weight.toFixed(3)} ${unit})`
 
-export const withWeight = (name: string, weight: number, unit?: string | null) =>
+export const withWeight = (name: string, weight: number, unit: WeightUnit) =>
   `${name.replace(WEIGHT, '').trimEnd()} ${weightText(weight, unit)}`

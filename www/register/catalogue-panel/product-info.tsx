@@ -3,7 +3,7 @@ import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { articleName } from '../../format/article-name'
 import { NUTRISCORE_COLORS } from '../../format/colour'
-import { formatMoney } from '../../format/money'
+import { formatUnitPrice } from '../../format/money'
 import { updateCustomerDisplay } from '../../shell/customer-display'
 import { imageSource } from '../../state/appearance'
 import { mergeClassNames } from '../../ui/class-names'
@@ -57,7 +57,7 @@ export function ProductInfo({ product, price = product.price, onClose }: Product
     >
       <div className="flex flex-col gap-4">
         {picture && <img src={picture} alt="" className="max-h-56 w-full rounded-xl object-cover" />}
-        <p className="text-2xl font-semibold tabular-nums">{formatMoney(price)}</p>
+        <p className="text-2xl font-semibold tabular-nums">{formatUnitPrice(price)}</p>
         {grade && <NutriScore grade={grade} />}
         {description && <Section title={t('product_info.description')}>{description}</Section>}
         {Boolean(product.is_food) && ingredients && (

@@ -3,7 +3,7 @@ import { Check, GripVertical, Info } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { articleName } from '../../format/article-name'
-import { formatMoney } from '../../format/money'
+import { formatUnitPrice } from '../../format/money'
 import { stockLevel } from '../../format/stock'
 import { CategoryIcon } from '../../icons/category-icon'
 import { imageSource } from '../../state/appearance'
@@ -100,7 +100,7 @@ export const ProductTile = memo(function ProductTile(props: ProductTileProps) {
             )}
           >
             <span className="text-base font-semibold tabular-nums @max-[8.5rem]:text-sm @max-[8.5rem]:leading-6">
-              {formatMoney(price)}
+              {formatUnitPrice(price)}
             </span>
             {!pictures && <Emblem product={product} />}
           </span>

@@ -65,6 +65,24 @@ test('a label’s price that is typed by hand is a discount, a scanned one is th
   expect([shop.cart(), asked]).toEqual([['1 Beer 4'], ['discount']])
 })
 
+test.each([
+  ['kg', 0.15, 24.9, '0.15 Bag (0.150 kg) 24.9'],
+  ['hg', 1.5, 2.49, '1.5 Bag (1.500 hg) 2.49'],
+  ['g', 150, 0.0249, '150 Bag (150.000 g) 0.0249'],
+])(
+  'a scale label counts in kilograms, also where the price is for one %s',
+  async (unit, qty, price, line) => {
+    shop.run("UPDATE products SET barcode = '1234', weight_unit = ?, price = ? WHERE id = 'bag'", unit, price)
+    await reloadCatalog()
+    screen.setState({ scaleMode: 'weight' })
+    await scanCode('2001234001502')
+    expect(shop.cart()).toEqual([line])
+    expect(useCartStore.getState().total()).toBeCloseTo(3.74, 1)
+    expect(useCartStore.getState().itemCount()).toBe(1)
+    expect(shop.row('SELECT qty FROM order_items') ?? { qty }).toEqual({ qty })
+  },
+)
+
 describe('a reader', () => {
   test('is heard while the back office is asked about the code before', async () => {
     let answer = (_: unknown) => {}

@@ -1,3 +1,4 @@
+import { ofKilograms, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
@@ -33,16 +34,17 @@ export async function tryScaleBarcode(code: string, typed = false): Promise<bool
 
   const weighed = scaleMode === 'weight'
   if (typed && !weighed && !refundMode && !(await requireSupervisor('discount'))) return true
-  const qty = weighed ? label.value / 1000 : 1
+  const unit = weightUnitOf(product)
+  const qty = weighed ? ofKilograms(label.value / 1000, unit) : 1
   const unit_price = weighed ? listPrice(product) : label.value / 100
-  const product_name = weighed ? `${product.name} ${weightText(qty)}` : product.name
+  const product_name = weighed ? `${product.name} ${weightText(qty, unit)}` : product.name
   if (refundMode) {
     addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
     return true
   }
   addLine({ product_id: product.id, product_name, qty, unit_price, vat_rate: product.vat_rate, course })
   playScanSound()
-  const detail = weighed ? ` ${qty.toFixed(3)} kg` : ` · ${formatMoney(unit_price)}`
+  const detail = weighed ? ` ${qty.toFixed(3)} ${unit}` : ` · ${formatMoney(unit_price)}`
   tell('ok', `+ ${articleName(product)}${detail}`, SHOWN_MS)
   return true
 }

@@ -4,7 +4,7 @@ import { shell } from '../../shell/testing'
 import { useDialogStore } from '../../state/dialogs'
 import type { Variant } from '../screen'
 import { axesOf, fewLeft } from './variants'
-import { readScale, thousandthsOf, typeWeight } from './weighing'
+import { readScale, typeWeight, weightOf } from './weighing'
 
 const variant = (axis1_value: string, axis2_value: string, price: number, stock_qty: number | null = null) =>
   ({ axis1_name: 'Size', axis1_value, axis2_name: 'Colour', axis2_value, price, stock_qty }) as Variant
@@ -34,7 +34,12 @@ test.each([
   ['0042', 0.042],
   ['123456789', 12345.678],
 ])('a weight typed as "%s"', (keys, kilos) => {
-  expect(thousandthsOf([...keys].reduce(typeWeight, '')) / 1000).toBe(kilos)
+  expect(weightOf([...keys].reduce(typeWeight, ''), 'kg')).toBe(kilos)
+})
+
+test('digits are grams, as on the scale, whatever the price is for; a separator counts in the price’s unit', () => {
+  const typed = ['150', '1.5'].flatMap((text) => [weightOf(text, 'hg'), weightOf(text, 'g')])
+  expect(typed).toEqual([1.5, 150, 1.5, 1.5])
 })
 
 test('the scale answers in thousandths, or says why it does not', async () => {

@@ -1,3 +1,4 @@
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { requireSupervisor } from '../../state/supervisor'
 import { type CartLine, lineNow, useCartStore } from '../cart/cart'
 import { isCharged } from '../cart/charged'
@@ -16,7 +17,7 @@ export interface LineChange {
 }
 
 /** A line that can lose a unit: weighed goods are one piece, however heavy. */
-export const hasUnits = ({ qty }: Pick<CartLine, 'qty'>) => qty > 1 && Number.isInteger(qty)
+export const hasUnits = (line: CartLine) => line.qty > 1 && !isWeighed(line)
 
 const cart = () => useCartStore.getState()
 

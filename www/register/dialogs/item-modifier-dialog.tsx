@@ -1,3 +1,4 @@
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { Check, Plus } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -40,8 +41,8 @@ export default function ItemModifierDialog({ line, onClose }: ItemModifierDialog
   const [discountType, setDiscountType] = useState(shown.type)
   const [discount, setDiscount] = useState(shown.value ? String(shown.value) : '')
   const [saving, setSaving] = useState(false)
-  /** As many add-ons as dishes that they belong to. */
-  const addOns = (to: 'one' | 'all') => (to === 'one' ? 1 : line.qty || 1)
+  /** As many add-ons as dishes that they belong to; 350 g of ice cream take one portion of cream. */
+  const addOns = (to: 'one' | 'all') => (to === 'one' || isWeighed(line) ? 1 : line.qty || 1)
   const [addOn, setAddOn] = useState<TypedAddOn>({ name: '', price: '', count: String(addOns(applyTo)) })
   const [added, setAdded] = useState<{ text: string } | null>(null)
   const add = (what: string, price: number, qty: number) => {

@@ -1,11 +1,12 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { weightUnitOf } from '@zoltpos/pos-core/weight'
 import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { articleName } from '../../format/article-name'
-import { formatMoney } from '../../format/money'
+import { formatMoney, formatUnitPrice } from '../../format/money'
 import { endsCode, isOnButton } from '../../shell/keys'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
@@ -17,7 +18,7 @@ import { report } from '../message'
 import { type Product, usePosField } from '../screen'
 import { DialogTitle } from './dialog-title'
 import type { DialogLife } from './dialogs'
-import { readScale, thousandthsOf, typeWeight } from './weighing'
+import { readScale, typeWeight, weightOf } from './weighing'
 
 const erase = (typed: string) => typed.slice(0, -1)
 
@@ -34,9 +35,9 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
   const [typed, setTyped] = useState('')
   const [pendingQty] = usePosField('pendingQty')
   const [reading, setReading] = useState(false)
-  const price = grossPriceFor(product, priceList)
-  const unit = product.weight_unit || 'kg'
-  const weight = thousandthsOf(typed) / 1000
+  const price = line ? Math.abs(line.unit_price) : grossPriceFor(product, priceList)
+  const unit = weightUnitOf(product)
+  const weight = weightOf(typed, unit)
   const pieces = line ? 1 : (pendingQty ?? 1)
   const total = r2(toThousandths(weight * pieces) * price)
   const read = async () => {
@@ -61,7 +62,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
         <DialogTitle
           kicker={t('pos.weigh_title')}
           title={articleName(product)}
-          detail={t('pos.price_per_unit', { price: formatMoney(price), unit })}
+          detail={t('pos.price_per_unit', { price: formatUnitPrice(price), unit })}
         />
       }
       closeLabel={t('common.close')}

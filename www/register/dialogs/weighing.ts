@@ -1,3 +1,4 @@
+import { ofKilograms, type WeightUnit } from '@zoltpos/pos-core/weight'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { uiError } from '../../state/dialogs'
@@ -5,7 +6,7 @@ import { uiError } from '../../state/dialogs'
 const MOST = 99_999_999
 const DECIMALS = 3
 
-/** One more key of a weight. Without a separator the digits are thousandths, as a scale shows them. */
+/** One more key of a weight. Without a separator the digits are grams, as a scale shows them. */
 export function typeWeight(typed: string, key: string): string {
   if (/\d/.test(key)) {
     const next = typed === '0' ? key : typed + key
@@ -15,10 +16,14 @@ export function typeWeight(typed: string, key: string): string {
   return typed.includes('.') ? typed : `${typed || '0'}.`
 }
 
-export const thousandthsOf = (typed: string): number =>
+const thousandthsOf = (typed: string): number =>
   typed.includes('.') ? Math.round(Number(typed) * 1000) : Number(typed)
 
-/** What lies on the shop's scale, in thousandths; null when it doesn't say, and the cashier knows why. */
+/** In the unit of the article's price. */
+export const weightOf = (typed: string, unit: WeightUnit): number =>
+  typed.includes('.') ? thousandthsOf(typed) / 1000 : ofKilograms(Number(typed) / 1000, unit)
+
+/** What lies on the shop's scale, in grams; null when it doesn't say, and the cashier knows why. */
 export async function readScale(): Promise<number | null> {
   const answer: ScaleAnswer = await api
     .invoke('opos:exec', 'scale:read', {})

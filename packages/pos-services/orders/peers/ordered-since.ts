@@ -1,7 +1,7 @@
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { moveCharges } from '@zoltpos/terminals/card-charges'
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'

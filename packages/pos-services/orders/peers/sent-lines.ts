@@ -1,6 +1,6 @@
 import type { Tx } from '@zoltpos/local-db/store'
-import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import type { Words } from '../../kitchen/cooks'
 import type { OrderLine } from '../bill/order'
 import { type AdoptedLine, number } from './lines'
