@@ -114,7 +114,8 @@ function lineIssues(line: SaleLine, sale: SaleInput, prices: PriceList): SaleIss
   }
   const issues: SaleIssue[] = entry?.[4] === 0 ? [{ code: 'inactive_product', severity: 'warn' }] : []
   const expected = expectedPrices(line, catalog)
-  if (expected.includes(price)) return issues
+  // An article may cost less than nothing.
+  if (expected.includes(price) || expected.includes(actual)) return issues
   if (entry?.[3] === 1) issues.push({ code: 'scale_label', severity: 'warn', actual: price, expected })
   else if (prices.isPending(line.product_id)) {
     issues.push({ code: 'pending_cloud_price', severity: 'warn', actual: price, expected })

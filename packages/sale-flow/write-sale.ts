@@ -147,7 +147,10 @@ function receiptOf(
 /** Credit notes and deposits are lines of the order. */
 const hasCredit = (db: Db, orderId: string) =>
   db
-    .prepare('SELECT 1 FROM order_items WHERE order_id = ? AND unit_price < 0 AND product_id IS NULL')
+    .prepare(
+      `SELECT 1 FROM order_items
+       WHERE order_id = ? AND unit_price < 0 AND (product_id IS NULL OR bottles IS NOT NULL)`,
+    )
     .get(orderId) !== undefined
 
 function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): WrittenSale {

@@ -449,6 +449,24 @@ describe('quantities', () => {
     expect([shop.cart(), shop.stored(order)]).toEqual([['1.25 Bag (1.250 kg) 1'], ['1.25 Bag (1.250 kg) 1']])
   })
 
+  test('an article below zero is money for what came back, on every price list', async () => {
+    shop.run("UPDATE products SET name = 'Returned cup', price = -2 WHERE id = 'beer'")
+    await reloadCatalog()
+    shop.openTable('t4')
+    await tap('pizza')
+    await tap('beer')
+    await tap('beer')
+    switchPriceList(2)
+    await settled()
+    prepareVisit()
+    await reloadCart('test')
+    expect([shop.cart(), currentBill().bill.due]).toEqual([['1 Pizza 10', '2 Returned cup -2'], 6])
+    await openPayment()
+    expect(openDialogs()).toEqual(['payment'])
+    cart().takeOff(line().id)
+    expect(currentBill().bill).toMatchObject({ due: 0, owed: 4 })
+  })
+
   test('bottles are counted, whatever volume is in their name', async () => {
     shop.run("UPDATE products SET name = 'Chianti Classico (0.750 l)' WHERE id = 'beer'")
     await reloadCatalog()

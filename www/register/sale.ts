@@ -1,3 +1,4 @@
+import { isCreditLine } from '@zoltpos/pos-core/cart-lines'
 import { useAuthStore } from '../state/auth'
 import type { CartLine } from './cart/cart'
 
@@ -23,8 +24,8 @@ const isIn = (ids: ReadonlySet<string>, line: Pick<CartLine, 'id' | 'db_id'>) =>
   ids.has(line.id) || (line.db_id !== undefined && ids.has(line.db_id))
 
 /** Goods that came back, rung up in return mode: in this visit, or in one before it. */
-export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id' | 'product_id' | 'unit_price'>) =>
-  isIn(sale.avoirIds, line) || (line.unit_price < 0 && Boolean(line.product_id))
+export const isAvoirLine = (line: Pick<CartLine, 'id' | 'db_id' | 'product_id' | 'unit_price' | 'bottles'>) =>
+  isIn(sale.avoirIds, line) || (line.unit_price < 0 && !isCreditLine(line))
 
 /** As far as this visit knows it. */
 export const variantBack = ({ id, db_id }: Pick<CartLine, 'id' | 'db_id'>) =>

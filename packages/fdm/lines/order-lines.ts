@@ -77,8 +77,8 @@ export function baseLine(db: Db, item: Sold): SaleLine {
   return {
     productId: article?.code ?? product_id,
     name,
-    qty,
-    unitPrice,
+    // A returned cup is one less, not one at less than nothing.
+    ...(unitPrice < 0 ? { qty: -qty, unitPrice: -unitPrice, negReason: 'REFUND' } : { qty, unitPrice }),
     vatRate,
     departmentId: article?.department?.id,
     departmentName: article?.department?.name,

@@ -1,11 +1,21 @@
 import { lineNet, type PricedLine } from './bill'
 import type { LineFields } from './line-fields'
-import { r2 } from './money'
+import { numberOf, r2 } from './money'
 import { isWeighed } from './weight'
 
-/** Money given back on the bill without an article: a deposit, a credit note. */
-export const isCreditLine = (line: { unit_price: number; product_id?: string | null }): boolean =>
-  line.unit_price < 0 && !line.product_id
+/**
+ * Money given back on the bill: a deposit, a credit note. Other articles below zero are goods that came back, for which the
+ * customer gets a voucher.
+ */
+export const isCreditLine = ({
+  unit_price,
+  product_id,
+  bottles,
+}: Pick<LineFields, 'unit_price' | 'product_id' | 'bottles'>): boolean =>
+  unit_price < 0 && (!product_id || Boolean(bottles))
+
+/** An article that costs less than nothing, such as a returned cup, is money for bottles. */
+export const bottlesAt = (price: number | null | undefined) => (numberOf(price) < 0 ? 'returned' : null)
 
 type MarkedLine = PricedLine & Pick<LineFields, 'unit_price' | 'product_id' | 'bottles'>
 

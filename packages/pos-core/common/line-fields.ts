@@ -25,7 +25,7 @@ export interface LineFields {
   combo_id?: string | null
   /** The gift card that is being sold. */
   gift_card_code?: string | null
-  /** Money for them: "returned" here, or "voucher" from a machine, of which nobody changes the quantity. */
+  /** Money for them, or for a cup: "returned" here, or "voucher" from a machine, of which nobody changes the quantity. */
   bottles?: string | null
   /** The end of the code of the credit note that pays with this line. */
   credit_note?: string | null

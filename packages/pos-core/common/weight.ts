@@ -1,9 +1,8 @@
+import type { WeightUnit } from './ordered-as'
 import { toThousandths } from './refund-quantities'
 
 /** Scales and their labels count in kilograms, price lists perhaps in hectograms or grams. */
-const PER_KILOGRAM = { kg: 1, hg: 10, g: 1000 }
-
-export type WeightUnit = keyof typeof PER_KILOGRAM
+const PER_KILOGRAM: Record<WeightUnit, number> = { kg: 1, hg: 10, g: 1000 }
 
 const isUnit = (unit: unknown): unit is WeightUnit => Object.hasOwn(PER_KILOGRAM, String(unit))
 

@@ -1,3 +1,4 @@
+import { bottlesAt } from '@zoltpos/pos-core/cart-lines'
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { weightUnitOf } from '@zoltpos/pos-core/weight'
@@ -55,7 +56,7 @@ export function addProductDirect(product: Product, variant?: Variant | null): bo
   const unit_price = variant ? variantPrice(variant, base) : base
   const qty = takePendingQty()
   const product_name = variant ? `${product.name} · ${variant.name}` : product.name
-  if (screen().refundMode) {
+  if (screen().refundMode && unit_price >= 0) {
     const id = addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
     if (variant) sale.avoirVariants.set(id, variant.id)
     return false
@@ -65,6 +66,7 @@ export function addProductDirect(product: Product, variant?: Variant | null): bo
     product_name,
     qty,
     unit_price,
+    bottles: bottlesAt(unit_price),
     vat_rate: product.vat_rate,
     course: screen().defaultCourse,
     variant_id: variant?.id,

@@ -1,5 +1,6 @@
 import { numberOf } from '@zoltpos/pos-core/money'
-import { WEIGHT, type WeightUnit } from '@zoltpos/pos-core/weight'
+import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
+import { WEIGHT } from '@zoltpos/pos-core/weight'
 
 // What the dialogs of a line share.
 

@@ -158,7 +158,7 @@ async function patiently<Result>(ask: () => Promise<Result>, tries = TRIES): Pro
 function isRefused(line: CartLine, newQty: number): boolean {
   const reason: TextKey | null = isVidangeLine(line)
     ? 'pos.avoir.line_locked'
-    : isCreditLine(line) && newQty > line.qty
+    : isCreditLine(line) && !line.product_id && newQty > line.qty
       ? 'pos.credit_line_no_plus'
       : line.gift_card_code && newQty > 1
         ? 'pos.gift_sale_one_per_line'

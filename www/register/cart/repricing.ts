@@ -5,6 +5,7 @@ import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { tell } from '../message'
 import { writePriceList } from '../order'
+import { isAvoirLine } from '../sale'
 import { type Product, usePosScreenStore } from '../screen'
 import { type CartLine, useCartStore } from './cart'
 import { hasPaidPart } from './charged'
@@ -100,8 +101,8 @@ export function switchPriceList(list: number) {
     items.flatMap((line) => {
       const product = isRepriced(line) ? byId.get(line.product_id!) : undefined
       if (!product || product.sold_by_weight || isPricedElsewhere(line.origin_device)) return []
-      // Returned goods stay returned goods.
-      const unit_price = Math.sign(line.unit_price || 1) * grossPriceFor(product, list)
+      const price = grossPriceFor(product, list)
+      const unit_price = isAvoirLine(line) ? -Math.abs(price) : price
       return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, unit_price }]
     }),
   )

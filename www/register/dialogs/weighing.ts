@@ -1,4 +1,5 @@
-import { ofKilograms, type WeightUnit } from '@zoltpos/pos-core/weight'
+import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
+import { ofKilograms } from '@zoltpos/pos-core/weight'
 import { api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
 import { uiError } from '../../state/dialogs'

@@ -23,6 +23,10 @@ const FORMS = [
   // How far an Italian printer came with a document wasn't noted: it may be out.
   `UPDATE errands SET trail = json_set(trail, '$.phase', 'closing')
    WHERE trail ->> '$.docCents' IS NOT NULL AND trail ->> '$.phase' IS NULL`,
+  // An article below zero held up its bill, as if it had been rung up as a return.
+  `UPDATE order_items SET bottles = 'returned'
+   WHERE order_id IN (SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready'))
+     AND unit_price < 0 AND bottles IS NULL AND product_id IN (SELECT id FROM products WHERE price < 0)`,
 ]
 
 /** Of a pull that was cut while it was written, nobody noted the question. */

@@ -2,6 +2,7 @@ import { asListed } from '@zoltpos/bill/ordered-as'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { bottlesAt } from '@zoltpos/pos-core/cart-lines'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
 import type { OrderLine } from './order'
@@ -23,9 +24,15 @@ export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) 
     variant_id: line.variant_id || null,
     combo_id: line.combo_id || null,
     gift_card_code: giftCardCode(line.gift_card_code),
+    ...(line.unit_price < 0 &&
+      line.product_id && { bottles: line.bottles ?? ownBottles(tx, line.product_id) }),
     station: line.status && line.status !== 'pending' ? line.station : null,
     ordered_as: orderedAsOf(line.ordered_as) ? line.ordered_as : listed(tx, line),
   })
+
+/** Not every device says of an article below zero what it is. */
+const ownBottles = (db: Db, productId: string) =>
+  bottlesAt(db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)?.price)
 
 /** From now on, nobody asks the catalogue about this line again. */
 export function listed(db: Db, line: Pick<LineFields, 'product_id' | 'combo_id'>): string | null {
