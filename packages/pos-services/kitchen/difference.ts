@@ -1,4 +1,4 @@
-import { isWeighed, WEIGHT } from '@zoltpos/pos-core/cart-lines'
+import { isWeighed, WEIGHT } from '@zoltpos/pos-core/weight'
 import type { LineStatus } from '../orders/bill/order'
 
 /** A line of an order as its cooks read it. */
