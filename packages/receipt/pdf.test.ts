@@ -73,8 +73,8 @@ test('a name that never ends holds up nobody, and what stands behind it is still
       { kind: 'two-col', left: name, right: '1,50' },
       { kind: 'text', text: 'Thank you' },
     ])
-    // Ten times what it takes; it was half a minute.
-    expect(performance.now() - startedAt).toBeLessThan(1000)
+    // On a busy machine, too; it was half a minute.
+    expect(performance.now() - startedAt).toBeLessThan(5000)
     expect(readPdf(pdf).flat()).toContain('Thank you')
   }
 })

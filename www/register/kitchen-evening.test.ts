@@ -158,4 +158,4 @@ test('whatever is changed after it was sent, cooks at a display make each dish o
   const faults: string[] = []
   for (let seed = 1; seed <= 40; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
-}, 60_000)
+})
