@@ -1,4 +1,5 @@
-import { testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { productRows } from '@zoltpos/cloud-sync/catalogue/catalogue-rows'
+import { testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
@@ -27,9 +28,34 @@ test('products come in the order of their categories, and go with a category tha
   call['db:products:create']({ name: 'Soup', price: 5, category_id: mains })
   expect(await names()).toEqual(['Steak', 'Soup', 'Water', 'Bag'])
 
-  call['db:categories:delete'](mains)
+  call['db:categories:update'](mains, { active: 0 })
   expect(await names()).toEqual(['Water', 'Bag'])
   expect((await call['db:categories:list']()).map(({ name }) => name)).toEqual(['Drinks'])
+})
+
+test('the articles of a deleted category have none, whatever the back office still says', async () => {
+  const { id: mains } = call['db:categories:create']({ name: 'Mains' })
+  const { id } = call['db:products:create']({ name: 'Soup', price: 5, category_id: mains })
+  cloud.reply = () => unreachable
+  call['db:categories:delete'](mains)
+  await new Promise(setImmediate)
+  const listed = async () => (await call['db:products:list']()).rows().map((row) => row.category_id)
+  expect(await listed()).toEqual([null])
+  const toRow = productRows(till.db, 'master', [{ id: mains }])
+  expect(toRow({ id, name: 'Soup', price: 5, category_id: mains }, undefined)).toMatchObject({
+    category_id: null,
+  })
+})
+
+test('of two articles with one code the first is sold', async () => {
+  for (const [name, sort_order] of [
+    ['Old', 9],
+    ['New', 1],
+  ] as const) {
+    const { id } = call['db:products:create']({ name, price: 5, barcode: '111' })
+    call['db:products:update'](id, { sort_order })
+  }
+  expect(await call['db:products:by-barcode']('111')).toMatchObject({ name: 'New' })
 })
 
 test('a till that has articles shows them while the back office is silent', async () => {

@@ -196,6 +196,11 @@ test.each([
   expect(call['loyalty:is-card'](code)).toEqual({ ...kind, prefix: '29' })
 })
 
+test('an article whose code begins like a card is an article', () => {
+  run("INSERT INTO products (id, name, price, barcode) VALUES ('tea', 'Tea', 3, '29123456')")
+  expect(call['loyalty:is-card']('29123456').isCard).toBe(false)
+})
+
 const lost = unreachable
 test.each<[keyof ReturnType<typeof customerChannels>, CloudAnswer, object]>([
   [

@@ -22,10 +22,14 @@ export function setNavigate(go: (path: string) => void) {
 /** Where a sale ends: the shop's start page, the floor plan where there is one. */
 export const goHome = () => navigate('/')
 
-/** The sale is done, or has gone on without this register. */
+/** The sale is done, or has gone on without this register. At the counter, the next customer waits already. */
 export function finishSale() {
+  const { isCounterSale } = usePosScreenStore.getState()
   cart().clearOrder()
-  goHome()
+  if (!isCounterSale) return goHome()
+  usePosScreenStore.setState({ dialogs: [], search: '', searchOpen: false })
+  resetSaleState()
+  void startFreshSale()
 }
 
 /** Back. An order that nobody rang anything up on is cancelled, unless somebody still has to get money back. */
@@ -89,7 +93,7 @@ export async function startNextSale(): Promise<void> {
   await startFreshSale()
 }
 
-/** After a sale was parked or cancelled. */
+/** A sale is over: the counter has its next one, and where guests sit, the floor plan shows. */
 export async function startFreshSale(): Promise<void> {
   if (registerFlags().tablesHome) return goHome()
   const id = await createCounterOrder().catch(ignore)

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { shell } from '../shell/testing'
+import { useConfigStore } from '../state/config'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { useToast } from '../ui/toast'
 import { addAvoirLine, addLine, addProduct, addProductDirect, addWeightedProduct } from './cart/adding'
@@ -12,7 +13,7 @@ import { reloadCatalog } from './catalogue/catalogue-loading'
 import { tryMarkdownBarcode, tryScaleBarcode } from './codes/price-labels'
 import { dialogData } from './dialogs/open'
 import { fireSuite, sendComanda } from './kitchen'
-import { leavePos } from './leaving'
+import { leavePos, leaveReceipt } from './leaving'
 import { openPayment, reloadCart } from './order'
 import { isAvoirLine } from './sale'
 import { usePosScreenStore } from './screen'
@@ -231,6 +232,21 @@ describe('whose lines they are', () => {
     answer()
     await payment
     expect([cart().orderId, shop.cart(), openDialogs()]).toEqual([five, [], []])
+  })
+
+  test('after a counter sale the next one begins, whatever the shop starts its day with', async () => {
+    useConfigStore.setState({ flags: new Set(['module.takeaway']) })
+    const leave = shop.enter()
+    await vi.waitFor(() => expect(cart().orderId).toBeTruthy())
+    const { orderId } = cart()
+    screen.setState({ isCounterSale: true })
+    leaveReceipt()
+    await vi.waitFor(() => expect(cart().orderId).toBeTruthy())
+    expect([cart().orderId === orderId, shop.visited]).toEqual([false, []])
+    screen.setState({ isCounterSale: false })
+    leaveReceipt()
+    expect([cart().orderId, shop.visited]).toEqual([null, ['/']])
+    leave()
   })
 
   test('back cancels an order only when it really has no lines', async () => {
@@ -486,6 +502,20 @@ describe('quantities', () => {
     await changeQty(line(), 1)
     await settled()
     expect(shop.row('SELECT total FROM orders')).toEqual({ total: 2.5 })
+  })
+
+  test('a sticker keeps its price when that of the article changes', async () => {
+    shop.run("UPDATE products SET barcode = '5412345', price_list2 = 2 WHERE id = 'beer'")
+    await reloadCatalog()
+    shop.openTable('t4')
+    await tryMarkdownBarcode('980002505412345', 2)
+    const totals = [2, 1].map((list) => {
+      switchPriceList(list)
+      return cart().total()
+    })
+    shop.run("UPDATE products SET price = 6 WHERE id = 'beer'")
+    await reloadCatalog()
+    expect([...totals, cart().total(), line().unit_price]).toEqual([4, 5, 5, 6])
   })
 
   test('taking off tells the back office and the removal log', async () => {

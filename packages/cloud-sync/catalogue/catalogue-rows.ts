@@ -85,6 +85,11 @@ const UNPRICED = { price_list2: null, price_list3: null }
 export function productRows(db: Db, source: ProductSource, newCategories: Fields[] = []): ToRow {
   const categories = db.prepare('SELECT id FROM categories').all()
   const isCategory = new Set([...newCategories, ...categories].map(({ id }) => textOf(id)))
+  // The back office hasn't heard yet that they were deleted here.
+  for (const { id } of db
+    .prepare("SELECT entity_id AS id FROM catalog_outbox WHERE kind = 'category_delete'")
+    .all())
+    isCategory.delete(textOf(id))
   const pricesOf = source === 'unpriced snapshot' ? () => UNPRICED : servicePrices(db)
   const own = source === 'master' ? masterColumns : snapshotColumns
   return (item, known) => {

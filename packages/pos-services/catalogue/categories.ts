@@ -48,8 +48,12 @@ export function updateCategory(till: Till, id: string, patch: CategoryPatch): { 
   return { ok: true }
 }
 
+/** Its articles stay for sale, without a category. */
 export function deleteCategory(till: Till, id: string): { ok: true } {
-  till.db.write((tx) => tx.prepare('UPDATE categories SET active = 0 WHERE id = ?').run(id))
+  till.db.write((tx) => {
+    tx.prepare('UPDATE products SET category_id = NULL WHERE category_id = ?').run(id)
+    tx.prepare('UPDATE categories SET active = 0 WHERE id = ?').run(id)
+  })
   void pushCategoryDelete(till, id)
   return { ok: true }
 }

@@ -101,10 +101,16 @@ export async function productByBarcode(till: Till, code: string): Promise<FoundP
   return soldUnder(till.db, barcode)
 }
 
-/** A variant's own barcode answers its product, with the variant beside it. */
-function soldUnder(db: Db, barcode: string): FoundProduct | null {
+/**
+ * A variant's own barcode answers its product, with the variant beside it. Of two articles with one code it is the one that
+ * the register lists first.
+ */
+export function soldUnder(db: Db, barcode: string): FoundProduct | null {
   const product = db
-    .prepare<ListedProduct>(`${WITH_CATEGORY} WHERE p.barcode = ? AND p.active = 1`)
+    .prepare<ListedProduct>(
+      `${WITH_CATEGORY} WHERE p.barcode = ? AND p.active = 1
+       ORDER BY p.in_assortment DESC, COALESCE(c.sort_order, 9999), p.sort_order, p.rowid`,
+    )
     .get(barcode)
   if (product) return product
   const variant = variantByBarcode(db, barcode)

@@ -7,7 +7,6 @@ import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
-import { catalogueIndex } from '../catalogue/catalogue'
 import { openDialog } from '../dialogs/open'
 import { registerFlags } from '../flags'
 import { tell } from '../message'
@@ -150,22 +149,19 @@ export function addCombo(combo: Combo) {
   })
 }
 
-const DEPARTMENT_VAT = 21
-
 /** An amount typed by hand for a department. */
-export function addDepartment(category: Category, unit_price: number) {
-  const [first] = catalogueIndex(screen().products).byCategory.get(category.id) ?? []
+export function addDepartment(category: Category, unit_price: number, vat_rate: number) {
   addLine({
     product_name: category.name,
     qty: takePendingQty(),
     unit_price,
-    vat_rate: first?.vat_rate ?? DEPARTMENT_VAT,
+    vat_rate,
     course: screen().defaultCourse,
   })
 }
 
 /** Says so when an article in the cart runs low; true when it did. Nothing is refused. */
-function warnLowStock(product: Product): boolean {
+export function warnLowStock(product: Product): boolean {
   const { id } = product
   const stock = screen().stock.get(id)
   if (stock === undefined) return false

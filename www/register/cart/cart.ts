@@ -36,7 +36,7 @@ export interface LeftLine extends CartLine {
 }
 
 type LinePatch = { id: string } & Partial<
-  Pick<CartLine, 'unit_price' | 'vat_rate' | 'product_name' | 'stored' | 'status'>
+  Pick<CartLine, 'unit_price' | 'discount_value' | 'vat_rate' | 'product_name' | 'stored' | 'status'>
 >
 
 export interface CartState {

@@ -3,6 +3,7 @@ import { isPricedElsewhere } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { translator } from '../../shell/i18n/translator'
 import { catalogueIndex } from '../catalogue/catalogue'
+import { withPrice } from '../codes/scan-codes'
 import { tell } from '../message'
 import { writePriceList } from '../order'
 import { isAvoirLine } from '../sale'
@@ -22,7 +23,13 @@ function catalogPriceForList(product: CatalogPrices, list: number): number {
 
 const sameCents = (a: number, b: number) => Math.abs(a - b) < 0.005
 
-type Patch = { id: string; unit_price?: number; vat_rate?: number; product_name?: string }
+type Patch = {
+  id: string
+  unit_price?: number
+  discount_value?: number
+  vat_rate?: number
+  product_name?: string
+}
 
 /** What somebody has paid a part of keeps its price: the next guest would pay the difference. */
 const isRepriced = (line: CartLine) => Boolean(line.product_id && !line.variant_id && !hasPaidPart(line))
@@ -45,7 +52,8 @@ function repriceCartLines(
     if (known && !product.sold_by_weight && !isPricedElsewhere(line.origin_device)) {
       const price = catalogPriceForList(product, list)
       const old = catalogPriceForList(known, list)
-      if (sameCents(line.unit_price, old) && !sameCents(old, price)) patch.unit_price = price
+      if (sameCents(line.unit_price, old) && !sameCents(old, price))
+        Object.assign(patch, withPrice(line, price))
     }
     const rate = rateOf(line, known ?? product, product)
     if (rate !== line.vat_rate) patch.vat_rate = rate
@@ -103,7 +111,7 @@ export function switchPriceList(list: number) {
       if (!product || product.sold_by_weight || isPricedElsewhere(line.origin_device)) return []
       const price = grossPriceFor(product, list)
       const unit_price = isAvoirLine(line) ? -Math.abs(price) : price
-      return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, unit_price }]
+      return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, ...withPrice(line, unit_price) }]
     }),
   )
   saveSoon()

@@ -22,7 +22,7 @@ export function useFormAction() {
       setBusy(false)
     }
   }
-  return { busy, error, refuse: (key: TextKey) => setError(t(key)), run }
+  return { busy, error, refuse: (key: TextKey, names = {}) => setError(t(key, names)), run }
 }
 
 interface FormDialogProps {

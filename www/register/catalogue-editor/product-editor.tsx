@@ -12,13 +12,13 @@ import { Field, TextField } from '../../ui/field'
 import { NumpadKey } from '../../ui/numpad'
 import { Switch } from '../../ui/switch'
 import { TouchSelect } from '../../ui/touch-select'
-import { UNCATEGORIZED } from '../catalogue/catalogue'
+import { catalogueIndex, UNCATEGORIZED } from '../catalogue/catalogue'
 import { reloadCatalog } from '../catalogue/catalogue-loading'
 import type { DialogLife } from '../dialogs/dialogs'
 import { VatChoice } from '../dialogs/vat-choice'
 import { useVatRates } from '../dialogs/vat-rates'
 import { report } from '../message'
-import { type Category, type Product, usePosField } from '../screen'
+import { type Category, type Product, usePosField, usePosScreenStore } from '../screen'
 import { DEFAULT_CATEGORY_COLOR } from './category-editor'
 import { FormDialog, useFormAction } from './form-dialog'
 
@@ -56,6 +56,9 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
   const save = () => {
     if (!name.trim()) return form.refuse('pos.catalog_edit.err_name_required')
     if (reservedCodeKind(barcode)) return form.refuse('pos.catalog_edit.err_barcode_reserved')
+    const other = holderOf(barcode.trim())
+    if (other && other.id !== known?.id && barcode.trim() !== known?.barcode?.trim())
+      return form.refuse('pos.catalog_edit.err_barcode_taken', { name: other.name })
     const data = {
       name: name.trim(),
       category_id: categoryId || null,
@@ -142,6 +145,9 @@ export default function ProductEditor({ product, onClose }: ProductEditorProps) 
     </FormDialog>
   )
 }
+
+const holderOf = (barcode: string) =>
+  barcode ? catalogueIndex(usePosScreenStore.getState().products).byBarcode.get(barcode) : undefined
 
 interface PricePadProps {
   price: number

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../../shell/testing'
 import { type Category, type Product, usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
-import { catalogueView, firstCategory, UNCATEGORIZED } from './catalogue'
+import { catalogueView, firstCategory, rootCategories, UNCATEGORIZED } from './catalogue'
 import { reloadCatalog } from './catalogue-loading'
 import { chooseSort, persistProductOrder } from './catalogue-order'
 
@@ -35,6 +35,22 @@ test('a category shows its own articles and those of its subcategories', () => {
   expect([shown(), activeRootId, activeSubs.map(({ id }) => id)]).toEqual([['lasagne'], 'food', ['pasta']])
   open(UNCATEGORIZED)
   expect(shown()).toEqual(['gift'])
+})
+
+test('articles have a tile however deep their category stands, and below one that is switched off', async () => {
+  shop.run("INSERT INTO categories (id, name, parent_id, sort_order) VALUES ('fresh', 'Fresh', 'pasta', 10)")
+  shop.run("UPDATE products SET category_id = 'fresh' WHERE id = 'lasagne'")
+  await reloadCatalog()
+  open('food')
+  expect([shown().includes('lasagne'), catalogueView(screen.getState(), 1).activeSubs.length]).toEqual([
+    true,
+    2,
+  ])
+  shop.run("UPDATE categories SET active = 0 WHERE id = 'food'")
+  await reloadCatalog()
+  expect(rootCategories(screen.getState().categories).map(({ id }) => id)).toEqual(['drinks', 'pasta'])
+  open('pasta')
+  expect(shown()).toEqual(['lasagne'])
 })
 
 test('a search looks everywhere, in every language, and keeps the order', () => {

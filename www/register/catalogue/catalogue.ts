@@ -5,6 +5,7 @@ import {
   matchesSearch,
   sortProducts,
 } from '@zoltpos/pos-core/catalog'
+import { categoryTree } from '../../icons/category-tree'
 import type { Category, PosScreenState, Product } from '../screen'
 
 /** The view of the articles without a category. */
@@ -27,7 +28,8 @@ export function lastAnswer<Input extends readonly unknown[], Output>(compute: (.
 export const catalogueIndex = lastAnswer((products: readonly Product[]) => ({
   byId: new Map(products.map((product) => [product.id, product])),
   byCategory: byCategory(products),
-  byBarcode: new Map(products.map((product) => [product.barcode?.trim(), product])),
+  // Of two articles with one code the first is sold.
+  byBarcode: new Map(products.toReversed().map((product) => [product.barcode?.trim(), product])),
   byName: new Map(products.map((product) => [product.name, product])),
 }))
 
@@ -41,9 +43,30 @@ function byCategory(products: readonly Product[]) {
   return groups
 }
 
-export const rootCategories = lastAnswer((categories: readonly Category[]) =>
-  categories.filter((category) => !category.parent_id),
-)
+/** Categories stand as deep as the shop likes; one whose parent is switched off stands on top. */
+const levels = lastAnswer((categories: readonly Category[]) => {
+  const roots: Category[] = []
+  const below = new Map<string, Category[]>()
+  const rootOf = new Map<string, string>()
+  const above: Category[] = []
+  for (const { category, depth } of categoryTree(categories)) {
+    above.length = depth
+    for (const { id } of above) below.get(id)!.push(category)
+    if (!depth) roots.push(category)
+    above.push(category)
+    below.set(category.id, [])
+    rootOf.set(category.id, above[0]!.id)
+  }
+  return { roots, below, rootOf }
+})
+
+export const rootCategories = (categories: readonly Category[]) => levels(categories).roots
+
+/** Everything below a category, not only what stands directly under it. */
+export const subcategories = (categories: readonly Category[], id: string): readonly Category[] =>
+  levels(categories).below.get(id) ?? NONE
+
+const NONE: readonly Category[] = []
 
 /** Where a visit starts: the first category with something in it. */
 export function firstCategory(categories: readonly Category[], products: readonly Product[]): string {
@@ -64,8 +87,7 @@ const filterProducts = lastAnswer(
     if (search) return products.filter((product) => matchesSearch(product, search))
     const { byCategory } = catalogueIndex(products)
     if (activeCategory === UNCATEGORIZED) return byCategory.get(null) ?? []
-    const active = categories.find(({ id }) => id === activeCategory)
-    const children = active && !active.parent_id ? subcategories(categories, activeCategory) : []
+    const children = subcategories(categories, activeCategory)
     if (!children.length) return byCategory.get(activeCategory) ?? []
     const shown = new Set<string | null>([activeCategory, ...children.map(({ id }) => id)])
     return products.filter((product) => shown.has(product.category_id))
@@ -77,23 +99,16 @@ const sortView = lastAnswer(
     sortProducts(products, mode, (product) => grossPriceFor(product, priceList)),
 )
 
-const subcategories = lastAnswer((categories: readonly Category[], parentId: string) =>
-  categories.filter(({ parent_id }) => parent_id === parentId),
-)
-
-const NONE: Category[] = []
-
 /** What the catalogue shows, and in which order. */
 export function catalogueView(state: View, priceList: number) {
   const { activeCategory, categories, products, search } = state
-  const active = categories.find(({ id }) => id === activeCategory)
-  const activeRootId = active?.parent_id || activeCategory
+  const activeRootId = levels(categories).rootOf.get(activeCategory) ?? activeCategory
   const filteredProducts = filterProducts(products, categories, activeCategory, search)
   const sorted = search ? filteredProducts : sortView(filteredProducts, state.sortMode, priceList)
   return {
     /** The top category, also while one of its subcategories is open. */
     activeRootId,
-    activeSubs: active ? subcategories(categories, activeRootId) : NONE,
+    activeSubs: subcategories(categories, activeRootId),
     filteredProducts,
     sorted,
     visibleProducts: state.dragOrder ?? sorted,

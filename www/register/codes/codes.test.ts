@@ -127,7 +127,7 @@ describe('a typed quantity', () => {
       () => addCombo({ id: 'lunch', name: 'Lunch', price: 12, vat_rate: 10 } as never),
       '4 Lunch 12',
     ],
-    ['a department', () => addDepartment(screen.getState().categories[0]!, 2), '4 Food 2'],
+    ['a department', () => addDepartment(screen.getState().categories[0]!, 2, 12), '4 Food 2'],
     ['pieces of one weight', () => addWeightedProduct(shop.product('bag'), 0.25), '1 Bag (1.000 kg) 1'],
   ])('belongs to the next thing that is rung up: %s', (_, ringUp, line) => {
     kpAppend('4')

@@ -5,7 +5,7 @@ import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { requireSupervisor } from '../../state/supervisor'
-import { addAvoirLine, addLine, listPrice } from '../cart/adding'
+import { addAvoirLine, addLine, listPrice, warnLowStock } from '../cart/adding'
 import { isOutOfStock, variantPrice, weightText } from '../cart/line-rules'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { tell } from '../message'
@@ -45,7 +45,7 @@ export async function tryScaleBarcode(code: string, typed = false): Promise<bool
   addLine({ product_id: product.id, product_name, qty, unit_price, vat_rate: product.vat_rate, course })
   playScanSound()
   const detail = weighed ? ` ${qty.toFixed(3)} ${unit}` : ` · ${formatMoney(unit_price)}`
-  tell('ok', `+ ${articleName(product)}${detail}`, SHOWN_MS)
+  if (!warnLowStock(product)) tell('ok', `+ ${articleName(product)}${detail}`, SHOWN_MS)
   return true
 }
 
@@ -84,6 +84,6 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   })
   if (variant) void api.consumeVariantStock(variant.id, count).catch(() => {})
   playScanSound()
-  tell('ok', `+ ${shown} · ${formatMoney(charged)}`, SHOWN_MS)
+  if (!warnLowStock(product)) tell('ok', `+ ${shown} · ${formatMoney(charged)}`, SHOWN_MS)
   return true
 }

@@ -47,6 +47,17 @@ export function markdownLinePrice(unitPrice: number, markdownPrice: number, qty 
     : { unit_price: unitPrice, discount_value: null, discount_type: null }
 }
 
+/** What a new price of the article changes in a line: its sticker's price stays, as long as it is the lower one. */
+export function withPrice(
+  line: { qty: number; unit_price: number; discount_type?: string | null; discount_value?: number | null },
+  unit_price: number,
+) {
+  if (line.discount_type !== STICKER || !line.qty) return { unit_price }
+  // Below zero, the value remembers a sticker that is dearer than the article for now.
+  const sticker = line.unit_price - (line.discount_value ?? 0) / line.qty
+  return { unit_price, discount_value: r2((unit_price - sticker) * line.qty) }
+}
+
 /** What a new quantity changes in a line: every unit keeps the price of its sticker. */
 export const withQty = (
   line: { qty: number; discount_type?: string | null; discount_value?: number | null },

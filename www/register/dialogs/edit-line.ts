@@ -91,7 +91,7 @@ export function editLine(opened: CartLine) {
 /** As the dialog names it: a sticker takes off an amount like any other. */
 export const shownDiscount = ({ discount_type, discount_value }: CartLine): LineDiscount => ({
   type: discount_type ? (discount_type === 'percent' ? 'percent' : 'amount') : null,
-  value: discount_value ?? null,
+  value: discount_value && discount_value > 0 ? discount_value : null,
 })
 
 const discountFields = ({ type, value }: LineDiscount) => ({ discount_type: type, discount_value: value })

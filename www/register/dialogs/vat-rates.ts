@@ -7,11 +7,11 @@ const FALLBACK = { rates: FALLBACK_VAT_RATES, usual: 10 }
 /** The rates of the shop's country, and the one that is chosen at first. Null until they are known. */
 export function useVatRates() {
   const [known, setKnown] = useState<typeof FALLBACK | null>(null)
-  useEffect(() => void readRates().then(setKnown), [])
+  useEffect(() => void vatRates().then(setKnown), [])
   return known
 }
 
-async function readRates() {
+export async function vatRates() {
   try {
     const profile = await api.fiscalProfileGet()
     const rules = profile?.country ? await api.fiscalRules(profile.country) : null

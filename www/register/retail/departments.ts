@@ -4,6 +4,8 @@ import { formatMoney } from '../../format/money'
 import { translator } from '../../shell/i18n/translator'
 import { uiError, uiPrompt } from '../../state/dialogs'
 import { addDepartment } from '../cart/adding'
+import { rootCategories, subcategories } from '../catalogue/catalogue'
+import { vatRates } from '../dialogs/vat-rates'
 import { tell } from '../message'
 import { type Category, type Product, usePosScreenStore } from '../screen'
 
@@ -14,7 +16,7 @@ const inOrder = <Row extends Placed>(rows: Row[]) =>
 
 /** The departments of the shop; a department's place in the list is its number on the tiles. */
 export const topCategories = (categories: readonly Category[]): Category[] =>
-  inOrder(categories.filter(({ parent_id }) => !parent_id))
+  inOrder([...rootCategories(categories)])
 
 /** A department sells its own articles and those of its subcategories. */
 export function articlesOf(
@@ -22,10 +24,7 @@ export function articlesOf(
   categories: readonly Category[],
   products: readonly Product[],
 ): Product[] {
-  const own = new Set([
-    categoryId,
-    ...categories.filter(({ parent_id }) => parent_id === categoryId).map(({ id }) => id),
-  ])
+  const own = new Set([categoryId, ...subcategories(categories, categoryId).map(({ id }) => id)])
   return inOrder(products.filter(({ category_id }) => category_id && own.has(category_id)))
 }
 
@@ -45,6 +44,13 @@ export async function askPendingQty(): Promise<void> {
   else await uiError(t('retail.qty.invalid'))
 }
 
+/** Of its own articles, or else of those below it. */
+function rateOf({ id }: Category): number | undefined {
+  const { categories, products } = usePosScreenStore.getState()
+  const articles = articlesOf(id, categories, products)
+  return (articles.find(({ category_id }) => category_id === id) ?? articles[0])?.vat_rate
+}
+
 /** Sells an amount typed by hand on a department. */
 export async function askDepartmentPrice(category: Category): Promise<void> {
   const { name } = category
@@ -57,7 +63,7 @@ export async function askDepartmentPrice(category: Category): Promise<void> {
   if (answer === null) return
   const price = r2(Number.parseFloat(answer))
   if (!(price > 0 && isPossiblePrice(price))) return void uiError(t('retail.rayon.invalid'))
-  addDepartment(category, price)
+  addDepartment(category, price, rateOf(category) ?? (await vatRates()).usual)
   // The next article may be under the reader already: nothing must cover the register.
   tell('ok', t('retail.rayon.added', { name: name.toUpperCase(), price: formatMoney(price) }), 2000)
 }

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
+import { shell } from '../../shell/testing'
 import { useDialogStore } from '../../state/dialogs'
 import { useCartStore } from '../cart/cart'
+import { reloadCatalog } from '../catalogue/catalogue-loading'
 import { usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
 import { articlesOf, askDepartmentPrice, askPendingQty, topCategories } from './departments'
@@ -44,6 +46,22 @@ test('a barcode is no price', async () => {
   answer('8000000000316')
   await asked
   expect([useCartStore.getState().items, dialog()]).toEqual([[], 'error'])
+})
+
+test.each([
+  ['of its subcategories', 'food', 4],
+  ['usual in the country', null, 10],
+])('a department without articles of its own has the rate %s', async (_, parent_id, rate) => {
+  const shop = await openRegister()
+  shell.answers['fiscal:profile:get'] = () => ({ country: 'IT' })
+  shell.answers['fiscal:rules:get'] = () => ({ vatRates: [4, 10, 22], defaultVat: 10 })
+  shop.run("INSERT INTO categories (id, name, parent_id) VALUES ('bread', 'Bread', ?)", parent_id)
+  shop.run("UPDATE products SET vat_rate = 4, category_id = 'bread'")
+  await reloadCatalog()
+  const asked = askDepartmentPrice(usePosScreenStore.getState().categories.find(({ id }) => id === 'food')!)
+  answer('3.50')
+  await asked
+  expect(useCartStore.getState().items[0]).toMatchObject({ product_name: 'Food', vat_rate: rate })
 })
 
 test('an amount is sold on a department, at the VAT rate of its articles', async () => {
