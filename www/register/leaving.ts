@@ -22,11 +22,16 @@ export function setNavigate(go: (path: string) => void) {
 /** Where a sale ends: the shop's start page, the floor plan where there is one. */
 export const goHome = () => navigate('/')
 
-/** The sale is done, or has gone on without this register. At the counter, the next customer waits already. */
+/** The sale is done, or has gone on without this register. */
 export function finishSale() {
-  const { isCounterSale } = usePosScreenStore.getState()
   cart().clearOrder()
-  if (!isCounterSale) return goHome()
+  goHome()
+}
+
+/** The cashier has ended the sale. At the counter, the next customer waits already. */
+export function toNextCustomer() {
+  if (!usePosScreenStore.getState().isCounterSale) return finishSale()
+  cart().clearOrder()
   usePosScreenStore.setState({ dialogs: [], search: '', searchOpen: false })
   resetSaleState()
   void startFreshSale()
@@ -82,7 +87,7 @@ function endPaidSale() {
 
 export function leaveReceipt() {
   endPaidSale()
-  finishSale()
+  toNextCustomer()
 }
 
 /** From the receipt of one customer to the goods of the next. */

@@ -16,7 +16,7 @@ import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { closeDialog, openDialog } from '../dialogs/open'
 import { registerFlags } from '../flags'
-import { finishSale } from '../leaving'
+import { toNextCustomer } from '../leaving'
 import { tell } from '../message'
 import { reloadCart } from '../order'
 import { isAvoirLine, staff } from '../sale'
@@ -161,7 +161,7 @@ async function endEmpty(orderId: string, back: number) {
   if (!answer.ok) return refuse(fiscalRefusalText(answer, 'order'), back)
   sayChange(back)
   closeDialog('payment')
-  finishSale()
+  toNextCustomer()
   return true
 }
 
@@ -192,7 +192,7 @@ async function endWithout(orderId: string) {
 function leaveBill() {
   screen.setState({ prepaidLines: [] })
   closeDialog('payment')
-  finishSale()
+  toNextCustomer()
 }
 
 /** The receipt exists, although this payment was told otherwise. */
