@@ -20,13 +20,14 @@ const run = (sql: string, ...values: (string | number | null)[]) =>
   till.db.write((tx) => tx.prepare(sql).run(...values))
 const customer = (id: string) => call['db:customers:get'](id)!
 
-test('a customer is found by any part of name, phone, e-mail or card, until deleted', () => {
+test('a customer is found by any part of name, phone, e-mail or card, until deleted', async () => {
   const ada = call['db:customers:create']({ name: 'Ada', email: 'a_b@c.be', loyalty_card: ' 291 ' }).id
   const bob = call['db:customers:create']({ name: 'Bob', phone: '0471', country: ' be ', language: 'nl' }).id
   expect(customer(ada)).toMatchObject({ language: 'fr', country: 'IT', loyalty_card: '291', pending_push: 1 })
   expect(customer(bob)).toMatchObject({ language: 'nl', country: 'BE' })
-  const found = (search?: string) => call['db:customers:list']({ search }).map(({ name }) => name)
-  expect(['b', '047', '291', 'a_b', '%', ''].map(found)).toEqual([
+  const found = async (search?: string) =>
+    (await call['db:customers:list']({ search })).map(({ name }) => name)
+  expect(await Promise.all(['b', '047', '291', 'a_b', '%', ''].map(found))).toEqual([
     ['Ada', 'Bob'],
     ['Bob'],
     ['Ada'],
@@ -40,10 +41,28 @@ test('a customer is found by any part of name, phone, e-mail or card, until dele
     customer: { id: ada },
   })
   call['db:customers:delete'](ada)
-  expect(found()).toEqual(['Bob'])
+  expect(await found()).toEqual(['Bob'])
   expect(call['loyalty:lookup-card']('291')).toEqual({ found: false, card: '291', customer: null })
   const eve = call['db:customers:create']({ name: 'Eve', loyalty_card: '291' }).id
   expect(call['loyalty:lookup-card']('291')).toMatchObject({ customer: { id: eve } })
+})
+
+test('people are found and sorted as somebody types their names and numbers', async () => {
+  run("INSERT OR REPLACE INTO settings (key, value) VALUES ('app_language', 'it')")
+  for (const [name, phone] of [
+    ['Zoé', '+32 475/12.34.56'],
+    ['eva', null],
+    ['Élodie', '0475 12 34 56'],
+  ] as const)
+    call['db:customers:create']({ name, phone })
+  const found = async (search?: string) =>
+    (await call['db:customers:list']({ search })).map(({ name }) => name)
+  expect(await Promise.all(['élodie', 'elodie', 'ÉLODIE', '0475123456', '475 123', ''].map(found))).toEqual([
+    ...Array(4).fill(['Élodie']),
+    ['Élodie', 'Zoé'],
+    ['Élodie', 'eva', 'Zoé'],
+  ])
+  expect((await call['db:customers:list']())[0]?.language).toBe('it')
 })
 
 test('a burst of edits is pushed once, and a change made on the way is pushed again', async () => {

@@ -1,5 +1,6 @@
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { isKnownRow, upsertRow, writeNews } from '@zoltpos/local-db/insert'
+import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Row, Tx, Value } from '@zoltpos/local-db/store'
 import {
   type Fields,
@@ -11,7 +12,7 @@ import {
   textUnlessAbsent,
   trimmedOrNull,
 } from '@zoltpos/pos-core/fields'
-import { LANGUAGES } from '@zoltpos/pos-core/languages'
+import { LANGUAGES, languageOf } from '@zoltpos/pos-core/languages'
 import { isSupervisorStaff, STAFF_ROLES } from '@zoltpos/pos-core/staff-roles'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Till } from '@zoltpos/till/till'
@@ -32,6 +33,7 @@ export function upsertCloudCustomers(tx: Tx, customers: Fields[]): number {
 /** What the answer doesn't say. */
 const tillOf = (db: Db) => ({
   country: loadMerchantProfile(db).country || 'IT',
+  language: languageOf(readSetting(db, 'app_language')),
   untold: untoldPoints(db),
 })
 
@@ -63,7 +65,7 @@ const SAYS_WHO = ['phone', 'email', 'address', 'vat', 'national_id', 'loyalty_ca
 const isErased = (row: Record<string, Value>) => row.active === 0 && SAYS_WHO.every((field) => !row[field])
 
 /** What an older back office leaves out keeps the value that the till has. */
-function customerRow(item: Fields, known: Row | undefined, { country, untold }: ReturnType<typeof tillOf>) {
+function customerRow(item: Fields, known: Row | undefined, { country, language, untold }: ReturnType<typeof tillOf>) {
   const id = textOf(item.id)
   const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
   return {
@@ -73,7 +75,7 @@ function customerRow(item: Fields, known: Row | undefined, { country, untold }: 
     email: textOrNull(item.email),
     address: textOrNull(item.address),
     notes: textOrNull(item.notes),
-    language: oneOf(item.language, LANGUAGES, 'fr'),
+    language: oneOf(item.language, LANGUAGES, oneOf(known?.language, LANGUAGES, language)),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
     loyalty_points: Math.max(0, numberOr(item.loyalty_points, 0) + (untold.get(id) ?? 0)),
     loyalty_card: trimmedOrNull(item.loyalty_card),

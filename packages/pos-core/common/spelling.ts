@@ -60,7 +60,7 @@ export const cutForPaper = (text: string): string =>
 
 /** As people type it when they search: without accents and capitals. */
 export const searchText = (text: string): string =>
-  text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '').trim()
+  (PLAIN.test(text) ? text.toLowerCase() : text.toLowerCase().normalize('NFD').replace(/\p{M}/gu, '')).trim()
 
 const CONTROL = /(?![\t\n\r])[\p{Cc}\p{Cs}\ufffe\uffff]/gu
 

@@ -6,14 +6,16 @@ import { HOLDS_CARD } from '@zoltpos/cloud-sync/people/snapshot-people'
 import { loadMerchantProfile } from '@zoltpos/fiscal-engine/merchant-profile'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { insertRow } from '@zoltpos/local-db/insert'
+import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { oneOf } from '@zoltpos/pos-core/fields'
-import { LANGUAGES, type Language } from '@zoltpos/pos-core/languages'
+import { LANGUAGES, type Language, languageOf } from '@zoltpos/pos-core/languages'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
+import { findCustomers } from './find'
 
 export interface Customer {
   id: string
@@ -75,15 +77,13 @@ const WRITABLE = [
   'receipt_pref',
 ]
 
-export function listCustomers({ db }: Till, filter?: CustomerFilter | null): Customer[] {
-  const part = (filter?.search ?? '').replace(/[\\%_]/g, '\\$&')
-  return db
+export async function listCustomers(till: Till, filter?: CustomerFilter | null): Promise<Customer[]> {
+  const found = await findCustomers(till, filter?.search ?? '', filter?.limit ?? 200)
+  return till.db
     .prepare<Customer>(
-      `SELECT * FROM customers
-       WHERE active = 1 AND concat_ws(char(10), name, phone, email, loyalty_card) LIKE ? ESCAPE '\\'
-       ORDER BY name LIMIT ?`,
+      `SELECT c.* FROM json_each(?) found JOIN customers c ON c.id = found.value AND c.active = 1 ORDER BY found.key`,
     )
-    .all(`%${part}%`, filter?.limit ?? 200)
+    .all(JSON.stringify(found))
 }
 
 export async function refreshCustomers(till: Till, filter?: CustomerFilter | null): Promise<Customer[]> {
@@ -115,7 +115,7 @@ export function createCustomer(till: Till, customer: NewCustomer): { id: string 
       cap: customer.cap,
       city: customer.city,
       province: customer.province,
-      language: oneOf(language, LANGUAGES, 'fr'),
+      language: oneOf(language, LANGUAGES, languageOf(readSetting(tx, 'app_language'))),
       loyalty_card: card,
       country: country?.trim().toUpperCase() || loadMerchantProfile(tx).country || 'IT',
       receipt_pref: receipt_pref?.trim() || null,

@@ -202,7 +202,7 @@ export default function CustomerDialog({ onClose }: DialogLife) {
               aria-label={t('common.edit')}
               title={t('common.edit')}
               onClick={() => {
-                setForm(formOf(customer))
+                setForm(formOf(customer, i18n.resolvedLanguage))
                 setEditing(customer)
               }}
             >

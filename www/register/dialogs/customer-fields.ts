@@ -46,9 +46,9 @@ export const emptyForm = (language: string | undefined): CustomerForm => ({
   receipt_pref: [],
 })
 
-export const formOf = (customer: Customer): CustomerForm => ({
+export const formOf = (customer: Customer, language: string | undefined): CustomerForm => ({
   ...(Object.fromEntries(TEXTS.map((name) => [name, customer[name] ?? ''])) as Record<TextName, string>),
-  language: knownLanguage(customer.language) ?? 'it',
+  language: knownLanguage(customer.language) ?? knownLanguage(language) ?? 'fr',
   receipt_pref: parseReceiptPref(customer.receipt_pref),
 })
 
