@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
 import {
   type OrderedArticle,
@@ -49,6 +50,7 @@ interface ArticleRow {
   vat_rate: number | null
   vat_rate_takeaway: number | null
   price: number | null
+  price_includes_vat: number | null
   station: PrinterTarget | null
   category_id: string | null
   category_name: string | null
@@ -56,7 +58,7 @@ interface ArticleRow {
 }
 
 const ARTICLE = `p.id, p.sku, p.barcode, p.vat_out_of_scope, p.sold_by_weight, p.weight_unit, p.vat_rate,
-  p.vat_rate_takeaway, p.price, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS station,
+  p.vat_rate_takeaway, p.price, p.price_includes_vat, COALESCE(NULLIF(p.print_target, 'inherit'), c.printer_target) AS station,
   c.id AS category_id, c.name AS category_name, c.sort_order`
 
 const articleRow = (db: Db, productId: string) =>
@@ -94,7 +96,7 @@ const ratesOf = ({
 }: Pick<ArticleRow, 'vat_rate' | 'vat_rate_takeaway'>) =>
   here === null ? undefined : { here, takeaway: vat_rate_takeaway ?? here }
 
-type MenuRow = Pick<ArticleRow, 'sku' | 'category_id' | 'category_name' | 'sort_order'>
+type MenuRow = Pick<ArticleRow, 'sku' | 'category_id' | 'category_name' | 'sort_order'> & { vat_rate: number }
 
 interface DishRow extends Omit<ArticleRow, 'id'> {
   id: string | null
@@ -107,7 +109,7 @@ interface DishRow extends Omit<ArticleRow, 'id'> {
 function menuOf(db: Db, id: string): OrderedAs | null {
   const menu = db
     .prepare<MenuRow>(
-      `SELECT m.sku, c.id AS category_id, c.name AS category_name, c.sort_order
+      `SELECT m.sku, m.vat_rate, c.id AS category_id, c.name AS category_name, c.sort_order
        FROM combos m LEFT JOIN categories c ON c.id = m.category_id WHERE m.id = ?`,
     )
     .get(id)
@@ -120,7 +122,17 @@ function menuOf(db: Db, id: string): OrderedAs | null {
     )
     .all(id)
     .map(dishOf)
-  return { id, code: menu.sku?.trim() || id, ...categoryOf(menu), dishes }
+  const vat = { here: rateOfAll(dishes, 'here'), takeaway: rateOfAll(dishes, 'takeaway') }
+  return {
+    ...{ id, code: menu.sku?.trim() || id, ...categoryOf(menu), dishes },
+    vat: { here: vat.here ?? menu.vat_rate, takeaway: vat.takeaway ?? menu.vat_rate },
+  }
+}
+
+/** The menu's own rate only counts where its dishes have several. */
+function rateOfAll(dishes: readonly OrderedDish[], service: 'here' | 'takeaway'): number | undefined {
+  const [rate, ...others] = new Set(dishes.map(({ vat }) => vat?.[service]))
+  return others.length ? undefined : rate
 }
 
 function dishOf(row: DishRow): OrderedDish {
@@ -131,7 +143,7 @@ function dishOf(row: DishRow): OrderedDish {
     qty: qty || 1,
     ...(section?.trim() && { section: section.trim() }),
     ...(menu_price !== null && { menu_price }),
-    ...(price !== null && { price }),
+    ...(price !== null && { price: grossPriceFor(row, 1) }),
     ...(vat && { vat }),
     ...(id && { article: articleOf({ ...row, id }) }),
   }

@@ -65,7 +65,11 @@ const SAYS_WHO = ['phone', 'email', 'address', 'vat', 'national_id', 'loyalty_ca
 const isErased = (row: Record<string, Value>) => row.active === 0 && SAYS_WHO.every((field) => !row[field])
 
 /** What an older back office leaves out keeps the value that the till has. */
-function customerRow(item: Fields, known: Row | undefined, { country, language, untold }: ReturnType<typeof tillOf>) {
+function customerRow(
+  item: Fields,
+  known: Row | undefined,
+  { country, language, untold }: ReturnType<typeof tillOf>,
+) {
   const id = textOf(item.id)
   const kept = (name: string) => textOrNull(item[name]) ?? textOrNull(known?.[name])
   return {

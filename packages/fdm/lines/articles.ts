@@ -45,5 +45,7 @@ function menuComponents(dishes: readonly OrderedDish[], takeaway: boolean): Comp
       },
     ]
   })
-  return components.length === dishes.length ? components : []
+  // Of dishes that cost nothing, nobody can say which part of the menu's price is theirs.
+  const isPriced = components.some(({ unitPrice, menuPrice }) => unitPrice > 0 || (menuPrice ?? 0) > 0)
+  return isPriced && components.length === dishes.length ? components : []
 }

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Financial } from '../event'
 import { balancePayments, financialLine } from './financials'
-import { buildTransaction, type SaleLine } from './transaction'
+import { buildTransaction, type SaleLine, worthOf } from './transaction'
 
 const soup: SaleLine = { name: 'Soup', qty: 1, unitPrice: 10, vatRate: 12 }
 const menu: SaleLine = {
@@ -49,6 +49,21 @@ test('a menu takes its price off its articles in proportion, and its discount of
       [2, 'PUBLIC', -0.77],
     ],
   ])
+})
+
+test.each([
+  ['more than twice its dishes', 35, [5, 9], undefined, [12.5, 22.5]],
+  ['by the parts of free dishes', 12, [0, 0], [9, 3], [9, 3]],
+  ['by the parts of free dishes, at another price', 6, [0, 0], [9, 3], [4.5, 1.5]],
+])('a menu adds up to its price: %s', (_, unitPrice, prices, parts, worths) => {
+  const components = menu.components!.map((dish, at) => ({
+    ...dish,
+    unitPrice: prices[at]!,
+    menuPrice: parts?.[at],
+  }))
+  const { transactionLines, transactionTotal } = buildTransaction([{ ...menu, unitPrice, components }])
+  const paidFor = transactionLines[0]!.subProducts!.map(({ vats }) => worthOf(vats[0]!))
+  expect([transactionTotal, paidFor]).toEqual([unitPrice, worths])
 })
 
 test('a discount of the whole ticket keeps one number on every line', () => {

@@ -1,4 +1,4 @@
-import { spreadCents } from '@zoltpos/pos-core/apportion'
+import { allocateCents, spreadCents } from '@zoltpos/pos-core/apportion'
 import { round2, round4, sumOf } from '../amounts'
 import type { CostCenter, PriceChange, Product, Transaction, TransactionLine, VatEntry } from '../event'
 import { fdmText } from '../text'
@@ -171,7 +171,19 @@ function menuOffs(
   }
   const gap = sumOf(gross, (amount) => amount) - charged
   if (gap === 0) return gross.map(() => 0)
-  const shares = spreadCents(gross.map(Math.abs), Math.abs(gap))
+  const own = gross.map(Math.abs)
+  // Dishes that cost nothing by themselves count with their part of the menu's price.
+  const weights = own.some((weight) => weight > 0) ? own : wanted.map((amount) => Math.abs(amount ?? 0))
+  const all = sumOf(weights, (weight) => weight)
+  const off = Math.abs(gap)
+  // A menu may cost more than twice its dishes.
+  const shares =
+    off <= all
+      ? spreadCents(weights, off)
+      : allocateCents(
+          weights.map((weight) => (weight * off) / all),
+          off,
+        )
   return shares.map((share) => Math.sign(gap) * share + 0)
 }
 

@@ -29,7 +29,7 @@ import { insertOrderLine, listed } from './bill/insert-line'
 import { beginInMode, otherMode } from './bill/mode'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
-import { orderIsTakeaway, productVatRate } from './bill/service-vat'
+import { orderIsTakeaway, serviceVatRate } from './bill/service-vat'
 import { followLineQty, moveHoldToLine, moveVariantStock } from './bill/stock'
 import { inTurnOfLine, inTurnOfOrders } from './bill/turn'
 import { lowerCreditNote } from './money/back-when-voided'
@@ -51,7 +51,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
   if (!isPossibleLine({ qty: numberOf(line.qty ?? 1), unit_price: numberOf(line.unit_price) }))
     return IMPOSSIBLE
   const id = line.id ?? randomUUID()
-  const vatRate = serviceVatRate(till.db, line) ?? line.vat_rate ?? DEFAULT_VAT_RATE
+  const vatRate = rateOf(till.db, line) ?? DEFAULT_VAT_RATE
   const source = line.part_of ? lineById(till.db, line.part_of) : undefined
   const whole = source?.order_id === line.order_id ? source : undefined
   const refused = till.db.write((tx): Refused | null => {
@@ -101,12 +101,10 @@ interface Refused {
   paid?: Order
 }
 
-/** Only for products with a rate of their own for takeaway; the screen's rate holds for all others. */
-function serviceVatRate(db: Db, { order_id, product_id }: NewLine): number | null {
-  const product = product_id
-    ? db.prepare('SELECT 1 FROM products WHERE id = ? AND vat_rate_takeaway IS NOT NULL').get(product_id)
-    : undefined
-  return product && product_id ? productVatRate(db, product_id, orderIsTakeaway(db, order_id)) : null
+/** An add-on has the rate of its dish. The screen's rate holds for what has one rate, however it is served. */
+function rateOf(db: Db, line: NewLine): number | undefined {
+  const dish = !line.product_id && line.parent_item_id ? lineById(db, line.parent_item_id) : undefined
+  return dish?.vat_rate ?? serviceVatRate(db, line, orderIsTakeaway(db, line.order_id)) ?? line.vat_rate
 }
 
 const lineById = (db: Db, lineId: string) =>
