@@ -1,7 +1,7 @@
-import { isWeighed } from '@zoltpos/pos-core/cart-lines'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { isWeighed } from '@zoltpos/pos-core/weight'
 import { createStore } from 'zustand'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
