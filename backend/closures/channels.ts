@@ -1,3 +1,4 @@
+import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import type { Till } from '@zoltpos/till/till'
 import { type ClosureAnswer, type ClosureAsk, closeX, closeZ } from './close'
 import { pastReports, printPastReport } from './past-reports'
@@ -11,6 +12,8 @@ export const closureChannels = (till: Till, afterZ: () => void = () => {}) => ({
     if (answer.ok) afterZ()
     return answer
   },
+  /** Which business day it is. */
+  'closure:today': () => businessDay(till.clock.now(), dayBoundaryHour(till.db)),
   'closure:reports': (day: string) => pastReports(till, day),
   'closure:print-report': (id: string) => printPastReport(till, id),
 })

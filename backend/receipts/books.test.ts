@@ -1,4 +1,5 @@
 import { accepted, testCloud } from '@zoltpos/cloud-sync/line/testing'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { readPdf } from '@zoltpos/receipt/testing'
 import { handClock } from '@zoltpos/runtime/clock'
 import { receiptPdf } from '@zoltpos/sale-flow/receipt-pdf'
@@ -258,6 +259,27 @@ test('receipts are found by number and local day, newest first; a list of all of
   expect(history({ limit: 500 })).toHaveLength(200)
   expect(history({ limit: 0 })).toHaveLength(60)
   expect(receipts['db:receipts:list']()).toHaveLength(300)
+})
+
+test('a day lists all that its Z has, however much that is, and a Belgian night with its evening', async () => {
+  const at = (day: number, hour: number) => new Date(2027, 0, day, hour).getTime()
+  const { order, receipts, run, till } = openCounter({ clock: handClock(at(10, 2)) })
+  order('o1')
+  const sell = (first: number, last: number, soldAt: number) =>
+    run(
+      `WITH RECURSIVE many(n) AS (SELECT ? UNION ALL SELECT n + 1 FROM many WHERE n < ?)
+       INSERT INTO receipts (id, order_id, receipt_number, payment_method, total, created_at)
+       SELECT n, 'o1', n, 'cash', 1, ? FROM many`,
+      ...[first, last, utcStamp(soldAt)],
+    )
+  sell(1, 250, at(9, 21))
+  sell(251, 255, at(10, 1))
+  const { 'closure:today': today, 'closure:do': close } = closureChannels(till)
+  const listed = () => receipts['db:receipts:history']({ date: today() }).length
+  expect([today(), listed()]).toEqual(['2027-01-10', 5])
+  till.settings.set('fdm.sce_enabled', '1')
+  expect([today(), listed()]).toEqual(['2027-01-09', 255])
+  expect(await close()).toMatchObject({ totals: { date: '2027-01-09', tickets: 255 } })
 })
 
 test('a receipt whose template fails still says the VAT of what was charged', async () => {

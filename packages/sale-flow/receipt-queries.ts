@@ -1,3 +1,4 @@
+import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
@@ -20,11 +21,14 @@ export const countForOrder = (db: Db, orderId: string): number =>
 // Every time that a till can store lies between these two.
 const always = { from: '', until: '9999' }
 
+/** What a Z calls that day: a night's last guests belong to its evening. */
+const timesOf = (db: Db, day: string | undefined) => (day ? localDayBounds(day, dayBoundaryHour(db)) : always)
+
 const MOST_LISTED = 200
 
-/** Newest first, of a local day or of all times: whoever sums them up must miss none. */
+/** Newest first, of a business day or of all times: whoever sums them up must miss none. */
 export function listReceipts(db: Db, filter?: { date?: string } | null): ListedReceipt[] {
-  const { from, until } = filter?.date ? localDayBounds(filter.date) : always
+  const { from, until } = timesOf(db, filter?.date)
   return db
     .prepare<ListedReceipt>(
       `SELECT r.*, o.type, o.table_id FROM receipts r LEFT JOIN orders o ON o.id = r.order_id
@@ -59,7 +63,7 @@ interface HistoryRow
 
 export interface HistoryFilter {
   number?: number
-  /** A local date. */
+  /** A business day; it is listed whole. */
   date?: string
   limit?: number
 }
@@ -76,10 +80,10 @@ const NEWEST_FIRST = 'ORDER BY r.created_at DESC, r.rowid DESC LIMIT ?'
 
 export function receiptHistory(db: Db, filter?: HistoryFilter | null): HistoryRow[] {
   const { number, date, limit } = filter ?? {}
-  const { from, until } = date ? localDayBounds(date) : always
+  const { from, until } = timesOf(db, date)
   const most = listed(limit, 60)
   if (!Number.isFinite(number) || !(number! > 0)) {
-    return db.prepare<HistoryRow>(`${HISTORY} ${NEWEST_FIRST}`).all(from, until, most)
+    return db.prepare<HistoryRow>(`${HISTORY} ${NEWEST_FIRST}`).all(from, until, date ? -1 : most)
   }
   return db
     .prepare<HistoryRow>(`${HISTORY} AND ${HAS_NUMBER} ${NEWEST_FIRST}`)

@@ -47,6 +47,7 @@ export const CHANNELS = {
   'app:relaunch': { generic: true },
   'app:open-legal': { generic: true },
   'closure:do': { generic: true },
+  'closure:today': { generic: true },
   'closure:reports': { generic: true },
   'closure:print-report': { outside: 'asked', generic: true },
   'cloud:primary-base': { generic: true },

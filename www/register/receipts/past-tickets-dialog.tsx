@@ -5,7 +5,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useStore } from 'zustand'
 import { formatMoney } from '../../format/money'
-import { formatDateTime, localIsoDate } from '../../format/time'
+import { formatDateTime } from '../../format/time'
 import { isTextKey, type Translate } from '../../shell/i18n/translator'
 import { Badge } from '../../ui/badge'
 import { Button } from '../../ui/button'
@@ -61,7 +61,7 @@ const numberOf = ({ receipt_number, receipt_year }: Pick<ListedTicket, 'receipt_
 
 function Tickets({ tickets }: { tickets: PastTickets }) {
   const { t } = useTranslation()
-  const { day, number, list, reports, busy } = tickets
+  const { day, today, number, list, reports, busy } = tickets
   return (
     <>
       <form
@@ -76,7 +76,7 @@ function Tickets({ tickets }: { tickets: PastTickets }) {
             <DateField
               {...control}
               value={day}
-              max={localIsoDate()}
+              max={today}
               required
               onChange={({ target }) => tickets.chooseDay(target.value)}
             />

@@ -1,6 +1,5 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { createStore } from 'zustand'
-import { localIsoDate } from '../../format/time'
 import { listPayments } from '../../payment/payment-list'
 import { type Answer, api } from '../../shell/api'
 import { translator } from '../../shell/i18n/translator'
@@ -19,7 +18,9 @@ export type Ticket = Extract<Answer<'db:receipts:detail'>, { ok: true }>
 export type PastReport = Answer<'closure:reports'>[number]
 
 export interface PastTickets {
+  /** A business day; none before the till has said which one it is. */
   day: string
+  today: string
   number: string
   list: ListedTicket[]
   /** The Z reports of the day; none while a number is looked for. */
@@ -41,8 +42,6 @@ export interface PastTickets {
   fix(fixing: boolean): void
   fixed(): Promise<void>
 }
-
-const MOST = 60
 
 const REFUSALS = {
   cart_not_empty: 'pos.special.old_ticket_cart_busy',
@@ -71,11 +70,12 @@ export const createPastTickets = (onLoaded: () => void) =>
 
     const search = () =>
       during(async () => {
-        const { day, number } = get()
-        const wanted = Number.parseInt(number, 10)
+        const wanted = Number.parseInt(get().number, 10)
+        const today = await api.invoke('closure:today')
+        const day = get().day || today
         const by = wanted > 0 ? { number: wanted } : { date: day }
         const reports = wanted > 0 ? [] : await api.invoke('closure:reports', day)
-        return { reports, list: await api.invoke('db:receipts:history', { ...by, limit: MOST }) }
+        return { today, day, reports, list: await api.invoke('db:receipts:history', by) }
       })
 
     async function read(id: string) {
@@ -84,7 +84,8 @@ export const createPastTickets = (onLoaded: () => void) =>
     }
 
     return {
-      day: localIsoDate(),
+      day: '',
+      today: '',
       number: '',
       list: [],
       reports: [],
