@@ -44,7 +44,7 @@ async function openNextDay() {
 
 test('yesterday’s bill that is reopened and paid as less is told by the next Z as a difference, once', async () => {
   const { reopen, close, run, pay, papers, receipts } = await openNextDay()
-  expect(await reopen()).toEqual({ ok: true, cash: 50 })
+  expect(await reopen()).toMatchObject({ ok: true, paid: [{ media: 'cash', amount: 50 }] })
   run('UPDATE order_items SET unit_price = 40')
   written(await pay('o1', 40))
   const today = { revenue: -10, tickets: 1, cash: -10, unexplained: 0, expected_drawer: -10 }
