@@ -74,11 +74,18 @@ test('a price that the signed list does not know is stopped until a supervisor l
   expect(fiscal['integrity:status']()).toMatchObject({ catalog_state: 'valid', seq: 1, log: { ok: true } })
 })
 
-test('the prices of a replaced list stay good for an hour: carts and tables are full of them', async () => {
-  const { publish, order, pay, till } = open()
-  await publish(priceOf(1000))
-  await publish(priceOf(1200))
+test('the prices of a replaced list stay good for an hour, and for what was rung up before as long as it takes', async () => {
+  const { publish, order, pay, till, orders } = open()
+  const lunch = { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 }
+  await publish({ ...priceOf(1000), c: { lunch: 1200 } })
+  order('dinner', [{}, lunch])
+  await publish({ ...priceOf(1100), c: { lunch: 1300 } })
+  await publish({ p: {}, c: {} })
   written(await pay(order('o1'), 10))
+  await till.clock.advance(3 * 60 * MINUTE)
+  written(await pay('dinner', 22))
+  const again = orders['db:orders:duplicate']({ source_order_id: 'dinner' })
+  written(await pay(again.ok ? again.id : '', 22))
   await till.clock.advance(61 * MINUTE)
   expect(await pay(order('o2'), 10)).toMatchObject({ reason: 'integrity_blocked' })
 })

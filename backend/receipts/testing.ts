@@ -33,7 +33,11 @@ export function openCounter(doors: Partial<Till> = {}) {
         ...line,
       }
       shop.till.db.write((tx) =>
-        insertOrderLine(tx, { ...lineFields(sold), id: `${id}-${at + 1}`, order_id: id, ...sold }),
+        insertOrderLine(
+          tx,
+          { ...lineFields(sold), id: `${id}-${at + 1}`, order_id: id, ...sold },
+          shop.till.clock.now(),
+        ),
       )
     })
     return id

@@ -21,8 +21,9 @@ const KEPT_TABLES = new Set(
   (
     'schema_version receipt_counters invoice_counters merchant_tax_profile country_rules fiscal_devices tenants ' +
     'tenant_profiles tenant_modules pos_instances pos_build_versions vertical_templates roles permissions ' +
-    'role_permissions feature_flags fdm_events fdm_events_cloud fdm_events_waiting fdm_events_set_aside fdm_terminal_events fdm_report_notes ' +
-    'remote_print_jobs integrity_chain_state integrity_log integrity_kv integrity_catalog'
+    'role_permissions feature_flags fdm_events fdm_events_cloud fdm_events_waiting fdm_events_set_aside ' +
+    'fdm_terminal_events fdm_report_notes remote_print_jobs integrity_chain_state integrity_log integrity_kv ' +
+    'integrity_catalog former_prices companies'
   ).split(' '),
 )
 const KEPT_SETTINGS = "key = 'receipt_counter' OR key LIKE 'fdm.%' OR key LIKE 'z.%'"

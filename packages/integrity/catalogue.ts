@@ -48,7 +48,7 @@ export interface VerifiedCatalog extends Checked {
   signed: boolean
 }
 
-/** How long the prices of a replaced catalogue stay accepted: carts and tables are full of them. */
+/** How long the till may still ring up the prices of a replaced list: it hears of the new ones later. */
 const GRACE_MS = 60 * 60_000
 
 const readSlot = (db: Db, slot: SlotRow['slot']) =>
@@ -66,80 +66,67 @@ function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: b
 }
 
 // Reading and checking a large catalogue costs several times the rest of a sale, so it is done once for each list.
-const lastChecked = perTill(() => ({ stamp: '', texts: '', result: null as VerifiedCatalog | null }))
+const lastChecked = perTill(() => ({ stamp: '', text: '', result: null as VerifiedCatalog | null }))
 
-/** The list that holds, and the one before it while its prices are still accepted. */
-const slotsInForce = (db: Db, now: number) =>
-  db
+const textOf = (row: SlotRow | undefined) => sha256(row?.payload ?? '')
+
+export function loadVerifiedCatalog({ db }: { db: Store }): VerifiedCatalog {
+  const stored = db
     .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
-      `SELECT slot, sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
-       WHERE slot = 'current' OR replaced_at BETWEEN ? AND ? ORDER BY slot`,
+      `SELECT sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
+       WHERE slot = 'current'`,
     )
-    .all(isoStamp(now - GRACE_MS), isoStamp(now))
-
-const readSlots = (db: Db, slots: Pick<SlotRow, 'slot'>[]) =>
-  slots.flatMap(({ slot }) => readSlot(db, slot) ?? [])
-
-const textsOf = (rows: SlotRow[]) => sha256(rows.map(({ payload }) => payload).join('\n'))
-
-export function loadVerifiedCatalog({ db }: { db: Store }, now: number): VerifiedCatalog {
-  const slots = slotsInForce(db, now)
+    .get()
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   const keys = trustedKeys(db)
   const memory = lastChecked({ db })
-  const stamp = JSON.stringify([slots, hadTrusted, keys])
+  const stamp = JSON.stringify([stored, hadTrusted, keys])
   if (memory.result && memory.stamp === stamp) return memory.result
-  const rows = readSlots(db, slots)
-  const [current, previous] = (['current', 'previous'] as const).map((name) =>
-    rows.find(({ slot }) => slot === name),
-  )
-  memory.result = verified(current, previous, keys, hadTrusted)
+  const row = readSlot(db, 'current')
+  const { state, catalog } = checkStored(row, keys, hadTrusted)
+  memory.result = {
+    state,
+    catalog,
+    digest: row?.digest ?? null,
+    issued_at: catalog?.issued_at ?? null,
+    signed: catalog ? state === 'valid' : row?.signed === 1,
+  }
   memory.stamp = stamp
-  memory.texts = textsOf(rows)
+  memory.text = textOf(row)
   return memory.result
 }
 
 /** Compares the stored list with what was read, so that a change behind the till's back is found while nobody waits. */
-export function recheckCatalog(till: { db: Store }, now: number) {
+export function recheckCatalog(till: { db: Store }) {
   const memory = lastChecked(till)
-  if (memory.texts !== textsOf(readSlots(till.db, slotsInForce(till.db, now)))) memory.result = null
-  loadVerifiedCatalog(till, now)
+  if (memory.text !== textOf(readSlot(till.db, 'current'))) memory.result = null
+  loadVerifiedCatalog(till)
 }
 
-function verified(
-  current: SlotRow | undefined,
-  previous: SlotRow | undefined,
-  keys: TrustedKeys,
-  hadTrusted: boolean,
-): VerifiedCatalog {
-  const { state, catalog } = checkStored(current, keys, hadTrusted)
-  const digest = current?.digest ?? null
-  if (!catalog) return { state, catalog, digest, issued_at: null, signed: current?.signed === 1 }
-  const older = previous && checkStored(previous, keys, hadTrusted)
-  const accepted = older?.catalog && older.state === state ? older.catalog : null
-  return {
-    state,
-    catalog: accepted ? withOlderPrices(catalog, accepted) : catalog,
-    digest,
-    issued_at: catalog.issued_at ?? null,
-    signed: state === 'valid',
-  }
+/** Every price of a list, by the id of its product, variant or menu. */
+const pricesOf = ({ p = {}, x = {}, vr = {}, c = {} }: Catalogue): [id: string, price: number][] => [
+  ...Object.entries(p).flatMap(([id, [one, two, three]]) =>
+    [one, two, three].flatMap((price): [string, number][] => (price === undefined ? [] : [[id, price]])),
+  ),
+  ...Object.entries(x).flatMap(([id, prices]) => prices.map((price): [string, number] => [id, price])),
+  ...Object.entries(vr).map(([id, [, price]]): [string, number] => [id, price]),
+  ...Object.entries(c),
+]
+
+/** What the new list no longer has was an honest price for whatever was rung up before. */
+function keepFormerPrices(tx: Tx, former: Catalogue, present: Catalogue, nowMs: number) {
+  const held = new Set(pricesOf(present).map(([id, price]) => `${id} ${price}`))
+  const keep = tx.prepare('INSERT OR REPLACE INTO former_prices (article, price, until) VALUES (?, ?, ?)')
+  for (const [id, price] of pricesOf(former))
+    if (Number.isInteger(price) && !held.has(`${id} ${price}`)) keep.run(id, price, nowMs)
 }
 
-function withOlderPrices(catalog: Catalogue, older: Catalogue): Catalogue {
-  const further: Record<string, number[]> = { ...catalog.x }
-  const accept = (productId: string, prices: number[]) => {
-    further[productId] = [...(further[productId] ?? []), ...prices]
-  }
-  for (const [productId, entry] of Object.entries(older.p ?? {})) {
-    const now = catalog.p?.[productId]
-    // Most prices haven't changed.
-    if (now && [0, 1, 2].every((at) => now[at] === entry[at])) continue
-    accept(productId, entry.slice(0, 3))
-  }
-  for (const [productId, price] of Object.values(older.vr ?? {})) accept(productId, [price])
-  return { ...catalog, x: further }
-}
+/** What lists before this one have asked for a product, variant or menu that was rung up at a given time. */
+export const formerPrices = (db: Db, article: string | null, rungUpAt: number): number[] =>
+  db
+    .prepare<{ price: number }>('SELECT price FROM former_prices WHERE article = ? AND until > ?')
+    .all(article, rungUpAt - GRACE_MS)
+    .map(({ price }) => price)
 
 type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
@@ -173,6 +160,11 @@ export async function refreshIntegrityCatalog(
       return 'rejected'
     }
     const now = isoStamp(clock.now())
+    const former = current && checkStored(current, trustedKeys(tx), hadTrusted)
+    const present = storedRecord(payload)
+    if (former?.catalog && former.state !== 'invalid_signature' && present)
+      keepFormerPrices(tx, former.catalog, present, clock.now())
+    // Until 1.3: nobody reads it here, but a shop may go back one release.
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?

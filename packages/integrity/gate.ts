@@ -4,13 +4,14 @@ import type { Db } from '@zoltpos/local-db/store'
 import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { numberOf } from '@zoltpos/pos-core/money'
+import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { CatalogState, SaleIssue, SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import { loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
+import { formerPrices, loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
 import { integrityLog } from './log'
 import { type SaleInput, type SaleLine, type Verdict, validateSale } from './validate-sale'
 
@@ -118,9 +119,9 @@ async function compareFresh(till: GateTill, sale: SaleRequest, payments: Payment
 }
 
 function compare(till: Pick<Till, 'db' | 'clock'>, sale: SaleRequest, payments: PaymentLine[]) {
-  const catalogue = loadVerifiedCatalog(till, till.clock.now())
+  const catalogue = loadVerifiedCatalog(till)
   const input = saleInputFor(till.db, sale, payments)
-  return { input, catalogue, verdict: validateSale(input, { ...catalogue, isPending: isPendingIn(till.db) }) }
+  return { input, catalogue, verdict: validateSale(input, { ...catalogue, ...priceFacts(till.db) }) }
 }
 
 const notable = ({ issues }: Verdict) => issues.filter((issue) => issue.severity !== 'info')
@@ -160,11 +161,11 @@ export function checkOrder(
   till: Pick<Till, 'db' | 'clock'>,
   orderId: string,
 ): Verdict & { catalog_state: CatalogState } {
-  const catalogue = loadVerifiedCatalog(till, till.clock.now())
+  const catalogue = loadVerifiedCatalog(till)
   const input = { ...saleInputFor(till.db, { order_id: orderId }, []), split: true }
   return {
     catalog_state: catalogue.state,
-    ...validateSale(input, { ...catalogue, isPending: isPendingIn(till.db) }),
+    ...validateSale(input, { ...catalogue, ...priceFacts(till.db) }),
   }
 }
 
@@ -180,7 +181,7 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
   const lines = db
     .prepare<SaleLine>(
       `SELECT i.product_id, i.variant_id, i.combo_id, i.parent_item_id, i.gift_card_code, i.origin_device,
-         i.product_name, i.qty, i.unit_price, i.vat_rate, i.discount_type, i.discount_value,
+         i.ordered_as, i.product_name, i.qty, i.unit_price, i.vat_rate, i.discount_type, i.discount_value,
          p.price_includes_vat, p.vat_rate AS product_vat_rate,
          CASE WHEN v.price IS NULL THEN v.price_modifier END AS variant_extra
        FROM order_items i LEFT JOIN products p ON p.id = i.product_id
@@ -201,6 +202,9 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
   }
 }
 
-/** Whether a product waits in the catalogue outbox. */
-const isPendingIn = (db: Db) => (productId: string) =>
-  db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !== undefined
+const priceFacts = (db: Db) => ({
+  isPending: (productId: string) =>
+    db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !== undefined,
+  former: (article: string | null, { ordered_as }: SaleLine) =>
+    formerPrices(db, article, orderedAsOf(ordered_as)?.at ?? 0),
+})

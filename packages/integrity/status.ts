@@ -5,7 +5,7 @@ import { verifyIntegrityLog } from './log'
 
 /** Whether the price list, the chain of receipts and the log can still be trusted. */
 export function integrityStatus(till: Pick<Till, 'db' | 'clock'>) {
-  const { state, issued_at } = loadVerifiedCatalog(till, till.clock.now())
+  const { state, issued_at } = loadVerifiedCatalog(till)
   const chain = chainState(till.db)
   return {
     catalog_state: state,

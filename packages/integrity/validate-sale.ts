@@ -20,6 +20,7 @@ export interface SaleLine {
   vat_rate: number
   discount_type: string | null
   discount_value: number | null
+  ordered_as: string | null
   /** Of the product, as the till knows it. */
   price_includes_vat: number | null
   product_vat_rate: number | null
@@ -45,6 +46,8 @@ interface PriceList {
   catalog: Catalogue | null
   /** The product was made or changed on this till and the back office doesn't know yet. */
   isPending: (productId: string) => boolean
+  /** What it cost when the line was rung up, in cents: the list may have changed while the guests were eating. */
+  former: (article: string | null, line: SaleLine) => number[]
 }
 
 export interface Verdict {
@@ -103,17 +106,18 @@ function lineIssues(line: SaleLine, sale: SaleInput, prices: PriceList): SaleIss
   if (!line.product_id) {
     const expected = catalog.c?.[line.combo_id!]
     if (expected === undefined) return [{ code: 'unknown_combo', severity: 'warn' }]
-    return price === expected ? [] : [differs([expected])]
+    const honest = [expected, ...prices.former(line.combo_id, line)]
+    return honest.includes(price) ? [] : [differs(honest)]
   }
 
   const entry = catalog.p?.[line.product_id]
-  if (!entry && !catalog.x?.[line.product_id]) {
+  if (!entry && !catalog.x?.[line.product_id] && !prices.former(line.product_id, line).length) {
     return prices.isPending(line.product_id)
       ? [{ code: 'pending_cloud_product', severity: 'warn', actual: price }]
       : [{ code: 'unknown_product', severity: 'block', actual: price }]
   }
   const issues: SaleIssue[] = entry?.[4] === 0 ? [{ code: 'inactive_product', severity: 'warn' }] : []
-  const expected = expectedPrices(line, catalog)
+  const expected = expectedPrices(line, catalog, prices.former)
   // An article may cost less than nothing.
   if (expected.includes(price) || expected.includes(actual)) return issues
   if (entry?.[3] === 1) issues.push({ code: 'scale_label', severity: 'warn', actual: price, expected })
@@ -124,12 +128,13 @@ function lineIssues(line: SaleLine, sale: SaleInput, prices: PriceList): SaleIss
 }
 
 /** Every unit price that the catalogue accepts for a product line, in cents. */
-function expectedPrices(line: SaleLine, catalog: Catalogue): number[] {
+function expectedPrices(line: SaleLine, catalog: Catalogue, former: PriceList['former']): number[] {
   const entry = catalog.p?.[line.product_id!]?.slice(0, 3) ?? []
-  const prices = [...entry, ...(catalog.x?.[line.product_id!] ?? [])]
+  const own = [...entry, ...former(line.product_id, line)]
+  const prices = [...own, ...(catalog.x?.[line.product_id!] ?? []), ...former(line.variant_id, line)]
   const variant = catalog.vr?.[line.variant_id ?? '']
   if (variant && variant[0] === line.product_id) prices.push(variant[1])
-  if (line.variant_extra !== null) prices.push(...entry.map((price) => price + toCents(line.variant_extra!)))
+  if (line.variant_extra !== null) prices.push(...own.map((price) => price + toCents(line.variant_extra!)))
   // The line may have the rate for taking away, or the one that the product had before.
   const rates = line.price_includes_vat === 0 ? [line.product_vat_rate, line.vat_rate] : []
   const taxed = rates.flatMap((vat_rate) =>

@@ -89,7 +89,7 @@ test('the price list has each article at what the till asks for it, here, taken 
   const { till } = await startConnected()
   await syncOnce(till)
   await refreshIntegrityCatalog(till)
-  const { state, catalog } = loadVerifiedCatalog(till, till.clock.now())
+  const { state, catalog } = loadVerifiedCatalog(till)
   const sold = till.db
     .prepare<{ id: string; price: number; price_list2: number; price_list3: number }>(
       'SELECT * FROM products',

@@ -73,6 +73,6 @@ export async function integrityTick(till: Pick<Till, 'db' | 'cloud' | 'clock'>) 
   await refreshIntegrityCatalog(till)
   // Writing a large list and reading it each take their time.
   await letOthers()
-  recheckCatalog(till, till.clock.now())
+  recheckCatalog(till)
   await flushIntegrityEvents(till)
 }

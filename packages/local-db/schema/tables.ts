@@ -65,6 +65,13 @@ const TABLES = [
     euros REAL NOT NULL
   )`,
   'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
+  // What earlier price lists asked, in cents, until when
+  `CREATE TABLE IF NOT EXISTS former_prices (
+    article TEXT NOT NULL,
+    price INTEGER NOT NULL,
+    until INTEGER NOT NULL,
+    PRIMARY KEY (article, price)
+  ) WITHOUT ROWID`,
   // Who the shop was, and since when
   `CREATE TABLE IF NOT EXISTS companies (since INTEGER PRIMARY KEY, company TEXT NOT NULL)`,
   // What was taken off an order, for the fiscal module that has to take it back

@@ -37,6 +37,8 @@ export interface OrderedDish {
 }
 
 export interface OrderedAs extends OrderedArticle {
+  /** When it was rung up first: its price is one of that time. */
+  at?: number
   dishes?: OrderedDish[]
 }
 

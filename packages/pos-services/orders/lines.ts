@@ -66,17 +66,18 @@ function addLine(till: Till, line: NewLine): LineAdded {
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
-    const insert = () =>
-      insertOrderLine(tx, {
-        ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
-        id,
-        order_id: line.order_id,
-        status: whole?.status ?? line.status ?? 'pending',
-        sent_at: whole?.sent_at ?? null,
-        discount_type: null,
-        discount_value: null,
-        origin_device: origin ?? whole?.origin_device ?? null,
-      })
+    const added = {
+      ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
+      ...(whole && { station: whole.station, ordered_as: whole.ordered_as }),
+      id,
+      order_id: line.order_id,
+      status: whole?.status ?? line.status ?? 'pending',
+      sent_at: whole?.sent_at ?? null,
+      discount_type: null,
+      discount_value: null,
+      origin_device: origin ?? whole?.origin_device ?? null,
+    }
+    const insert = () => insertOrderLine(tx, added, till.clock.now())
     if (isSent(whole)) keepForCooks(till, tx, order.id)
     if (whole) insert()
     else heardElsewhere(till, tx, insert)

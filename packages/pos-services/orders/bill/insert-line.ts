@@ -16,7 +16,7 @@ type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
   >
 
 /** The only way in which a line comes into an order. */
-export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) =>
+export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields, nowMs?: number) =>
   insertRow<Partial<OrderLine>>(tx, 'order_items', {
     ...withMarks(line),
     course: line.course ?? 1,
@@ -27,7 +27,7 @@ export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields) 
     ...(line.unit_price < 0 &&
       line.product_id && { bottles: line.bottles ?? ownBottles(tx, line.product_id) }),
     station: line.status && line.status !== 'pending' ? line.station : null,
-    ordered_as: orderedAsOf(line.ordered_as) ? line.ordered_as : listed(tx, line),
+    ordered_as: orderedAsOf(line.ordered_as) ? line.ordered_as : listed(tx, line, nowMs),
   })
 
 /** Not every device says of an article below zero what it is. */
@@ -35,9 +35,13 @@ const ownBottles = (db: Db, productId: string) =>
   bottlesAt(db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)?.price)
 
 /** From now on, nobody asks the catalogue about this line again. */
-export function listed(db: Db, line: Pick<LineFields, 'product_id' | 'combo_id'>): string | null {
+export function listed(
+  db: Db,
+  line: Pick<LineFields, 'product_id' | 'combo_id'>,
+  nowMs?: number,
+): string | null {
   const article = asListed(db, line)
-  return article && JSON.stringify(article)
+  return article && JSON.stringify({ ...article, at: nowMs })
 }
 
 /** A gift card's number as a line that sells it may carry it; null for anything else. */

@@ -75,7 +75,8 @@ function write(till: Till, phone: PhoneOrder, openId: string | null): string | n
     if (!otherMode(tx, order)) beginInMode(tx, order)
     const customer = knownId(tx, 'customers', phone.customer_id)
     if (customer) given = giveTo(till, tx, order, customer)
-    for (const line of phone.lines) addLine(tx, orderId, line, phone.origin_device)
+    for (const line of phone.lines)
+      insertOrderLine(tx, lineOf(tx, orderId, line, phone.origin_device), till.clock.now())
     recalcOrderTotal(tx, orderId)
     return orderId
   })
@@ -128,13 +129,11 @@ function newOrder(tx: Tx, phone: PhoneOrder): string {
   return id
 }
 
-function addLine(tx: Tx, order_id: string, line: PhoneLine, origin_device: string | null) {
-  insertOrderLine(tx, {
-    ...lineFields(told(line)),
-    id: randomUUID(),
-    order_id,
-    product_id: knownId(tx, 'products', line.product_id),
-    product_name: line.product_name.slice(0, LONGEST_NAME),
-    origin_device,
-  })
-}
+const lineOf = (db: Db, order_id: string, line: PhoneLine, origin_device: string | null) => ({
+  ...lineFields(told(line)),
+  id: randomUUID(),
+  order_id,
+  product_id: knownId(db, 'products', line.product_id),
+  product_name: line.product_name.slice(0, LONGEST_NAME),
+  origin_device,
+})
