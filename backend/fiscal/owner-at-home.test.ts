@@ -48,7 +48,10 @@ async function evening(edit: string[], before: number) {
       number = written(await pay('o1', 42, { staff_id: CASHIER.id })).paper_number
     },
     () => {
-      const items = [{ order_item_id: 'o1-3', qty: 1 }]
+      const items = [
+        { order_item_id: 'o1-2', qty: 200 },
+        { order_item_id: 'o1-3', qty: 1 },
+      ]
       return receipts['db:receipts:refund']({ number, items, method: 'cash', staffId: CASHIER.id })
     },
   ]
@@ -62,7 +65,7 @@ async function evening(edit: string[], before: number) {
 
 test('what was ordered is cooked, sold and given back as it was ordered, whatever the owner makes of it', async () => {
   const wanted = await evening([], 0)
-  expect(wanted.signed.map((transaction) => transaction?.transactionTotal)).toEqual([52, -10, 42, -12])
+  expect(wanted.signed.map((transaction) => transaction?.transactionTotal)).toEqual([52, -10, 42, -22])
   for (const [name, edit] of Object.entries(EDITS))
     for (const before of [1, 2, 3, 4])
       expect([name, before, await evening(edit, before)]).toEqual([name, before, wanted])

@@ -37,6 +37,22 @@ test('a course goes to the kitchen once; an order in service keeps its version',
   expect(shop.told.at(-1)?.state?.payload).toMatchObject({ items: Array(3).fill({ status: 'sent' }) })
 })
 
+test('the owner moves the kitchen’s dishes to the bar: what was sent stays, until it is sent again', async () => {
+  const { printer, papers } = openPrinters('kitchen', 'bar')
+  const shop = openShop({ printer })
+  const { id } = shop.orders['db:orders:create']({ table_id: 't4' })
+  const pizza = await line(shop, id, { product_id: 'pizza' })
+  await shop.orders['db:orders:fire-all'](id)
+  shop.run("UPDATE categories SET printer_target = 'bar' WHERE id = 'food'")
+  await shop.orders['db:order-items:update'](pizza, { notes: 'NO NUTS' })
+  await shop.till.clock.advance(1000)
+  expect(papers.map(({ target }) => target)).toEqual(['kitchen', 'kitchen'])
+  await shop.orders['db:orders:resend'](id, null)
+  await shop.till.clock.advance(1000)
+  expect(papers.slice(2).map(({ target }) => target)).toEqual(['kitchen', 'bar'])
+  expect(shop.orders['db:order-items:list'](id)).toMatchObject([{ station: 'bar' }])
+})
+
 test('lines wait for the fiscal signature, and stay when it is refused', async () => {
   const asked: ((signed: boolean) => void)[] = []
   const answer = async (signed: boolean) => (await vi.waitUntil(() => asked.pop()))(signed)

@@ -92,6 +92,7 @@ export interface OrderedLine extends PricedLine {
   gift_card_code: string | null
   bottles: string | null
   credit_note: string | null
+  ordered_as: string | null
   created_at: string
 }
 

@@ -188,6 +188,7 @@ function asSigned({ settled }: ReceiptRow, sold: readonly SoldItem[], { src, qty
   const signedQty = (qty * had) / line.qty
   return {
     productId: src.product_id,
+    orderedAs: line.ordered_as,
     name: src.product_name,
     qty: signedQty,
     unitPrice: worth / signedQty,

@@ -17,6 +17,7 @@ export interface SoldItem {
   gift_card_code: string | null
   bottles: string | null
   credit_note: string | null
+  ordered_as: string | null
 }
 
 /** What a credit note has paid: no goods, and nothing that anybody brings back. */
@@ -40,6 +41,7 @@ export const soldItem = (line: OrderedLine): SoldItem => ({
   gift_card_code: line.gift_card_code,
   bottles: line.bottles,
   credit_note: line.credit_note,
+  ordered_as: line.ordered_as,
 })
 
 /**

@@ -61,6 +61,8 @@ export interface FdmRefund {
   originalReceiptId: string
   lines: {
     productId: string | null
+    /** JSON of `OrderedAs`. */
+    orderedAs: string | null
     name: string
     /** Of a dish that guests shared, the part that this one had. */
     qty: number

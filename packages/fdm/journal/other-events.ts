@@ -22,9 +22,10 @@ export const fdmSignRefund = (
   signEvent(till, ({ config }) => () => {
     const { originalReceiptId, full, staffId, payments } = refund
     const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
-    const asked = refund.lines.map(({ productId, name, qty, unitPrice, vatRate, soldAt }) => ({
+    const asked = refund.lines.map(({ productId, orderedAs, name, qty, unitPrice, vatRate, soldAt }) => ({
       ...baseLine(till.db, {
         product_id: productId,
+        ordered_as: orderedAs,
         product_name: name,
         qty,
         unit_price: unitPrice,

@@ -11,7 +11,7 @@ import { bcastTableForOrder } from '../orders/peers/announce'
 import { claimOrder } from '../orders/peers/claim'
 import { billSince } from '../orders/peers/ordered-since'
 import { keepForCooks, tellAgain, tellCooks } from './cooks'
-import { markSent } from './lines'
+import { linesOfOrder, markSent, stationFinder } from './lines'
 import { scheduleKdsPush } from './push'
 import { noteUndelivered } from './undelivered'
 
@@ -171,22 +171,39 @@ async function signAndResend(
     return fdmFailure(error)
   }
   const courses = course === null ? EVERY_COURSE : coursesOf(course, upTo)
-  const sent = till.db.write((tx) => {
+  const { sent, moved } = till.db.write((tx) => {
+    const before = stationsOf(tx, orderId)
+    keepForCooks(till, tx, orderId)
     const lineIds = send(tx, orderId, 'had', { courses })
+    const now = stationsOf(tx, orderId)
+    const moved = lineIds.filter((id) => now.get(id) !== before.get(id))
+    if (hasBackOffice(till)) for (const id of moved) noteUndelivered(tx, orderId, { lost: before.get(id) })
     if (lineIds.length) {
       tx.prepare(
         `UPDATE orders SET status = 'in-progress', updated_at = datetime('now'), version = version + 1
          WHERE id = ? AND status IN ('open', 'in-progress', 'ready')`,
       ).run(orderId)
     }
-    return lineIds
+    return { sent: lineIds, moved }
   })
   if (sent.length) {
     trace(till, orderId, staffId, 'order.resend', { course, upTo, resent_count: sent.length })
     tellOthers(till, orderId)
-    tellAgain(till, orderId, sent)
+    // Cooks of another station than before read an ordinary ticket, and those who had it that it is gone.
+    tellAgain(
+      till,
+      orderId,
+      sent.filter((id) => !moved.includes(id)),
+    )
   }
   return { ok: true, resent: sent.length }
+}
+
+/** Where each line of the order is made. */
+function stationsOf(db: Db, orderId: string): Map<string, string> {
+  const lines = linesOfOrder(db, orderId)
+  const stationOf = stationFinder(db, lines)
+  return new Map(lines.map((line) => [line.id, stationOf(line)]))
 }
 
 /** Guests who order by themselves get their dishes, also while somebody practises. */
