@@ -17,8 +17,11 @@ export function paperCooks() {
   function takeOff(table: string, name: string, fits: (dish: string) => boolean, paper: string) {
     const found = of(table).filter(fits)
     if (new Set(found).size !== 1) faults.push(`which one? ${paper} of ${of(table)}`)
-    const dish = found[0] ?? of(table).find((one) => nameOf(one) === name)
-    if (dish) of(table).splice(of(table).indexOf(dish), 1)
+    // Two waiters may speak of a table that has just moved.
+    const tables = [of(table), ...dishes.values()]
+    const pile = tables.find((pile) => pile.some((one) => nameOf(one) === name)) ?? []
+    const dish = found[0] ?? pile.find((one) => nameOf(one) === name)
+    if (dish) pile.splice(pile.indexOf(dish), 1)
   }
 
   return {

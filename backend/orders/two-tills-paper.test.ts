@@ -3,6 +3,7 @@ import { takePeerNews } from '@zoltpos/lan/peers/news'
 import { createPeerPoll } from '@zoltpos/lan/peers/poll'
 import { peerRoutes } from '@zoltpos/lan/peers/routes'
 import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
+import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
 import { noPeers } from '@zoltpos/till/peers'
@@ -99,6 +100,12 @@ async function evening(seed: number): Promise<string[]> {
       })
     },
   }
+  const move = async ({ till }: Shop, from: string) => {
+    const to = TABLES.find((table) => table !== from)!
+    const moved = await transferTable(till, from, to)
+    read()
+    if (moved.ok) cooks.move(from.slice(1), to.slice(1))
+  }
   const [first] = tills as [Shop, Shop]
   for (const table_id of TABLES) {
     const { id } = first.orders['db:orders:create']({ table_id })
@@ -116,7 +123,10 @@ async function evening(seed: number): Promise<string[]> {
     const shop = tills[at]!
     const id = await takeOverTable(shop.till, table)
     const act = Object.values(acts)[below(Object.keys(acts).length)]!
-    if (id) await act(shop, id)
+    if (id && line.isUp && !below(12)) await move(shop, table)
+    else if (id && line.isUp && !below(20)) await shop.orders['db:orders:delete'](id)
+    else if (id) await act(shop, id)
+    else if (line.isUp && !at) shop.orders['db:orders:create']({ table_id: table })
     await hear()
     if (!below(3)) await clock.advance(below(2) ? 400 : 1000)
     read()
@@ -130,7 +140,7 @@ async function evening(seed: number): Promise<string[]> {
   // Of what both tills say of a dish in the same second, the cooks read one thing after the other.
   const names = (dishes: readonly string[]) => dishes.map((dish) => dish.split(' / ')[0]).join(', ')
   const faults = TABLES.flatMap((table) => {
-    const [bill, other = bill] = tills.flatMap(({ till }) => {
+    const [bill = [], other = bill] = tills.flatMap(({ till }) => {
       const order = activeOrderOf(till.db, table)
       return order ? [wantedDishes(till.db, order.id)] : []
     })

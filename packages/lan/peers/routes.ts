@@ -1,6 +1,7 @@
 import { mainLastZForPeer, ownEventsForPeer, readCursors } from '@zoltpos/fdm/journal/peer-journal'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { utcStamp } from '@zoltpos/pos-core/time'
+import { tellCooks } from '@zoltpos/pos-services/kitchen/cooks'
 import { noteListRead } from '@zoltpos/pos-services/kitchen/displays'
 import type { Till } from '@zoltpos/till/till'
 import { BULK_BODY_LIMIT, type Route, type Routes, refuse, type WebAnswer, type WebAsk } from '../web/routes'
@@ -81,9 +82,12 @@ export function peerRoutes(
     }),
 
     // Until 1.3: tills of 1.1 ask here for their payments.
-    'POST /peer/paying': guarded(({ body }) => ({
-      json: { ok: true, ...claims.answer(textOf(body.order_id), textOf(body.till), body.receipts) },
-    })),
+    'POST /peer/paying': guarded(({ body }) => {
+      const orderId = textOf(body.order_id)
+      // Whoever acts on it goes on from what the cooks have read.
+      tellCooks(till, orderId)
+      return { json: { ok: true, ...claims.answer(orderId, textOf(body.till), body.receipts) } }
+    }),
 
     'POST /peer/news': guarded(() => {
       bell.heard()

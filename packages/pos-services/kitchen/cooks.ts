@@ -61,7 +61,7 @@ export function heardElsewhere<T>(till: Till, tx: Tx, write: () => T): T {
     const [own, theirs] = [changedLines(kept, before), changedLines(before, now)]
     if (own.some((line) => theirs.includes(line))) {
       forget(tx, id)
-      tell(till, id, () => slipsOf(kept, before))
+      tell(till, id, () => slipsOf(kept, before), before)
     } else {
       const isTheirs = ({ line }: Dish) => theirs.includes(line)
       const dishes = [...kept.dishes.filter((dish) => !isTheirs(dish)), ...now.dishes.filter(isTheirs)]
@@ -102,10 +102,10 @@ export function resumeCooks(till: Till) {
 }
 
 /** Nobody waits for it, and it never fails its caller. */
-function tell(till: Till, orderId: string, slips: (tx: Tx, now: Read) => Slip[]) {
+function tell(till: Till, orderId: string, slips: (tx: Tx, now: Read) => Slip[], state?: Read) {
   try {
     const papers = till.db.write((tx) => {
-      const now = sentDishes(tx, orderId)
+      const now = state ?? sentDishes(tx, orderId)
       return slips(tx, now).flatMap((slip) => paperFor(till, tx, orderId, slip, now.note) ?? [])
     })
     for (const paper of papers) print(till, paper)
