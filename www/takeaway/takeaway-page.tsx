@@ -12,6 +12,7 @@ import type { TextKey } from '../shell/i18n/keys'
 import { Badge, type BadgeProps } from '../ui/badge'
 import { Button } from '../ui/button'
 import { mergeClassNames } from '../ui/class-names'
+import { Places } from '../ui/places'
 import { useSingleTaps } from '../ui/second-tap'
 import { useNow } from '../ui/use-now'
 import { NewTakeawayDialog } from './new-takeaway-dialog'
@@ -62,11 +63,11 @@ export default function Takeaway() {
         <div className="min-h-0 overflow-y-auto pr-1">
           <Heading>{t('takeaway.active_orders')}</Heading>
           {active.length === 0 && <p className="py-6 text-muted-foreground">{t('takeaway.no_active')}</p>}
-          <ul className="flex flex-col gap-2">
+          <Places className="flex flex-col gap-2">
             {active.map((order) => (
               <ActiveRow key={order.id} order={order} selected={order.id === selected?.id} />
             ))}
-          </ul>
+          </Places>
           {completed.length > 0 && <Heading>{t('takeaway.completed_today')}</Heading>}
           <ul>
             {completed.map((order) => (
@@ -115,41 +116,39 @@ function ActiveRow({ order, selected }: { order: ListedOrder; selected: boolean 
   const now = useNow(30_000)
   const { customer_name, customer_phone, pickup_time, total, created_at } = order
   return (
-    <li>
-      <button
-        type="button"
-        aria-pressed={selected}
-        onClick={() => void selectOrder(order)}
-        className={mergeClassNames(
-          'panel flex w-full flex-col gap-1 rounded-xl border px-4 py-3 text-left shadow-sm transition-colors hover:bg-accent',
-          selected && 'border-primary bg-primary-soft hover:bg-primary-soft',
+    <button
+      type="button"
+      aria-pressed={selected}
+      onClick={() => void selectOrder(order)}
+      className={mergeClassNames(
+        'panel flex w-full flex-col gap-1 rounded-xl border px-4 py-3 text-left shadow-sm transition-colors hover:bg-accent',
+        selected && 'border-primary bg-primary-soft hover:bg-primary-soft',
+      )}
+    >
+      <span className="flex w-full items-center justify-between gap-2">
+        <span className="min-w-0 truncate text-lg font-semibold">
+          {customer_name || t('takeaway.customer')}
+        </span>
+        <StatusBadge order={order} />
+      </span>
+      <span className="flex w-full flex-wrap items-center gap-x-3 text-sm text-muted-foreground tabular-nums">
+        {pickup_time && (
+          <span className="flex items-center gap-1 font-medium text-foreground">
+            <Clock className="size-4" />
+            {t('takeaway.pickup_label', { time: pickupText(pickup_time) })}
+          </span>
         )}
-      >
-        <span className="flex w-full items-center justify-between gap-2">
-          <span className="min-w-0 truncate text-lg font-semibold">
-            {customer_name || t('takeaway.customer')}
+        {customer_phone && (
+          <span className="flex items-center gap-1">
+            <Phone className="size-4" />
+            {customer_phone}
           </span>
-          <StatusBadge order={order} />
+        )}
+        <span className="ml-auto">
+          {formatMoney(total)} · {formatElapsed(created_at, now)}
         </span>
-        <span className="flex w-full flex-wrap items-center gap-x-3 text-sm text-muted-foreground tabular-nums">
-          {pickup_time && (
-            <span className="flex items-center gap-1 font-medium text-foreground">
-              <Clock className="size-4" />
-              {t('takeaway.pickup_label', { time: pickupText(pickup_time) })}
-            </span>
-          )}
-          {customer_phone && (
-            <span className="flex items-center gap-1">
-              <Phone className="size-4" />
-              {customer_phone}
-            </span>
-          )}
-          <span className="ml-auto">
-            {formatMoney(total)} · {formatElapsed(created_at, now)}
-          </span>
-        </span>
-      </button>
-    </li>
+      </span>
+    </button>
   )
 }
 

@@ -16,6 +16,7 @@ import { useNewestInView } from './newest-in-view'
 import { OrderActions } from './order-actions'
 import { RemovedLinesPanel } from './removed-lines'
 import { SaleButtons } from './sale-buttons'
+import { useShownSale } from './shown-sale'
 import { Totals } from './totals'
 import { TypedKeys } from './typed-keys'
 
@@ -78,6 +79,7 @@ function Lines() {
   const [suiteMode] = usePosField('suiteMode')
   const [removed] = usePosField('removedLines')
   const list = useNewestInView()
+  const sale = useShownSale()
   // The last line that is taken off keeps its place like any other.
   const empty = useRested(!items.length, (shown, now) => shown && now)
 
@@ -93,13 +95,13 @@ function Lines() {
         </div>
       )}
       {suiteMode ? (
-        <Places className="flex flex-col gap-1.5">
+        <Places key={sale} className="flex flex-col gap-1.5">
           {coursesInCart(items).map((course) => (
             <CourseGroup key={course} lines={items} course={course} />
           ))}
         </Places>
       ) : (
-        <CourseGroup lines={items} />
+        <CourseGroup key={sale} lines={items} />
       )}
       <RemovedLinesPanel lines={removed} />
     </div>

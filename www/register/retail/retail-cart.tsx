@@ -16,6 +16,7 @@ import { rowId } from '../cart/stored-line'
 import { quantityText } from '../cart-panel/cart-line'
 import { useNewestInView } from '../cart-panel/newest-in-view'
 import { RemovedLinesPanel } from '../cart-panel/removed-lines'
+import { useShownSale } from '../cart-panel/shown-sale'
 import { Step, Steps } from '../cart-panel/step'
 import { PaidSoFar } from '../cart-panel/totals'
 import { TypedKeys } from '../cart-panel/typed-keys'
@@ -36,6 +37,7 @@ export function RetailCart() {
   const { promoByItem } = useBill()
   const nameOf = useLineName()
   const list = useNewestInView()
+  const sale = useShownSale()
   const [removed] = usePosField('removedLines')
   const [refundMode] = usePosField('refundMode')
   const [vidangeMode] = usePosField('vidangeMode')
@@ -50,7 +52,7 @@ export function RetailCart() {
         <div ref={list} className="min-h-0 flex-1 overflow-y-auto overscroll-contain p-3">
           <div className="mx-auto max-w-[720px]">
             <div className="retail-cart-table">
-              <Places>
+              <Places key={sale}>
                 {underTheirDish(items, rowId).map((line) => (
                   <RetailCartLine
                     key={line.id}
