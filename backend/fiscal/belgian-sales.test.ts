@@ -6,6 +6,7 @@ import { memoryLog } from '@zoltpos/runtime/log'
 import { closedPrinter, type PrinterDoor } from '@zoltpos/till/printer'
 import { expect, test } from 'vitest'
 import type { FdmFault } from '../../tools/fdm/module'
+import { closureChannels } from '../closures/channels'
 import { written } from '../receipts/testing'
 import { CASHIER, openBelgianShop } from './testing'
 
@@ -218,7 +219,7 @@ test('guests who share a menu pay its VAT rates together', async () => {
 })
 
 test('change is not money that the shop kept, a rounded bill has its rounding, and a tip stands apart', async () => {
-  const { order, pay, fdm } = await openBelgianShop()
+  const { order, pay, fdm, till } = await openBelgianShop()
   order('o1', [{ unit_price: 9.98 }])
   const cash = [
     { media: 'cash', amount: 10 },
@@ -238,6 +239,10 @@ test('change is not money that the shop kept, a rounded bill has its rounding, a
     { type: 'CASH', amount: 0.02, amountType: 'ROUNDING' },
     { type: 'CASH', amount: 2, amountType: 'TIP' },
   ])
+  // The module's Z says 9.98.
+  expect(await closureChannels(till)['closure:do']()).toMatchObject({
+    totals: { revenue: 10, rounding: 0.02 },
+  })
 })
 
 test('a refund gives back what was signed; only a whole one names the sale', async () => {

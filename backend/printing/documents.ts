@@ -3,13 +3,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { defaultTemplate } from '@zoltpos/receipt/default-template'
 import { ticketLabels } from '@zoltpos/receipt/labels'
-import {
-  insertBeforeCut,
-  renderTicket,
-  type TicketClient,
-  type TicketContext,
-} from '@zoltpos/receipt/template'
-import { centred } from '@zoltpos/receipt/text'
+import { renderTicket, type TicketClient, type TicketContext, underBanner } from '@zoltpos/receipt/template'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 
@@ -26,15 +20,8 @@ export function copyLines(settings: Settings, context: TicketContext): TicketLin
   return context.fiscal_compose ? lines : duplicateLines(lines, context.lang)
 }
 
-export function duplicateLines(lines: readonly TicketLine[], language?: string | null): TicketLine[] {
-  const heading = banner(ticketLabels(language).duplicate)
-  return [...heading, ...insertBeforeCut(lines, [{ kind: 'separator' }, ...heading])]
-}
-
-export const banner = (text: string): TicketLine[] => [
-  centred(text, { bold: true, size: 'large' }),
-  { kind: 'feed', lines: 1 },
-]
+export const duplicateLines = (lines: readonly TicketLine[], language?: string | null): TicketLine[] =>
+  underBanner(lines, ticketLabels(language).duplicate)
 
 /** The code or name that a ticket shows for whoever made it: the given staff member, else the order's. */
 export function cashierCodeFor(db: Db, staffId?: string | null, orderId?: string | null): string {

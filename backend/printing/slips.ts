@@ -1,11 +1,11 @@
 import { numberOf } from '@zoltpos/pos-core/money'
 import { ticketMerchant } from '@zoltpos/receipt/merchant'
-import { insertBeforeCut, renderTicket } from '@zoltpos/receipt/template'
+import { banner, insertBeforeCut, renderTicket } from '@zoltpos/receipt/template'
 import { centred } from '@zoltpos/receipt/text'
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
-import { banner, cashierCodeFor, getCurrentTicketTemplate } from './documents'
+import { cashierCodeFor, getCurrentTicketTemplate } from './documents'
 
 /** A ticket that was parked or cancelled, or a credit note. */
 export interface Slip {

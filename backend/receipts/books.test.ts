@@ -240,8 +240,10 @@ test('receipts are found by number and local day, newest first; a list of all of
   const { order, pay, receipts, run, till } = openCounter()
   const { id } = written(await pay(order('o1', [{}, {}]), 20))
   await till.clock.advance(24 * 3_600_000)
-  await pay(order('o2'), 10)
+  const cheque = { media: 'check', amount: 10 }
+  await pay(order('o2'), 10, { payments: [cheque] })
   const history = receipts['db:receipts:history']
+  expect(history().map(({ other_media }) => other_media)).toEqual(['check', null])
   expect(history().map((receipt) => receipt.receipt_number)).toEqual([2, 1])
   expect(history({ date: '2027-01-04' })).toMatchObject([{ id, item_count: 2, order_status: 'closed' }])
   expect(history({ number: 2 })).toHaveLength(1)

@@ -24,7 +24,8 @@ export function closureReportLines(
   const minus = (left: string, amount: number) => row(left, `-${fmtMoney(amount)}`)
   const when = (shown: boolean, ...lines: TicketLine[]) => (shown ? lines : [])
   const rule: TicketLine = { kind: 'separator' }
-  const { opening, cash_in, cash_out, from_last_z = 0, next_drawer = 0, late } = totals
+  const { opening, cash_in, cash_out, from_last_z = 0, next_drawer = 0, rounding = 0, late } = totals
+  const others = Object.entries(totals.others ?? { other: totals.other })
   const changed = (title: string, { count, total, vat, media }: LateSums) =>
     when(
       count > 0,
@@ -51,12 +52,15 @@ export function closureReportLines(
     rule,
     money(labels.cash, totals.cash),
     money(labels.card, totals.card),
-    ...when(totals.other !== 0, money(labels.other, totals.other)),
-    ...when(totals.refunds > 0, minus(`${labels.refunds} (${totals.refund_count})`, totals.refunds)),
-    ...when(totals.voided_count > 0, money(`${labels.voided} (${totals.voided_count})`, totals.voided_total)),
+    ...others
+      .filter(([, amount]) => amount !== 0)
+      .map(([media, amount]) => money(paymentMediaLabel(media, merchant.lang), amount)),
     ...when(Math.abs(totals.unexplained) >= 0.01, money(labels.unexplained, totals.unexplained)),
     rule,
     money(labels.total, totals.revenue),
+    ...when(rounding !== 0, money(labels.rounding, rounding)),
+    ...when(totals.refunds > 0, minus(`${labels.refunds} (${totals.refund_count})`, totals.refunds)),
+    ...when(totals.voided_count > 0, money(`${labels.voided} (${totals.voided_count})`, totals.voided_total)),
     ...when(totals.module_follows === true, centred(labels.module_follows)),
     ...(late
       ? [...changed(labels.late_voids, late.voids), ...changed(labels.late_corrections, late.corrections)]

@@ -47,7 +47,9 @@ test('what happened on a busy day stands in its place', () => {
   const busy = {
     ...{
       ...quiet,
-      other: 5,
+      other: 7,
+      others: { check: 5, gift_card: 0, unpaid_invoice: 2 },
+      rounding: -0.02,
       refunds: 3,
       refund_count: 1,
       voided_total: 8,
@@ -61,13 +63,15 @@ test('what happened on a busy day stands in its place', () => {
   const paper = onPaper(closureReportLines('x', quiet.date, busy, merchant, extra, now))
   expect(paper.slice(0, 3)).toEqual(['[image]', 'Da Mario', 'X REPORT'])
   expect(paper).toContain('Register | #3')
-  expect(paper.slice(paper.indexOf('Other | 5,00 EUR'))).toEqual([
-    'Other | 5,00 EUR',
-    'Refunds (1) | -3,00 EUR',
-    'Voided (2) | 8,00 EUR',
+  expect(paper.slice(paper.indexOf('Cheque | 5,00 EUR'))).toEqual([
+    'Cheque | 5,00 EUR',
+    'Unpaid (invoice) | 2,00 EUR',
     'Discrepancy | -0,01 EUR',
     '---',
     'TOTAL | 20,00 EUR',
+    'of which rounding | -0,02 EUR',
+    'of which refunds (1) | -3,00 EUR',
+    'Voided (2) | 8,00 EUR',
     '---',
     'Opening float | 100,00 EUR',
     'Paid out | -40,00 EUR',

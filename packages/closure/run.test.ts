@@ -71,6 +71,7 @@ test('the totals of a day: change stays out of the cash, refunds and voids are t
     cash: 37.5,
     card: 10,
     other: 19,
+    others: { gift_card: 19 },
     unexplained: 1,
     refunds: 5,
     refund_count: 1,

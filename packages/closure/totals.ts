@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
-import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
+import { isCard, isMedia, legacyTotalsFromLines, type Media } from '@zoltpos/pos-core/payments'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import {
   beforeChanges,
@@ -20,6 +20,10 @@ export interface ClosureTotals {
   cash: number
   card: number
   other: number
+  /** The same, one by one. Earlier reports don't have it. */
+  others?: Partial<Record<Media, number>>
+  /** Of a Belgian day, whose module counts what was sold, not what was paid in coins. */
+  rounding?: number
   /** What the payments don't explain of the revenue. */
   unexplained: number
   refunds: number
@@ -146,15 +150,16 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
        FROM taken`,
     )
     .get(valid, receiptIds)!
-  const { other } = db
-    .prepare<{ other: number }>(
-      `SELECT TOTAL(CASE WHEN p.is_change THEN -p.amount ELSE p.amount END) AS other
+  const otherPayments = db
+    .prepare<{ media: string; amount: number }>(
+      `SELECT p.media, TOTAL(CASE WHEN p.is_change THEN -p.amount ELSE p.amount END) AS amount
        FROM receipt_payments p JOIN receipts r ON r.id = p.receipt_id
        WHERE r.id IN (SELECT value FROM json_each(?)) AND r.training = 0
          AND (r.voided = 0 OR r.id IN (SELECT value FROM json_each(?)))
-         AND p.media NOT IN ('cash', 'card', 'card_debit', 'card_credit')`,
+         AND p.media NOT IN ('cash', 'card', 'card_debit', 'card_credit')
+       GROUP BY p.media`,
     )
-    .get(receiptIds, valid)!
+    .all(receiptIds, valid)
   const drawer = db
     .prepare<{ opening: number; cash_in: number; cash_out: number }>(
       `SELECT
@@ -175,7 +180,9 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
   const revenue = r2(sums.revenue + voids.total)
   const cash = r2(sums.cash + lateCash)
   const card = r2(sums.card + lateCard)
-  const otherMedia = r2(other + sumPayments(late) - lateCash - lateCard)
+  const others = sumOthers([...otherPayments, ...late])
+  const other = r2(Object.values(others).reduce((sum, amount) => sum + amount, 0))
+  const rounding = roundingOf(db, receiptIds)
   const opening = r2(drawer.opening)
   const cash_in = r2(drawer.cash_in)
   const cash_out = r2(drawer.cash_out)
@@ -185,8 +192,10 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     tickets: sums.tickets,
     cash,
     card,
-    other: otherMedia,
-    unexplained: r2(revenue - cash - card - otherMedia),
+    other,
+    ...(Object.keys(others).length > 0 && { others }),
+    ...(rounding !== 0 && { rounding }),
+    unexplained: r2(revenue - cash - card - other),
     refunds: r2(Math.abs(sums.refunds)),
     refund_count: sums.refund_count,
     voided_total: r2(sums.voided_total),
@@ -199,6 +208,28 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     ...(changes.length > 0 && { late: { voids, corrections } }),
   }
 }
+
+function sumOthers(payments: readonly { media: string; amount: number }[]) {
+  const sums: Partial<Record<Media, number>> = {}
+  for (const { media, amount } of payments) {
+    if (media === 'cash' || isCard(media)) continue
+    const name = isMedia(media) ? media : 'other'
+    sums[name] = r2((sums[name] ?? 0) + amount)
+  }
+  return sums
+}
+
+const roundingOf = (db: Db, receiptIds: string): number =>
+  r2(
+    db
+      .prepare<{ rounding: number }>(
+        `SELECT TOTAL(json_extract(f.value, '$.amount')) AS rounding
+         FROM fdm_events e, json_each(e.input, '$.financials') f
+         WHERE e.receipt_id IN (SELECT value FROM json_each(?)) AND e.operation = 'SALE' AND e.training = 0
+           AND json_extract(f.value, '$.amountType') = 'ROUNDING'`,
+      )
+      .get(receiptIds)!.rounding,
+  )
 
 const cashOfLastZ = (db: Db): number =>
   db

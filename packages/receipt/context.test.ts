@@ -140,3 +140,9 @@ test('the uploaded ticket leaves out the cut, its own address and, where it woul
   till.settings.set('ticket.template', 'x'.repeat(70_000))
   expect(kinds()).toBeUndefined()
 })
+
+test('a voided receipt that is printed again says that it is void', () => {
+  const { receiptId } = storeSale(till.db, { at: evening, receipt: { total: 5, voided: 1 } })
+  const paper = onPaper(renderReceiptTicket(till, receiptId)!.lines)
+  expect([paper[0], paper.filter((line) => line === 'ANNULÉ').length]).toEqual(['ANNULÉ', 2])
+})

@@ -23,6 +23,7 @@ interface StoredReceipt {
   receipt_number: number
   ticket_random_id: number | null
   total: number
+  voided: number
   payment_method: string
   amount_cash: number
   amount_card: number
@@ -99,6 +100,7 @@ export function buildReceiptTicketContext(
     timestamp: new Date(soldAt),
     payment_timestamp: new Date(soldAt),
     lang,
+    voided: receipt.voided === 1,
     ...(layout && { fiscal_compose: layout }),
   }
 }
@@ -106,7 +108,7 @@ export function buildReceiptTicketContext(
 const readReceipt = (db: Db, receiptId: string) =>
   db
     .prepare<StoredReceipt>(
-      `SELECT r.id, r.order_id, r.receipt_number, r.ticket_random_id, r.total, r.payment_method, r.amount_cash,
+      `SELECT r.id, r.order_id, r.receipt_number, r.ticket_random_id, r.total, r.voided, r.payment_method, r.amount_cash,
          r.amount_card, r.amount_change, r.fiscal_footer, r.split_lines, r.split_mode, r.cloud_url, r.created_at,
          r.loyalty_before, r.loyalty_after, s.cashier_code, s.name AS staff_name, c.id AS customer_id,
          c.name AS customer_name, c.language AS customer_language, c.loyalty_points AS customer_points

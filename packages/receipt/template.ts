@@ -1,6 +1,7 @@
 import type { TicketLayout } from '@zoltpos/till/fiscal'
 import type { TextLine, TicketLine } from '@zoltpos/till/ticket-line'
 import { type BasketLine, type Deductions, renderBasket, renderDeductions } from './basket'
+import { ticketLabels } from './labels'
 import { varValues } from './template-values'
 import { centred } from './text'
 import { type VatRow, vatDetailsLines } from './vat-table'
@@ -33,6 +34,7 @@ export interface TicketContext {
   payment_timestamp?: Date
   client?: TicketClient | null
   lang?: string
+  voided?: boolean
   /** Takes the layout over when a fiscal device signed the sale. */
   fiscal_compose?: TicketLayout
 }
@@ -45,8 +47,13 @@ export interface TicketClient {
 
 /** The shop's template with a ticket's values in it, as blocks for paper or a PDF. */
 export function renderTicket(template: string, context: TicketContext): TicketLine[] {
+  const lines = ticketLines(template, context)
+  return context.voided ? underBanner(lines, ticketLabels(context.lang).void) : lines
+}
+
+function ticketLines(template: string, context: TicketContext): TicketLine[] {
   const { fiscal_compose, ...plain } = context
-  if (fiscal_compose) return fiscal_compose(template, (text) => renderTicket(text, plain))
+  if (fiscal_compose) return fiscal_compose(template, (text) => ticketLines(text, plain))
   const text = dropEmptyVarLines(legacyLiterals(expandConditionals(template, plain)), plain)
   const hint = varValues(plain)['%qr_hint%']
   return parseTemplate(substituteVars(text, plain, guard), plain)
@@ -203,3 +210,14 @@ export function insertBeforeCut(lines: readonly TicketLine[], extra: readonly Ti
   const at = cut < 0 ? lines.length : cut
   return [...lines.slice(0, at), ...extra, ...lines.slice(at)]
 }
+
+export const banner = (text: string): TicketLine[] => [
+  centred(text, { bold: true, size: 'large' }),
+  { kind: 'feed', lines: 1 },
+]
+
+/** A ticket that says at its head and at its end what it is. */
+export const underBanner = (lines: readonly TicketLine[], text: string): TicketLine[] => [
+  ...banner(text),
+  ...insertBeforeCut(lines, [{ kind: 'separator' }, ...banner(text)]),
+]

@@ -40,6 +40,10 @@ export function listReceipts(db: Db, filter?: { date?: string } | null): ListedR
 const listed = (limit: number | undefined, usual: number) =>
   Math.min(MOST_LISTED, Math.max(1, Math.trunc(numberOf(limit)) || usual))
 
+// The media of a receipt that neither cash nor a card paid, "check,gift_card"; its method says no more than "voucher".
+const OTHER_MEDIA = `(SELECT group_concat(DISTINCT p.media) FROM receipt_payments p
+   WHERE p.receipt_id = r.id AND r.payment_method = 'voucher') AS other_media`
+
 interface HistoryRow
   extends Pick<
     ListedReceipt,
@@ -58,6 +62,7 @@ interface HistoryRow
   > {
   order_status: string | null
   table_name: string | null
+  other_media: string | null
   item_count: number
 }
 
@@ -68,7 +73,7 @@ export interface HistoryFilter {
   limit?: number
 }
 
-const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, r.voided,
+const HISTORY = `SELECT r.id, r.order_id, ${PAPER_NUMBER} AS receipt_number, r.receipt_year, r.total, r.payment_method, ${OTHER_MEDIA}, r.voided,
      r.created_at, r.refund_of, r.training, o.type, o.table_id, o.status AS order_status, t.name AS table_name,
      CASE WHEN json_valid(r.split_lines) THEN json_array_length(r.split_lines)
        ELSE COALESCE(
@@ -100,6 +105,7 @@ interface ReceiptWithOrder extends ListedReceipt {
   order_notes: string | null
   customer_id: string | null
   table_name: string | null
+  other_media: string | null
 }
 
 interface DetailLine extends SoldItem {
@@ -119,7 +125,7 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
     .prepare<ReceiptWithOrder>(
       `SELECT r.*, o.type, o.table_id, o.status AS order_status, o.guests, o.price_list, o.discount_type,
          o.discount_value, o.prepaid_total, o.notes AS order_notes, o.customer_id, t.name AS table_name,
-         ${PAPER_NUMBER} AS receipt_number
+         ${OTHER_MEDIA}, ${PAPER_NUMBER} AS receipt_number
        FROM receipts r LEFT JOIN orders o ON o.id = r.order_id LEFT JOIN tables t ON t.id = o.table_id
        WHERE r.id = ?`,
     )

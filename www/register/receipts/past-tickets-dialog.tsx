@@ -48,10 +48,16 @@ export default function PastTicketsDialog({ onClose }: DialogLife) {
   )
 }
 
-function methodText(t: Translate, method: string) {
-  const key = `pos.method_${method}`
-  return isTextKey(key) ? t(key) : method
-}
+const textOr = (t: Translate, key: string, name: string) => (isTextKey(key) ? t(key) : name)
+
+/** As a Z names it. */
+const methodText = (t: Translate, { payment_method: method, other_media }: PaidWith) =>
+  other_media
+    ?.split(',')
+    .map((media) => textOr(t, `pos.media.${media}`, media))
+    .join(' + ') ?? textOr(t, `pos.method_${method}`, method)
+
+type PaidWith = Pick<ListedTicket, 'payment_method' | 'other_media'>
 
 const tableText = (t: Translate, { table_name: name }: Pick<ListedTicket, 'table_name'>) =>
   name && t('pos.table_name', { name })
@@ -149,7 +155,7 @@ function TicketRow({ ticket, ...button }: TicketRowProps) {
   const { t } = useTranslation()
   const details = [
     formatDateTime(ticket.created_at),
-    methodText(t, ticket.payment_method),
+    methodText(t, ticket),
     t('pos.special.old_ticket_lines', { count: ticket.item_count }),
     tableText(t, ticket),
   ]
@@ -199,7 +205,7 @@ function OneTicket({ tickets, ticket }: { tickets: PastTickets; ticket: Ticket }
           <span>{formatMoney(receipt.total)}</span>
         </p>
         <p className="text-sm text-muted-foreground">
-          {[formatDateTime(receipt.created_at), methodText(t, receipt.payment_method), tableText(t, receipt)]
+          {[formatDateTime(receipt.created_at), methodText(t, receipt), tableText(t, receipt)]
             .filter(Boolean)
             .join(' · ')}
         </p>
