@@ -82,6 +82,27 @@ test.each<[string, (there: Shop, here: Shop) => Promise<unknown>]>([
   })
 })
 
+test('a dish that another till cashes at this moment isn’t given up with the bill', async () => {
+  const [there, here] = await openTwoTills()
+  here.order('o1', [{}, { product_name: 'Steak', unit_price: 30 }], { table_id: 't4' })
+  const alone = (line: string, unit_price: number): Partial<SaleRequest> => ({
+    ...by,
+    split_mode: 'items',
+    split_lines: [{ order_item_id: line, qty: 1, unit_price, vat_rate: 12 }],
+  })
+  written(await here.pay('o1', 10, alone('o1-1', 10)))
+  await tell(here, there, 'o1')
+  const paid = there.pay('o1', 30, alone('o1-2', 30))
+  const closed = here.orders['db:orders:update']('o1', { status: 'closed', give_up_rest: true })
+  let over = false
+  closed.finally(() => (over = true))
+  written(await paid)
+  while (!over) await here.till.clock.advance(250)
+  expect(await closed).toEqual({ ok: false, reason: 'paid_elsewhere' })
+  expect([turnover(here), turnover(there)]).toEqual([10, 30])
+  expect(here.signed().filter((event) => event.endsWith('-30'))).toEqual([])
+})
+
 test('paying again after a restart gives the receipt that the till wrote by itself, and only to whoever had paid', async () => {
   const shop = await openBelgianShop()
   shop.order('o1', [{ qty: 2 }])

@@ -23,7 +23,9 @@ import { leftOfOrder } from './money/due'
 import { closeWhenFetched, isToBeMade, returnSparePoints } from './money/ending'
 import { type GivenBack, giveBackHeld, moneyTaken, reportGivenBack, settleHeld } from './money/money-taken'
 import { bcastTable } from './peers/announce'
+import { claimOrder } from './peers/claim'
 import { isClosedByPeer } from './peers/ended-elsewhere'
+import { waitingThere } from './peers/paid-there'
 import { reportPaid } from './peers/report-paid'
 
 const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
@@ -31,9 +33,23 @@ const WRITABLE = [...ORDER_FIELDS, 'suite_mode', 'updated_at']
 /** Writes the fields that a patch names. An order ends only when that costs nobody money. */
 export const updateOrder = (till: Till, orderId: string, patch: OrderPatch): Promise<OrderUpdated> =>
   inTurnOfOrders(till, [orderId], async () => {
-    const refused = endsTable(till, orderId, patch) ? await takeBackRest(till, orderId) : null
-    return refused ?? update(till, orderId, patch)
+    if (!endsTable(till, orderId, patch)) return update(till, orderId, patch)
+    if (!patch.give_up_rest) return endTable(till, orderId, patch)
+    // Another till may be cashing what is given up here.
+    const claim = await claimOrder(till, orderId)
+    if (!claim.ok) return { ok: false, reason: 'paid_elsewhere' }
+    try {
+      const amount = waitingThere(claim.copies)
+      return amount > 0 ? { ok: false, reason: 'has_payments', amount } : await endTable(till, orderId, patch)
+    } finally {
+      claim.end()
+    }
   })
+
+async function endTable(till: Till, orderId: string, patch: OrderPatch): Promise<OrderUpdated> {
+  const refused = endsTable(till, orderId, patch) ? await takeBackRest(till, orderId) : null
+  return refused ?? update(till, orderId, patch)
+}
 
 /** Whether the patch closes a table's bill. What stands against it is told below. */
 function endsTable(
