@@ -7,6 +7,7 @@ import { createNewReservation } from './new-reservation'
 import {
   assignTable,
   coversOf,
+  loadReservations,
   openReservations,
   shiftIsoDate,
   showDate,
@@ -43,6 +44,51 @@ test("a late answer for yesterday doesn't show under today", async () => {
   await new Promise((done) => setTimeout(done))
   expect(useReservationsStore.getState().all[0]?.id).toBe('next')
   leave()
+})
+
+test.each([
+  ['is away', () => null],
+  ['hangs', () => Promise.reject(new Error('timeout'))],
+  [
+    'leaves the reservations out',
+    () => ({ ok: true, tables: [{ id: 'a', label: '4' }], reservations_ok: false }),
+  ],
+])(
+  'while the booking service %s, what is known stays, also for whoever comes back to the page',
+  async (_, away) => {
+    const { getState } = useReservationsStore
+    shell.answers['zoltbook:sync'] = () => ({
+      ok: true,
+      tables: [{ id: 'a', label: '4' }],
+      reservations: [booked('x', {})],
+    })
+    const leave = openReservations()
+    await vi.waitFor(() => expect(getState()).toMatchObject({ all: [{ id: 'x' }], error: null }))
+    shell.answers['zoltbook:sync'] = away
+    const isKept = async () => {
+      await vi.waitFor(() => expect(getState()).toMatchObject({ loading: false, error: expect.any(String) }))
+      expect(getState()).toMatchObject({ all: [{ id: 'x' }], tables: [{ id: 'a' }] })
+    }
+    await loadReservations()
+    await isKept()
+    leave()
+    const leaveAgain = openReservations()
+    await isKept()
+    leaveAgain()
+  },
+)
+
+test('a page that was left open overnight moves on to today; a day that somebody looks up stays', async () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 8, 23, 59, 30) })
+  const shown = () => useReservationsStore.getState().date
+  const leave = openReservations()
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(shown()).toBe('2027-01-09')
+  showDate('2027-01-02')
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(shown()).toBe('2027-01-02')
+  leave()
+  vi.useRealTimers()
 })
 
 test('a table says what speaks against it, and only a taken one is locked', () => {

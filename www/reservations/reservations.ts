@@ -1,5 +1,4 @@
-import type { BookingDay, BookingTable, Reservation } from '@zoltpos/cloud-sync/shop/booking'
-import { messageOf } from '@zoltpos/pos-core/message-of'
+import type { BookingTable, Reservation } from '@zoltpos/cloud-sync/shop/booking'
 import {
   compareSlots,
   compareTableLabels,
@@ -10,6 +9,7 @@ import { localDateISO } from '@zoltpos/pos-core/time'
 import { create } from 'zustand'
 import { api } from '../shell/api'
 import { translator } from '../shell/i18n/translator'
+import { askBookings, knownBookings } from '../state/booking-days'
 import { uiError } from '../state/dialogs'
 
 const POLL_MS = 60_000
@@ -35,13 +35,17 @@ export function shiftIsoDate(date: string, days: number): string {
 }
 
 const fresh = (date: string): Reservations => ({
+  ...lists(knownBookings(date)),
   date,
   loading: true,
-  tables: [],
-  all: [],
   error: null,
   busy: [],
   creating: false,
+})
+
+const lists = ({ tables, reservations }: ReturnType<typeof knownBookings>) => ({
+  tables: tables.toSorted(compareTableLabels),
+  all: reservations.toSorted(compareSlots),
 })
 
 export const useReservationsStore = create<Reservations>(() => fresh(todayIsoDate()))
@@ -50,37 +54,27 @@ const { getState: now, setState: set } = useReservationsStore
 
 let asked = 0
 
-/** A silent load keeps what is shown when it fails. */
+/** What is shown stays until the booking service says something else. */
 export async function loadReservations({ silent = false } = {}) {
   const own = ++asked
   const { date } = now()
   if (!silent) set({ loading: true })
+  const { error, ...day } = await askBookings(date)
   // An answer for a day that was left changes nothing.
-  const isWanted = () => own === asked && date === now().date
-  try {
-    const day = await api.invoke('zoltbook:sync', date)
-    if (!isWanted()) return
-    if (day?.ok) return set(shown(day))
-    const error = day?.reason || 'unreachable'
-    set(silent ? { error } : { error, tables: [], all: [] })
-  } catch (error) {
-    if (isWanted()) set({ error: messageOf(error) })
-  } finally {
-    if (isWanted()) set({ loading: false })
-  }
+  if (own === asked && date === now().date) set({ ...lists(day), error, loading: false })
 }
-
-const shown = ({ tables, reservations, reservations_ok }: BookingDay) => ({
-  error: reservations_ok === false ? 'reservations_unavailable' : null,
-  tables: (tables ?? []).toSorted(compareTableLabels),
-  all: (reservations ?? []).toSorted(compareSlots),
-})
 
 let poll: ReturnType<typeof setInterval> | undefined
 
 function follow() {
   clearInterval(poll)
-  poll = setInterval(() => void loadReservations({ silent: true }), POLL_MS)
+  const since = todayIsoDate()
+  poll = setInterval(() => {
+    const today = todayIsoDate()
+    // The page was left open overnight.
+    if (since < today && now().date < today) showDate(today)
+    else void loadReservations({ silent: true })
+  }, POLL_MS)
   void loadReservations()
 }
 
@@ -96,7 +90,7 @@ export function openReservations(): () => void {
 
 export function showDate(date: string) {
   if (date === now().date) return
-  set({ date, tables: [], all: [], error: null })
+  set({ ...lists(knownBookings(date)), date, error: null })
   follow()
 }
 

@@ -4,6 +4,7 @@ import { create } from 'zustand'
 import { localIsoDate } from '../format/time'
 import { api } from '../shell/api'
 import { oneAtATime } from '../shell/turns'
+import { askBookings } from '../state/booking-days'
 import { useConfigStore } from '../state/config'
 import type { Shape } from './sizes'
 import type { BookingMark } from './state'
@@ -18,10 +19,16 @@ interface Bookings {
   tables: ReadonlyMap<string, string>
   /** By the booking service's table. */
   marks: ReadonlyMap<string, BookingMark>
+  /** There may be other reservations by now. */
+  isStale: boolean
 }
 
 /** What the booking service last said of this shop's tables; a failure keeps it. */
-export const useBookingStore = create<Bookings>(() => ({ tables: new Map(), marks: new Map() }))
+export const useBookingStore = create<Bookings>(() => ({
+  tables: new Map(),
+  marks: new Map(),
+  isStale: false,
+}))
 
 /** A linked table is found by its id alone: another one may bear the same name. */
 const bookingTableOf = (table: Linked, tables: Bookings['tables']) =>
@@ -36,18 +43,21 @@ const once = (run: () => Promise<unknown>) =>
   oneAtATime(() => run().catch((error) => console.warn('[tables] booking service:', error)))
 
 export async function syncBookingMarks() {
-  const day = await api.invoke('zoltbook:sync', localIsoDate())
-  if (!day?.ok) return
+  const { tables, reservations, error } = await askBookings(localIsoDate())
+  if (error) console.warn('[tables] booking service:', error)
   const now = new Date()
-  const current = currentReservationByTable(day.reservations ?? [], now.getHours() * 60 + now.getMinutes())
+  const current = currentReservationByTable(reservations, now.getHours() * 60 + now.getMinutes())
   useBookingStore.setState({
-    tables: new Map((day.tables ?? []).map(({ id, label }) => [(label ?? '').toLowerCase(), id])),
+    ...(tables.length > 0 && {
+      tables: new Map(tables.map(({ id, label }) => [(label ?? '').toLowerCase(), id])),
+    }),
     marks: new Map(
       [...current].map(([tableId, { guest, partySize, slotTime }]) => [
         tableId,
         { guestName: guest?.fullName || '—', partySize: partySize ?? 0, slotTime },
       ]),
     ),
+    isStale: error !== null,
   })
 }
 

@@ -13,7 +13,7 @@ import { useAuthStore } from '../state/auth'
 import { useConfigStore } from '../state/config'
 import { useDialogStore } from '../state/dialogs'
 import { usePeerTablesStore } from '../state/peer-tables'
-import { syncBookingMarks, useBookingStore } from './booking-link'
+import { markOf, syncBookingMarks, useBookingStore } from './booking-link'
 import { followFloor, loadFloor, openDialog, tableNow, toggleEditing, useFloorStore } from './floor'
 import { openFreeTable, tapTable } from './opening'
 import { changeTable, deleteTable } from './plan-edits'
@@ -126,6 +126,18 @@ test('a table on which somebody sits stays', async () => {
   await deleteTable(table('t5'))
   expect(message()).toContain('another till')
   expect(useFloorStore.getState().tables).toHaveLength(2)
+})
+
+test('a reserved table stays reserved when the back office answers without its reservations', async () => {
+  const { getState } = useBookingStore
+  const reservation = { id: 'r', slotTime: '00:00', status: 'seated', partySize: 2, assignedTableId: 'b4' }
+  const day = { ok: true, tables: [{ id: 'b4', label: '4' }], reservations: [reservation] }
+  shell.answers['zoltbook:sync'] = () => day
+  await syncBookingMarks()
+  expect([markOf(table('t4'), getState())?.slotTime, getState().isStale]).toEqual(['00:00', false])
+  shell.answers['zoltbook:sync'] = () => ({ ...day, reservations: [], reservations_ok: false })
+  await syncBookingMarks()
+  expect([markOf(table('t4'), getState())?.slotTime, getState().isStale]).toEqual(['00:00', true])
 })
 
 test('the booking service hears of every edit of a table that it knows, by its id before its name', async () => {

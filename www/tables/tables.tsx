@@ -104,7 +104,16 @@ function Counts() {
     t('tables.occupied_count', { count: occupied }),
     reserved > 0 && t('tables.reserved_count_zoltbook', { count: reserved }),
   ]
-  return <p className="text-sm text-muted-foreground tabular-nums">{counts.filter(Boolean).join(' · ')}</p>
+  return (
+    <>
+      <p className="text-sm text-muted-foreground tabular-nums">{counts.filter(Boolean).join(' · ')}</p>
+      {withBookings && bookings.isStale && (
+        <p role="status" className="text-sm font-medium text-warning-ink">
+          {t('tables.reservations_stale')}
+        </p>
+      )}
+    </>
+  )
 }
 
 /** The shop's rooms, and beside them what changes the plan. */
