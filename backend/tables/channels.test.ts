@@ -307,18 +307,25 @@ describe('a new table', () => {
     run("INSERT INTO rooms (id, name, width_cm, height_cm) VALUES ('hall', 'Hall', 400, 200)")
   })
 
-  test('takes the first free place, whatever the sizes, and each room has its own', () => {
+  test('has its usual place where that is free, and keeps what was said of it', () => {
     add('1')
+    add('2', { x: 240 })
+    add('3', { x: 240 })
+    expect(places()).toEqual(['1 100,100 120×80', '2 240,100 120×80', '3 240,0 120×80'])
+  })
+
+  test('takes the first free place, whatever the sizes, and each room has its own', () => {
+    add('1', { x: 0, y: 0 })
     add('2', { shape: 'circle', width: 100, height: 100 })
     add('3', { width: 200, height: 80 })
     add('4', { width: 90, height: 60 })
     call['db:tables:create']({ room_id: 'room', name: 'other' })
     expect(places()).toEqual([
       '1 0,0 120×80',
-      '2 140,0 100×100',
-      '3 0,120 200×80',
-      '4 260,0 90×60',
-      'other 0,0 120×80',
+      '2 100,100 100×100',
+      '3 140,0 200×80',
+      '4 220,100 90×60',
+      'other 100,100 120×80',
     ])
   })
 

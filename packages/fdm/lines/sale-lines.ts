@@ -1,5 +1,6 @@
 import { orderedOn } from '@zoltpos/bill/ordered-as'
 import { billOf } from '@zoltpos/bill/totals'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
@@ -33,7 +34,7 @@ export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
   const split = isShare(part) ? part : rest && { split_lines: rest.splitLines(rest.due) }
   const { lines, due } = split
     ? shareLines(sale, whole, split)
-    : { lines: withCorrections(sale, whole.lines), due: whole.due }
+    : { lines: withCorrections(sale, underDishes(whole)), due: whole.due }
   const sum = sumOf(lines, lineValueCents) / 100
   if (Math.abs(sum - due) > 0.005) {
     throw new FdmError(
@@ -44,9 +45,13 @@ export function fdmSaleLines(sale: SaleContext, part: Part = {}): SaleLine[] {
   return lines
 }
 
+/** As paper lists them: each add-on below its dish, however late it was ordered. */
+const underDishes = ({ lines, items }: Pick<Shared, 'lines' | 'items'>) =>
+  underTheirDish(items.map((item, at) => ({ ...item, line: lines[at]! }))).map(({ line }) => line)
+
 interface Shared {
   lines: SaleLine[]
-  items: { id: string; qty: number; ordered_as: string | null }[]
+  items: { id: string; parent_item_id: string | null; qty: number; ordered_as: string | null }[]
   /** Of each line, the part that no receipt has yet. */
   open?: number[]
   due: number
@@ -57,15 +62,20 @@ function shareLines(
   { lines: whole, items, open, due: owed }: Shared,
   { split_lines, split_mode }: Part,
 ) {
-  const parts = (split_lines ?? []).map((part) => ({
-    order_item_id: part.order_item_id,
-    product_id: part.product_id ?? null,
-    product_name: String(part.product_name ?? ''),
-    qty: numberOf(part.qty ?? 1),
-    unit_price: numberOf(part.unit_price),
-    vat_rate: numberOf(part.vat_rate),
-    ordered_as: items.find(({ id }) => id === part.order_item_id)?.ordered_as,
-  }))
+  const asked = (split_lines ?? []).map((part) => {
+    const item = items.find(({ id }) => id === part.order_item_id)
+    return {
+      order_item_id: part.order_item_id,
+      parent_item_id: item?.parent_item_id,
+      product_id: part.product_id ?? null,
+      product_name: String(part.product_name ?? ''),
+      qty: numberOf(part.qty ?? 1),
+      unit_price: numberOf(part.unit_price),
+      vat_rate: numberOf(part.vat_rate),
+      ordered_as: item?.ordered_as,
+    }
+  })
+  const parts = underTheirDish(asked, (part) => part.order_item_id)
   const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))
   const due = sumOf(charged, (cents) => cents)
   const share = owed > 0 ? Math.min(1, due / toCents(owed)) : 1

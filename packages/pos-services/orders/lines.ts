@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
+import { knownId } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import { lineNet } from '@zoltpos/pos-core/bill'
@@ -30,7 +31,7 @@ import { beginInMode, otherMode } from './bill/mode'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
 import { orderIsTakeaway, serviceVatRate } from './bill/service-vat'
-import { followLineQty, moveHoldToLine, moveVariantStock } from './bill/stock'
+import { followLineQty, moveHoldToLine, moveVariantStock, takeVariantForCart } from './bill/stock'
 import { inTurnOfLine, inTurnOfOrders } from './bill/turn'
 import { lowerCreditNote } from './money/back-when-voided'
 import { changeUncharged } from './money/charged-lines'
@@ -68,6 +69,11 @@ function addLine(till: Till, line: NewLine): LineAdded {
     beginInMode(tx, order, practises)
     const added = {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
+      // A kiosk may sell what this till hasn't heard of yet.
+      ...(origin && {
+        product_id: knownId(tx, 'products', line.product_id),
+        variant_id: knownId(tx, 'product_variants', line.variant_id),
+      }),
       ...(whole && { station: whole.station, ordered_as: whole.ordered_as }),
       id,
       order_id: line.order_id,
@@ -81,7 +87,10 @@ function addLine(till: Till, line: NewLine): LineAdded {
     if (isSent(whole)) keepForCooks(till, tx, order.id)
     if (whole) insert()
     else heardElsewhere(till, tx, insert)
-    if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty: numberOf(line.qty ?? 1) })
+    const qty = numberOf(line.qty ?? 1)
+    // The register takes stock as it rings up; whoever ordered outside has taken none.
+    if (line.variant_id && origin) takeVariantForCart(tx, line.variant_id, qty)
+    else if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty })
     recalcOrderTotal(tx, line.order_id)
     return null
   })

@@ -9,7 +9,13 @@ type Box = Point & Omit<Size, 'rotation'>
 /** The map's grid, and the aisle between two tables. */
 const STEP = 20
 
-/** Where a table comes to stand: where it should, unless that hides it or another one, else at the first free place. */
+/** Where a new table stands when nobody says so. */
+const USUAL = 100
+
+/**
+ * Where a table comes to stand: where it should, unless that hides it or another one, else at the first free place. What is
+ * said of its place holds.
+ */
 export function placeOf(db: Db, table: Size & Pick<Table, 'id' | 'room_id'> & Partial<Point>): Point {
   const { x, y } = table
   const others = db
@@ -22,18 +28,39 @@ export function placeOf(db: Db, table: Size & Pick<Table, 'id' | 'room_id'> & Pa
     const own = outline({ ...table, x, y })
     if (!others.some((other) => covers(own, other) || covers(other, own))) return { x, y }
   }
+  const usual = { x: x ?? USUAL, y: y ?? USUAL }
+  const there = outline({ ...table, ...usual })
+  const [right, bottom] = sizeOf(db, table.room_id)
+  const isFree =
+    there.x + there.width <= right &&
+    there.y + there.height <= bottom &&
+    others.every((other) => aisleBetween(there, other) >= 0)
+  if ((x == null || y == null) && isFree) return usual
   const own = outline({ ...table, x: 0, y: 0 })
-  const free = freePlace(db, table.room_id, own, others)
+  const fixed = { x: y == null && x != null ? x + own.x : null, y: x == null && y != null ? y + own.y : null }
+  const free = freePlace([right, bottom], own, others, fixed)
   return { x: free.x - own.x, y: free.y - own.y }
 }
 
-/** Row by row. In a full room it is where the table overlaps the others least. */
-function freePlace(db: Db, roomId: string, { width, height }: Box, others: Box[]): Point {
+function sizeOf(db: Db, roomId: string) {
   const room = db.prepare<Room>('SELECT * FROM rooms WHERE id = ?').get(roomId)
-  const [right, bottom] = [room?.width_cm ?? 0, room?.height_cm ?? 0]
+  return [room?.width_cm ?? 0, room?.height_cm ?? 0] as const
+}
+
+/** Row by row. In a full room it is where the table overlaps the others least. */
+function freePlace(
+  [right, bottom]: readonly [number, number],
+  { width, height }: Box,
+  others: Box[],
+  fixed: { x: number | null; y: number | null },
+): Point {
   let best = { x: 0, y: 0, aisle: Number.NEGATIVE_INFINITY }
-  for (let y = 0; y === 0 || y + height <= bottom; y += STEP)
-    for (let x = 0; x === 0 || x + width <= right; x += STEP) {
+  const places = (size: number, end: number, only: number | null) =>
+    only === null
+      ? Array.from({ length: Math.max(0, Math.floor((end - size) / STEP)) + 1 }, (_, at) => at * STEP)
+      : [only]
+  for (const y of places(height, bottom, fixed.y))
+    for (const x of places(width, right, fixed.x)) {
       const aisle = Math.min(...others.map((other) => aisleBetween({ x, y, width, height }, other)))
       if (aisle >= STEP) return { x, y }
       if (aisle > best.aisle) best = { x, y, aisle }
