@@ -1,9 +1,10 @@
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import type { CustomerDisplayState } from '@zoltpos/pos-core/customer-display'
+import { knownLanguage } from '@zoltpos/pos-core/languages'
 import { r2 } from '@zoltpos/pos-core/money'
 import { translateLineNames } from '@zoltpos/pos-core/translations'
 import { uiLocale } from '../format/locale'
-import { pushCustomerDisplay, readBranding } from '../shell/customer-display'
+import { modeAtRest, pushCustomerDisplay, readBranding } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
 import { currentBill, promoLabelFor } from './cart/bill'
 import { useCartStore } from './cart/cart'
@@ -19,6 +20,8 @@ const THANKS_MS = 6500
 let branding: Branding = {}
 /** While the customer is being thanked, across visits. A new sale ends it, an empty register doesn't. */
 let thankedAt = Number.NEGATIVE_INFINITY
+/** The customer who was thanked takes his language along. */
+let farewell: ReturnType<typeof setTimeout> | undefined
 
 /** After a sale: the display thanks for a while, whatever the register does next. */
 export function thankCustomer() {
@@ -30,6 +33,7 @@ export function thankCustomer() {
 export function feedCustomerDisplay(): () => void {
   let shown: unknown[] = []
   let timer: ReturnType<typeof setTimeout> | undefined
+  clearTimeout(farewell)
 
   const push = () => {
     const seen = whatCustomersSee()
@@ -64,8 +68,12 @@ export function feedCustomerDisplay(): () => void {
     for (const end of ends) end()
     translator.off('languageChanged', soon)
     clearTimeout(timer)
-    if (Date.now() - thankedAt >= THANKS_MS)
-      pushCustomerDisplay({ mode: 'idle', ...branding, customer: null, customer_feedback: null })
+    const thanksLeft = thankedAt + THANKS_MS - Date.now()
+    if (thanksLeft > 0) farewell = setTimeout(() => pushCustomerDisplay({ lang: uiLocale() }), thanksLeft)
+    else {
+      const nobody = { lang: uiLocale(), customer: null, customer_feedback: null }
+      pushCustomerDisplay({ mode: modeAtRest(), ...branding, ...nobody })
+    }
   }
 }
 
@@ -95,7 +103,7 @@ function displayState(): CustomerDisplayState {
   const { bill, amountDue, dueAfterPrepaid } = currentBill()
   const { t } = translator
   const common = {
-    lang: customer?.language || uiLocale(),
+    lang: knownLanguage(customer?.language) ?? uiLocale(),
     ...branding,
     customer: customer && { name: customer.name, loyalty_points: customer.loyalty_points },
     customer_feedback: cdFeedback && (cdFeedback.kind === 'found' ? 'found' : 'card_not_found'),

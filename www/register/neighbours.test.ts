@@ -1,6 +1,9 @@
+import '../shell/testing'
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
+import { uiLocale } from '../format/locale'
+import { pushCustomerDisplay } from '../shell/customer-display'
 import { translator } from '../shell/i18n/translator'
 import { shell } from '../shell/testing'
 import { useDialogStore } from '../state/dialogs'
@@ -71,6 +74,44 @@ describe("the customer's screen", () => {
     expect(modes()).toEqual(['thanks', 'cart'])
     leave()
     expect(modes()).toEqual(['thanks', 'cart', 'idle'])
+  })
+
+  test('speaks the customer’s language as long as he is there, if it can', async () => {
+    const language = () =>
+      shell
+        .called('customer-display:update')
+        .reduce((last, [state]) => (state as { lang?: string }).lang ?? last, '')
+    const serve = async (code: string) => {
+      const leave = shop.enter()
+      await wait(500)
+      const customer = { id: 'c', name: 'Cem', language: code }
+      usePosScreenStore.setState(({ orderMeta }) => ({ orderMeta: { ...orderMeta, customer } as never }))
+      await wait(10)
+      return leave
+    }
+    const own = uiLocale()
+    const other = own === 'nl' ? 'it' : 'nl'
+    let leave = await serve(other)
+    expect(language()).toBe(other)
+    leave()
+    expect(language()).toBe(own)
+    leave = await serve(other)
+    thankCustomer()
+    leave()
+    expect(language()).toBe(other)
+    await wait(7000)
+    expect(language()).toBe(own)
+    leave = await serve('de')
+    expect(language()).toBe(own)
+    leave()
+  })
+
+  test('stays closed when somebody logs out at the register', async () => {
+    const leave = shop.enter()
+    await wait(500)
+    pushCustomerDisplay({ mode: 'closed' })
+    leave()
+    expect(modes().at(-1)).toBe('closed')
   })
 })
 

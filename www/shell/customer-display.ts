@@ -20,6 +20,9 @@ export function pushCustomerDisplay(patch: Partial<CustomerDisplayState>) {
 
 let mode: CustomerDisplayState['mode'] | undefined
 
+/** Between two customers: a till that nobody is logged in at stays closed, whatever ends with the login. */
+export const modeAtRest = () => (mode === 'closed' ? 'closed' : 'idle')
+
 /** Only to the displays beside the till. */
 export function updateCustomerDisplay(patch: Partial<CustomerDisplayState>) {
   mode = patch.mode ?? mode
@@ -34,8 +37,7 @@ export async function pushIdleToCustomerDisplay(on: boolean) {
       ['pos.idle_media_type', 'pos.idle_media_base64', 'restaurant_name'].map((key) => api.getSetting(key)),
     )
     updateCustomerDisplay({
-      // The till may have closed while the settings were read.
-      mode: mode === 'closed' ? 'closed' : 'idle',
+      mode: modeAtRest(),
       veille: true,
       // The pictures of a gallery are there since the till rested; until then its customers see the logo.
       idle_media_type: type === 'image' || type === 'video' || type === 'gallery' ? type : 'logo',

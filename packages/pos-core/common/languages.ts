@@ -6,8 +6,11 @@ export type Language = (typeof LANGUAGES)[number]
 export type TextsIn<Languages extends readonly string[]> = { readonly [At in keyof Languages]: string }
 export type EachLanguage = TextsIn<typeof LANGUAGES>
 
-/** "it-IT" is Italian; who reads none of them gets French. */
-export function languageOf(code: string | null | undefined): Language {
+/** "it-IT" is Italian. */
+export function knownLanguage(code: string | null | undefined): Language | undefined {
   const short = code?.slice(0, 2).toLowerCase()
-  return LANGUAGES.find((language) => language === short) ?? 'fr'
+  return LANGUAGES.find((language) => language === short)
 }
+
+/** Who reads none of them gets French. */
+export const languageOf = (code: string | null | undefined): Language => knownLanguage(code) ?? 'fr'
