@@ -99,6 +99,15 @@ test.each<[string, string, number]>([
   expect(due()).toBe(rest)
 })
 
+test('a promotion for a category is for its articles, also one that this till hasn’t heard of, and not for its menus', () => {
+  const { order, promote, due, run } = open()
+  promote({ applies_to: 'category', applies_id: 'food' })
+  run("UPDATE combos SET category_id = 'food'")
+  const sorbet = { product_id: null, ordered_as: '{"id":"sorbet","code":"sorbet","category":"food"}' }
+  order('o1', [{}, { product_id: null, combo_id: 'lunch', unit_price: 12 }, sorbet])
+  expect(due()).toBe(5 + 12 + 5)
+})
+
 test('two and one free, also when the third beer comes after somebody has paid', async () => {
   const { order, pay, part, promote, due, run } = open()
   promote({ type: 'x_plus_x_free', buy_qty: 2, free_qty: 1 })

@@ -65,11 +65,12 @@ export function promoLinesOf(
   orderLines.forEach((line, at) => {
     if (numberOf(line.unit_price) < 0 || line.gift_card_code || isPricedElsewhere(line.origin_device)) return
     const qty = numberOf(line.qty)
-    const article = orderedAsOf(line.ordered_as)
-    const categoryId = article ? article.category : line.product_id && categoryOf(line.product_id)
+    // A menu belongs to no category here. Of an article that this till hasn't heard of, only the line itself says more.
+    const article = line.combo_id && !line.product_id ? null : orderedAsOf(line.ordered_as)
+    const productId = line.product_id ?? article?.id ?? null
     lines.push({
-      productId: line.product_id ?? null,
-      categoryId: categoryId || null,
+      productId,
+      categoryId: (article ? article.category : productId && categoryOf(productId)) || null,
       price: qty > 0 ? lineNet(line) / qty : 0,
       qty,
       comboId: line.combo_id ?? null,

@@ -11,7 +11,9 @@ export const isInKitchen = ({ status }: Pick<CartLine, 'status'>) => (status ?? 
 /** The same goods with the same add-ons that the kitchen doesn't have yet: more of them is no other line. */
 export function unsentTwin(line: CartLine): CartLine | undefined {
   const { items } = useCartStore.getState()
-  const goodsOf = (one: CartLine) => ({ ...lineFields(one), ...discountOf(one, 1), qty: 1 })
+  // What only the order says of a line, such as where the kitchen has it, makes it no other dish.
+  const ofOrder = { ordered_as: null, station: null }
+  const goodsOf = (one: CartLine) => ({ ...lineFields(one), ...discountOf(one, 1), ...ofOrder, qty: 1 })
   const unitOf = (dish: CartLine) =>
     JSON.stringify([
       goodsOf(dish),

@@ -137,12 +137,15 @@ describe('a changed line', () => {
     expect(await shop.orders['db:orders:fire-all'](order, 'ada')).toEqual({ ok: true, fired: 2 })
   })
 
-  test('one that is taken off again is first the one that nobody makes yet', async () => {
+  test.each([
+    ['at once', false],
+    ['when the order was read again', true],
+  ])('one that is taken off again is first the one that nobody makes yet: %s', async (_, isRead) => {
     await shop.orders['db:orders:fire-all'](order, 'ada')
     await reloadCart('')
-    const sent = lines()[0]!
-    await changeQty(sent, 4)
-    const taken = changeQty(sent, 2)
+    await changeQty(lines()[0]!, 4)
+    if (isRead) await reloadCart('')
+    const taken = changeQty(lines()[0]!, 2)
     await vi.waitFor(() => expect(useVoidReasonStore.getState().pending?.sentToKitchen).toBe(false))
     useVoidReasonStore.getState().submit('Client')
     await taken
