@@ -1,11 +1,14 @@
 import { createHash, generateKeyPairSync, sign } from 'node:crypto'
 import { accepted, refused, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { syncOnce } from '@zoltpos/cloud-sync/pull/pull'
 import { flushIntegrityEvents } from '@zoltpos/cloud-sync/receipts/integrity-events'
 import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { authorizeOverride } from '@zoltpos/integrity/gate'
 import { integrityLog } from '@zoltpos/integrity/log'
 import type { SoldLine } from '@zoltpos/pos-core/refund-quantities'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
+import { startBackOffice } from '../../tools/back-office/back-office'
+import { connect } from '../../tools/back-office/testing'
 import { openCounter, written } from '../receipts/testing'
 import { fiscalChannels } from './channels'
 
@@ -88,6 +91,22 @@ test('the prices of a replaced list stay good for an hour, and for what was rung
   written(await pay(again.ok ? again.id : '', 22))
   await till.clock.advance(61 * MINUTE)
   expect(await pay(order('o2'), 10)).toMatchObject({ reason: 'integrity_blocked' })
+})
+
+test('an owner who changes his mind twice within a minute stops no guest who ordered in between', async () => {
+  const office = await startBackOffice()
+  onTestFinished(() => office.close())
+  const { till, order, pay } = openCounter()
+  connect(till, { primaryBase: office.url, backupBase: '', token: office.token })
+  const line = { product_id: 'pizza-margherita', unit_price: 8 }
+  for (const price of [8, 9]) {
+    office.change(({ products }) => {
+      products.find(({ id }) => id === line.product_id)!.price = price
+    })
+    await syncOnce(till)
+    if (price === 8) order('o1', [line])
+  }
+  written(await pay('o1', 8))
 })
 
 test('after one signed list, no other is accepted than one signed with the same key', async () => {

@@ -1,9 +1,10 @@
-import type { Db, Store, Tx } from '@zoltpos/local-db/store'
+import type { Db, Store } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { CatalogState } from '@zoltpos/pos-core/sale'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
+import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { sha256 } from './document'
@@ -103,22 +104,45 @@ export function recheckCatalog(till: { db: Store }) {
   loadVerifiedCatalog(till)
 }
 
-/** Every price of a list, by the id of its product, variant or menu. */
-const pricesOf = ({ p = {}, x = {}, vr = {}, c = {} }: Catalogue): [id: string, price: number][] => [
-  ...Object.entries(p).flatMap(([id, [one, two, three]]) =>
-    [one, two, three].flatMap((price): [string, number][] => (price === undefined ? [] : [[id, price]])),
-  ),
-  ...Object.entries(x).flatMap(([id, prices]) => prices.map((price): [string, number] => [id, price])),
-  ...Object.entries(vr).map(([id, [, price]]): [string, number] => [id, price]),
-  ...Object.entries(c),
+const idsOf = ({ p, x, vr, c }: Catalogue) => [
+  ...new Set([p, x, vr, c].flatMap((prices) => Object.keys(prices ?? {}))),
 ]
 
-/** What the new list no longer has was an honest price for whatever was rung up before. */
-function keepFormerPrices(tx: Tx, former: Catalogue, present: Catalogue, nowMs: number) {
-  const held = new Set(pricesOf(present).map(([id, price]) => `${id} ${price}`))
-  const keep = tx.prepare('INSERT OR REPLACE INTO former_prices (article, price, until) VALUES (?, ?, ?)')
-  for (const [id, price] of pricesOf(former))
-    if (Number.isInteger(price) && !held.has(`${id} ${price}`)) keep.run(id, price, nowMs)
+/** What a list asks for a product, variant or menu. */
+const pricesOf = ({ p, x, vr, c }: Catalogue, id: string): number[] =>
+  [...(p?.[id]?.slice(0, 3) ?? []), ...(x?.[id] ?? []), vr?.[id]?.[1], c?.[id]].filter(
+    (price) => price !== undefined,
+  )
+
+/**
+ * What the new list no longer has was an honest price for whatever was rung up before. Kept before that list holds, in
+ * portions: there may be thousands.
+ */
+async function keepFormerPrices({ db, clock }: Pick<Till, 'db' | 'clock'>, payload: string) {
+  const former = loadVerifiedCatalog({ db }).catalog
+  const present: Catalogue | null = storedRecord(payload)
+  if (!former || !present) return
+  const until = clock.now()
+  for (const portion of portionsOf(idsOf(former), 200)) {
+    const gone = portion.flatMap((id) => {
+      const asked = pricesOf(present, id)
+      const isGone = (price: number) => Number.isInteger(price) && !asked.includes(price)
+      return pricesOf(former, id)
+        .filter(isGone)
+        .map((price) => [id, price] as const)
+    })
+    if (!gone.length) continue
+    db.write(
+      (tx) => {
+        const keep = tx.prepare(
+          'INSERT OR REPLACE INTO former_prices (article, price, until) VALUES (?, ?, ?)',
+        )
+        for (const [id, price] of gone) keep.run(id, price, until)
+      },
+      { waitForDisk: false },
+    )
+    await letOthers()
+  }
 }
 
 /** What lists before this one have asked for a product, variant or menu that was rung up at a given time. */
@@ -153,6 +177,7 @@ export async function refreshIntegrityCatalog(
     answer.signed === true && typeof sig === 'string' && typeof key_id === 'string' ? { sig, key_id } : null
   if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till, timeoutMs)
 
+  if (!refusalOf(db, payload, signature)) await keepFormerPrices(till, payload)
   return db.write((tx) => {
     const refusal = refusalOf(tx, payload, signature)
     if (refusal) {
@@ -160,10 +185,6 @@ export async function refreshIntegrityCatalog(
       return 'rejected'
     }
     const now = isoStamp(clock.now())
-    const former = current && checkStored(current, trustedKeys(tx), hadTrusted)
-    const present = storedRecord(payload)
-    if (former?.catalog && former.state !== 'invalid_signature' && present)
-      keepFormerPrices(tx, former.catalog, present, clock.now())
     // Until 1.3: nobody reads it here, but a shop may go back one release.
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
@@ -186,7 +207,7 @@ export async function refreshIntegrityCatalog(
   })
 }
 
-function refusalOf(db: Tx, payload: string, signature: { sig: string; key_id: string } | null) {
+function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: string } | null) {
   if (!signature) return integrityValue(db, 'had_trusted') === '1' ? 'catalog_unsigned_refused' : null
   const key = trustedKeys(db)[signature.key_id]
   if (!key) return 'catalog_key_unknown'

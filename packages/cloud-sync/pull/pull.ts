@@ -1,3 +1,4 @@
+import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -58,6 +59,9 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
   events.emit('cloud:sync-applied')
+  // The next prices may follow within minutes, and what is sold at these until then has to count as honest.
+  if (applied)
+    await refreshIntegrityCatalog(till).catch((error) => log.error('[integrity] price list:', error))
   return { applied, ok: true }
 }
 
