@@ -16,6 +16,7 @@ import { sameStore } from './scope'
 const PERIOD_MS = 4000
 const ANSWER_MS = 1500
 const SEEN_KEPT = 2000
+/** One question has to fit into an address. */
 const MOST_NAMED = 100
 
 /** Finds the shop's other tills and keeps their tables on this one's floor plan. */
@@ -71,6 +72,8 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   /** What each till said last: one that misses a question keeps its tables. */
   const tablesOf = new Map<string, PeerState[]>()
   const seenEnded = new Set<string>()
+  /** Ended elsewhere, and not named in the question: nobody said with which lines. */
+  let unnamed: string[] = []
   let occupied = new Set<string>()
 
   async function ask(peer: LanPeer, open: string[]): Promise<Fields | null> {
@@ -83,21 +86,24 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   return async (): Promise<Heard> => {
     const live = discovery.live()
     // All at once: one till that hangs must not hide the others' tables.
-    const served = [...openOrders(db).keys()]
     // A till that was started again is another one, and the former seems silent: who knows what became of its orders?
     const remembered = [...tablesOf.values()].flat().map(orderOf)
-    const named = [...endedLately(db), ...remembered, ...served]
+    const all = [...endedLately(db), ...remembered, ...openOrders(db).keys(), ...unnamed]
+    const named = all.filter((id, at) => all.lastIndexOf(id) === at).slice(-MOST_NAMED)
+    unnamed = []
     const answers = await Promise.all(live.map((peer) => ask(peer, named)))
     const open = openOrders(db)
     const events: PeerEvent[] = []
     for (const [at, { id }] of live.entries()) {
       const state = answers[at]
       if (!state) continue
-      tablesOf.set(id, tableStates(state))
-      // An order that was taken over meanwhile has its turn next time: it wasn't asked for with its lines.
+      tablesOf.set(id, tableStates(id, state))
+      // One that wasn't asked for with its lines, as there were too many or it was taken over meanwhile, is the next time.
       const ended = recordsOf(state.ended_orders)?.filter(({ order_id }) => {
         const id = textOf(order_id)
-        return !open.has(id) || served.includes(id)
+        const isWhole = !open.has(id) || named.includes(id)
+        if (!isWhole) unnamed.push(id)
+        return isWhole
       })
       events.push(...endedOrderEvents(ended, seenEnded, open))
     }
@@ -137,8 +143,7 @@ export async function fetchPeerState(
   scope: string,
   { timeoutMs = ANSWER_MS, open = [] }: { timeoutMs?: number; open?: readonly string[] } = {},
 ) {
-  // One question has to fit into an address.
-  const query = new URLSearchParams({ company_id: scope, open: open.slice(-MOST_NAMED).join(',') })
+  const query = new URLSearchParams({ company_id: scope, open: open.join(',') })
   for (const url of urls) {
     const answer = await fetch(`${url}/peer/state?${query}`, { timeoutMs })
     const state = answer.ok && answer.verified ? storedRecord(answer.text) : null
@@ -168,12 +173,13 @@ function overIn(answers: readonly (Fields | null)[]) {
 
 const revisionOf = ({ payload }: PeerState) => numberOr(fieldsOf(payload).revision, 0)
 
-const tableStates = (state: Fields): PeerState[] =>
+const tableStates = (till: string, state: Fields): PeerState[] =>
   (itemsOf(state.tables) ?? []).map(({ id, name, ...order }) => ({
     entity_type: 'table',
     entity_id: textOf(id),
     payload: {
       ...order,
+      till,
       occupied: true,
       // The shop's name is the same on all of its tills.
       by: textOf(state.register_name) || textOf(state.pos_name) || 'autre caisse',

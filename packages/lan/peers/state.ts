@@ -2,6 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
 import { endedHere } from '@zoltpos/pos-services/orders/peers/ended-here'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
+import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
 
 interface TableRow {
@@ -17,17 +18,15 @@ interface TableRow {
  * What the other tills may know of this one: its tables with their orders, and what was cashed in the last hours. `open`:
  * orders that the asker serves; of those that are over it hears with which lines.
  */
-export function tillState(
-  { db, settings, clock }: Pick<Till, 'db' | 'settings' | 'clock'>,
-  open: readonly string[] = [],
-) {
+export function tillState(till: Pick<Till, 'db' | 'settings' | 'clock'>, open: readonly string[] = []) {
+  const { settings } = till
   const number = Number.parseInt(settings.text('register_number'), 10)
   return {
     pos_name: settings.text('restaurant_name') || 'Caisse',
     register_name: settings.text('register_name'),
     register_number: Number.isFinite(number) ? number : null,
-    tables: takenTables(db),
-    ended_orders: endedHere({ db, clock }, open),
+    tables: takenTables(till),
+    ended_orders: endedHere(till, open),
     data_rev: dataRevision(settings),
   }
 }
@@ -36,7 +35,17 @@ export function tillState(
 export const dataRevision = (settings: Till['settings']): string =>
   settings.text('cloud.master_rev') || settings.text('cloud.last_sync_at')
 
-const takenTables = (db: Db) =>
+/** All neighbours ask for the same at the same moment. */
+const tables = perTill(() => ({ changes: -1, taken: [] as ReturnType<typeof readTables> }))
+
+function takenTables(till: Pick<Till, 'db'>) {
+  const known = tables(till)
+  const { changes } = till.db.prepare<{ changes: number }>('SELECT total_changes() AS changes').get()!
+  if (known.changes !== changes) Object.assign(known, { changes, taken: readTables(till.db) })
+  return known.taken
+}
+
+const readTables = (db: Db) =>
   db
     .prepare<TableRow>(
       `SELECT t.id, t.name, o.id AS order_id, o.total, o.guests, o.updated_at FROM orders o JOIN tables t ON t.id = o.table_id

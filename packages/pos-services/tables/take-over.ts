@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { PeerNews } from '@zoltpos/pos-core/events'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { perTill } from '@zoltpos/runtime/memory'
@@ -22,9 +23,11 @@ export async function takeOverTable(till: Till, tableId: string | null | undefin
   return order && !otherMode(till.db, order, false) ? order.id : null
 }
 
-/** The same is told every few seconds, by each till that has a copy. */
-const heard = perTill(() => new Set<string>())
-const MOST_HEARD = 300
+/** The same is told every few seconds, by each till that has a copy: what each said last of an order. */
+const heard = perTill(() => new Map<string, string>())
+const MOST_HEARD = 10_000
+
+const digestOf = (order: PeerOrder) => createHash('sha1').update(JSON.stringify(order)).digest('base64')
 
 /** What other tills tell of their tables goes into the copies that this one has of the same orders. */
 export function followTablesElsewhere(till: Till, news: PeerNews) {
@@ -32,10 +35,12 @@ export function followTablesElsewhere(till: Till, news: PeerNews) {
     // Until 1.3: tills of 1.1 don't say which copy is the later one.
     if (order.revision === undefined || !isServed(till, order)) continue
     const words = heard(till)
-    const word = JSON.stringify(order)
-    if (words.has(word)) continue
-    words.add(word)
-    for (const oldest of words) if (words.size > MOST_HEARD) words.delete(oldest)
+    const from = `${order.order_id} ${order.till ?? order.by}`
+    const word = digestOf(order)
+    if (words.get(from) === word) continue
+    words.delete(from)
+    words.set(from, word)
+    for (const oldest of words.keys()) if (words.size > MOST_HEARD) words.delete(oldest)
     adoptPeerOrder(till, order).catch((error) => till.log.warn('[peer] copy of an order:', messageOf(error)))
   }
 }

@@ -4,6 +4,9 @@ import type { PaidPart } from '../money/paid-by-receipts'
 /** An order as another till shows it; a field that is absent was not sent. */
 export interface PeerOrder {
   order_id: string
+  /** Who says so: as it announces itself on the local network, and its name. */
+  till?: string
+  by?: string
   table_id?: string | null
   type?: OrderType
   guests?: number
