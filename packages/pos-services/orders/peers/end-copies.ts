@@ -16,10 +16,11 @@ import { firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../
 import { bcastTable, bcastTableForOrder } from './announce'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
-import { endMergedOrder, staysOfTwo, wasMerged } from './merged'
+import { endMergedOrder, staysOfRing, wasMerged } from './merged'
 import { keepOrderedSince, type MovedLines, orderedSince } from './ordered-since'
 import { jointBill, takePaidBack, worthOfKnown } from './paid-apart'
 import { learnPaidParts } from './receipts'
+import { joinRing } from './ring'
 
 // Orders that another till cashed or cancelled: this one ends its copy, and may neither serve nor cash it again.
 
@@ -77,14 +78,17 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
   const { status, merged_into, known, receipts = [] } = ended
   // What was paid may have gone back since.
   if (learnPaidParts(tx, id, receipts)) recomputePaidAmount(tx, id)
-  if (merged_into ? staysOfTwo(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended))
+  if (merged_into ? staysOfRing(tx, id, merged_into) : status === 'cancelled' && goesOn(tx, id, ended)) {
+    if (merged_into) joinRing(tx, id, merged_into, clock.now())
     return null
+  }
   const since = known ? keepOrderedSince(tx, copy, known) : null
   const closed = { order_id: id, status, table_id, moved: since ? [since] : [], left: 0 }
   if (merged_into) {
     // Whoever has paid here gets it back here, unless this till has the other bill too.
     if (!orderById(tx, merged_into) && settleHeld(tx, copy) > 0) return null
     endMergedOrder(tx, id, merged_into, clock.now())
+    joinRing(tx, id, merged_into, clock.now())
     // The joint bill doesn't know of this till's receipts.
     return { ...closed, left: Math.max(0, ownPaidAmount(tx, id)) }
   }

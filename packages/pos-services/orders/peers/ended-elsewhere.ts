@@ -2,7 +2,7 @@ import type { Db } from '@zoltpos/local-db/store'
 import { r2 } from '@zoltpos/pos-core/money'
 import { orderById } from '../bill/order'
 import { paidParts } from '../money/paid-by-receipts'
-import { mergedInto, staysOfTwo, wasMerged } from './merged'
+import { mergedInto, staysOfRing, wasMerged } from './merged'
 import type { PeerOrder } from './peer-order'
 import { paidPartsOf } from './receipts'
 
@@ -18,7 +18,7 @@ export function isTakenUpAgain(db: Db, { order_id, receipts, items, waits }: Pee
   const own = orderById(db, order_id)
   const paid = paidPartsOf(receipts) ?? []
   if (own?.status !== 'cancelled') return paid.some(({ voided }) => voided) && isClosedByPeer(db, order_id)
-  if (wasMerged(own)) return staysOfTwo(db, order_id, mergedInto(own))
+  if (wasMerged(own)) return staysOfRing(db, order_id, mergedInto(own))
   if (waits === undefined) return (items ?? []).some(({ revision = 0 }) => revision > own.revision)
   // What went back may have been told to one of them only.
   const parts = [...paidParts(db, order_id), ...paid]

@@ -1,8 +1,8 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { type Fields, itemsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { deletedItemIds } from '../bill/deletions'
-import { type OrderLine, orderById } from '../bill/order'
-import { mergedInto } from './merged'
+import type { OrderLine } from '../bill/order'
+import { billsFrom } from './merged'
 
 /** What a till knew of an order when that ended there. */
 export interface KnownLines {
@@ -15,15 +15,14 @@ export interface KnownLines {
 export type KnownLine = Pick<OrderLine, 'id' | 'qty' | 'revision'>
 
 export function knownLinesOf(db: Db, orderId: string): KnownLines {
-  const order = orderById(db, orderId)
-  const into = order && mergedInto(order)
-  const there = into ? knownLinesOf(db, into) : { lines: [], items: [] }
-  const own = db
-    .prepare<KnownLine>('SELECT id, qty, revision FROM order_items WHERE order_id = ?')
-    .all(orderId)
+  const linesOf = db.prepare<KnownLine>('SELECT id, qty, revision FROM order_items WHERE order_id = ?')
+  const known = billsFrom(db, orderId).map(({ id }) => ({
+    items: linesOf.all(id),
+    gone: deletedItemIds(db, id),
+  }))
   return {
-    lines: [...own.map(({ id }) => id), ...deletedItemIds(db, orderId), ...there.lines],
-    items: [...own, ...there.items],
+    lines: known.flatMap(({ items, gone }) => [...items.map(({ id }) => id), ...gone]),
+    items: known.flatMap(({ items }) => items),
   }
 }
 

@@ -19,13 +19,29 @@ export const mergedInto = ({ notes }: Pick<Order, 'notes'>): string | null =>
 
 export const wasMerged = ({ notes }: Pick<Order, 'notes'>): boolean => Boolean(notes?.includes(MERGED_INTO))
 
+/** The orders that had an order's lines one after the other, beginning with this one. Each once: they may form a ring. */
+export function billsFrom(db: Db, orderId: string | null): Order[] {
+  const bills: Order[] = []
+  let next = orderId
+  while (next && !bills.some(({ id }) => id === next)) {
+    const bill = orderById(db, next)
+    if (!bill) break
+    bills.push(bill)
+    next = mergedInto(bill)
+  }
+  return bills
+}
+
 /**
- * Two tills that didn't reach one another have put two tables on one bill, each on the other's: of the two orders the one
- * with the lower id stays.
+ * Tills that didn't reach one another have put tables on one bill, each on another's: of such a ring the order with the
+ * lowest id stays.
  */
-export function staysOfTwo(db: Db, orderId: string, intoId: string | null): boolean {
-  const into = intoId && orderId < intoId ? orderById(db, intoId) : undefined
-  return into !== undefined && mergedInto(into) === orderId
+export function staysOfRing(db: Db, orderId: string, intoId: string | null): boolean {
+  const bills = billsFrom(db, intoId)
+  return (
+    intoId === orderId ||
+    (bills.some((bill) => mergedInto(bill) === orderId) && bills.every(({ id }) => id >= orderId))
+  )
 }
 
 /** It is served again. */

@@ -4,21 +4,19 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import type { Till } from '@zoltpos/till/till'
 import { tombstoneItem } from '../bill/deletions'
-import { type Order, orderById } from '../bill/order'
+import type { Order } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
 import { changeUncharged } from '../money/charged-lines'
 import type { KnownLines } from './known-lines'
 import { linesOf } from './lines'
-import { forgetMerge, mergedInto } from './merged'
+import { billsFrom, forgetMerge, mergedInto } from './merged'
 import type { MovedLines } from './ordered-since'
 
 // A table joined another one here, while its own bill was paid at a till that didn't hear of it.
 
 /** The bill that has its dishes now. */
-export function jointBill(db: Db, order: Order): Order | undefined {
-  const into = orderById(db, mergedInto(order) ?? '')
-  return into?.status === 'cancelled' ? jointBill(db, into) : into
-}
+export const jointBill = (db: Db, order: Order): Order | undefined =>
+  billsFrom(db, mergedInto(order)).find(({ status }) => status !== 'cancelled')
 
 const knownOn = (db: Db, billId: string, { items }: KnownLines) =>
   linesOf(db, billId).filter((line) => items.some(({ id }) => id === line.id))
