@@ -67,3 +67,13 @@ test.each([
 test('a till that was never connected looks only at its own carts', async () => {
   expect(await openShop().orders['hold:lookup']('HOLDX')).toEqual({ ok: false, reason: 'not_found' })
 })
+
+test('an article that only the other till knows can be rung up here', async () => {
+  const items = [{ product_id: 'new', variant_id: 'new-l', product_name: 'Soup', qty: 1, unit_price: 5 }]
+  const state = { entity_type: 'hold', entity_id: 'HOLDX', payload: { items } }
+  const { orders, add } = openShop({ cloud: testCloud(() => accepted({ states: [state] })) })
+  const found = await orders['hold:lookup']('HOLDX')
+  const [line] = found.ok ? found.items : []
+  const order_id = orders['db:orders:create']({}).id
+  expect(await add({ order_id, ...line } as never)).toMatchObject({ id: expect.any(String) })
+})

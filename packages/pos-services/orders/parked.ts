@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from 'node:crypto'
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
-import { insertRow } from '@zoltpos/local-db/insert'
+import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
@@ -108,7 +108,14 @@ async function lookupElsewhere(till: Till, code: string): Promise<HoldFound> {
   if (!isRecord(payload)) return { ok: false, reason: 'not_found' }
   const mode = otherModeOf(till, payload)
   if (mode) return { ok: false, reason: mode }
-  return { ok: true, source: 'peer', id: null, code, ...saleOf(payload), total: numberOf(payload.total) }
+  const sale = saleOf(payload)
+  // Its catalogue may be ahead of this till's.
+  const items = sale.items.map((line) => ({
+    ...line,
+    product_id: knownId(till.db, 'products', line.product_id),
+    variant_id: knownId(till.db, 'product_variants', line.variant_id),
+  }))
+  return { ok: true, source: 'peer', id: null, code, ...sale, items, total: numberOf(payload.total) }
 }
 
 /** Who takes a guest's goods up in training books no sale, and what was practised is for nobody. */

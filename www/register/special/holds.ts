@@ -154,11 +154,14 @@ const resume = oneAtATime(
       if (line.variant_id) void api.consumeVariantStock(line.variant_id, line.qty).catch(() => {})
     }
     // A till that is killed now must find the lines in the order or the code still open.
-    await persistAllNewItems().catch(() => {})
+    const isSaved = await persistAllNewItems().then(
+      () => true,
+      () => false,
+    )
     const { notes, order_id: parkedId } = found
     const { orderId } = useCartStore.getState()
     const into = orderId ? { orderId, parkedId, notes } : null
-    void api.invoke('hold:consume', found.code, into).catch(() => {})
+    if (isSaved) void api.invoke('hold:consume', found.code, into).catch(() => {})
     if (notes)
       screen.setState(({ orderMeta }) => ({
         orderMeta: { ...orderMeta, notes: jointNote([orderMeta.notes, notes]) ?? '' },
