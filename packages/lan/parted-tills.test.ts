@@ -223,3 +223,84 @@ test('a half that was paid while another till took all of the bill goes back, al
   takePeerNews(terrace.till, { events: toldOffice(bar), states: [], complete: true })
   expect(terrace.till.events.sent.at(-1)?.args).toMatchObject([{ moneyLeft: 5, moneyLeftAt: '5' }])
 })
+
+test('a steak is not paid with its bill, though a hundred newer ones are open where it was ordered', async () => {
+  const both = await shareTable('Bar', 'Terrace')
+  const [bar, terrace] = both
+  meet([bar])
+  meet([terrace])
+  for (let at = 0; at < 120; at++) {
+    const { id } = createOrder(terrace.till, { type: 'takeaway' })
+    await addOrderItem(terrace.till, { order_id: id, product_name: 'Pizza', unit_price: 9 })
+  }
+  expect(await pay(bar, 10)).toMatchObject({ receipt_number: 1 })
+  await addOrderItem(terrace.till, { order_id: 'order-1', product_name: 'Steak', unit_price: 60 })
+  for (const { till, lan } of both) startLanPeer(till, lan)
+  meet(both)
+  const bills = () =>
+    terrace.till.db
+      .prepare("SELECT status, total FROM orders WHERE table_id = 'table-5' ORDER BY rowid")
+      .all()
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    expect(bills()).toEqual([
+      { status: 'closed', total: 10 },
+      { status: 'in-progress', total: 60 },
+    ])
+  })
+})
+
+test('three tables that were joined in a ring by tills apart are one bill with the dishes of all', async () => {
+  const tills = await Promise.all(['Bar', 'Terrace', 'Kitchen'].map((name) => shopTill({ clock, name })))
+  open.push(...tills)
+  const tables = ['5', '6', '7']
+  for (const { till } of tills)
+    till.db.write((tx) => {
+      tx.prepare("INSERT INTO rooms (id, name) VALUES ('room', 'Room')").run()
+      for (const name of tables) {
+        tx.prepare("INSERT INTO tables (id, room_id, name) VALUES (?, 'room', ?)").run(`t${name}`, name)
+        tx.prepare("INSERT INTO orders (id, status, table_id) VALUES (?, 'in-progress', ?)").run(
+          `order-${name}`,
+          `t${name}`,
+        )
+        tx.prepare(
+          "INSERT INTO order_items (id, order_id, product_name, unit_price) VALUES (?, ?, 'Soup', 10)",
+        ).run(`soup-${name}`, `order-${name}`)
+      }
+    })
+  for (const till of tills) meet([till])
+  for (const [at, { till }] of tills.entries())
+    expect(await transferTable(till, `t${tables[at]}`, `t${tables[(at + 1) % 3]}`)).toMatchObject({
+      mode: 'merged',
+    })
+  for (const { till, lan } of tills) startLanPeer(till, lan)
+  meet(tills)
+  const served = ({ till }: ShopTill) =>
+    till.db
+      .prepare<OrderLine>(
+        `SELECT i.* FROM order_items i JOIN orders o ON o.id = i.order_id
+         WHERE o.status NOT IN ('closed', 'cancelled') ORDER BY i.id`,
+      )
+      .all()
+      .map(({ id, order_id }) => `${id} on ${order_id}`)
+  await vi.waitFor(async () => {
+    await clock.advance(4000)
+    const all = tables.map((name) => `soup-${name} on order-5`)
+    expect(tills.map(served)).toEqual([all, all, all])
+  })
+})
+
+test('who cancels a table at the moment another joins it cancels nothing that he hasn’t seen', async () => {
+  const both = await shareTable('Bar', 'Terrace')
+  const [bar, terrace] = both
+  terrace.till.db.write((tx) =>
+    tx.prepare("INSERT INTO tables (id, room_id, name) VALUES ('table-6', 'room', '6')").run(),
+  )
+  const { id } = createOrder(terrace.till, { table_id: 'table-6' })
+  await addOrderItem(terrace.till, { order_id: id, product_name: 'Cake', unit_price: 7 })
+  meet(both)
+  expect(await transferTable(terrace.till, 'table-6', 'table-5')).toMatchObject({ mode: 'merged' })
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: false, reason: 'order_changed' })
+  expect(orderById(terrace.till.db, 'order-1')).toMatchObject({ status: 'in-progress', total: 17 })
+  expect(await cancelOrder(bar.till, 'order-1')).toEqual({ ok: true })
+})

@@ -260,3 +260,14 @@ test('an old word of a payment ends no bill that was taken up again since', asyn
   ])
   await Promise.all([bar, terrace].map(({ lan }) => lan.stopServer()))
 })
+
+test('a customer whose bill two tills have cashed was there once', async () => {
+  const clock = handClock()
+  const office = demoShop()
+  const both = [await open(clock, office, 'Bar'), await open(clock, office, 'Terrace')] as const
+  meet([...both])
+  for (const at of both) expect(await share(2)(at)).toMatchObject({ receipt_number: 1 })
+  const visits = both.map(({ till }) => till.db.prepare('SELECT visits FROM customers').get())
+  expect(visits).toEqual([{ visits: 1 }, { visits: 0 }])
+  await Promise.all(both.map(({ lan }) => lan.stopServer()))
+})

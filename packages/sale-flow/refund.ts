@@ -28,12 +28,16 @@ import { isOfNote, itemsOfSale, type SoldItem } from './sold-items'
 import type { WrittenReceipt } from './write-receipt'
 import { type AskedRefund, REFUND } from './write-refund'
 
-export function lookUpRefund({ db, clock }: Till, asked: { number: number; year?: number }) {
+export function lookUpRefund({ db, clock, settings }: Till, asked: { number: number; year?: number }) {
   const receipt = findSale(db, asked, clock.now())
-  if (!receipt) return { ok: false, reason: 'not_found' } as const
+  // Each till counts its receipts by itself: whoever has a neighbour's in his hands must know whose this is.
+  const name = settings.text('register_name').trim()
+  const till = name ? { till: name } : {}
+  if (!receipt) return { ok: false, reason: 'not_found', ...till } as const
   const { id, order_id, receipt_year, total, payment_method } = receipt
   return {
     ok: true,
+    ...till,
     receipt: {
       id,
       order_id,

@@ -45,7 +45,12 @@ export function ensureTables(tx: Tx) {
     "unread TEXT NOT NULL DEFAULT '[]'",
   ])
   addMissingColumns(tx, 'kitchen_printing', ['is_change INTEGER NOT NULL DEFAULT 0', 'paper TEXT'])
-  addMissingColumns(tx, 'peer_receipts', ['settled TEXT', 'split_people INTEGER', 'refund_of TEXT'])
+  addMissingColumns(tx, 'peer_receipts', [
+    'settled TEXT',
+    'split_people INTEGER',
+    'refund_of TEXT',
+    'visitor TEXT',
+  ])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()

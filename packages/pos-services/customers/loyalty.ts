@@ -1,4 +1,4 @@
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { pointsOf } from './customers'
 
@@ -44,7 +44,9 @@ export function applySaleLoyalty(
   const customerId = order?.customer_id
   if (!customerId) return null
   const before = pointsOf(tx, customerId) + order.redeemed
-  const visit = otherSale(tx, orderId, customerId, receiptId, 1) ? 0 : 1
+  const isCounted =
+    otherSale(tx, orderId, customerId, receiptId, 1) || visitedElsewhere(tx, orderId, customerId)
+  const visit = isCounted ? 0 : 1
   // Without the grain, 19.99999 euros of binary arithmetic would cost a point.
   const earned = loyaltyOn ? Math.max(0, Math.floor(total * rate + 1e-9)) : 0
   tx.prepare(
@@ -59,6 +61,12 @@ export function applySaleLoyalty(
   ).run(before, after, customerId, earned, visit, receiptId)
   return { customerId, earned, before, after, visit }
 }
+
+/** Another till has counted it with its receipt of the order. */
+const visitedElsewhere = (db: Db, orderId: string, customerId: string): boolean =>
+  db
+    .prepare('SELECT 1 FROM peer_receipts WHERE order_id = ? AND visitor = ? AND voided = 0')
+    .get(orderId, customerId) !== undefined
 
 interface LoyaltyOfReceipt {
   customer: string | null

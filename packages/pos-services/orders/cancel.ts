@@ -1,5 +1,6 @@
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
+import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
@@ -16,6 +17,7 @@ import { giveBackHeld, moneyTaken, reportGivenBack } from './money/money-taken'
 import { bcastTable } from './peers/announce'
 import { claimOrder } from './peers/claim'
 import { cancelledHere } from './peers/ended-here'
+import { linesOf } from './peers/lines'
 import { waitingThere } from './peers/paid-there'
 import { isSigned } from './peers/signed-lines'
 
@@ -49,12 +51,17 @@ async function signAndCancel(till: Till, orderId: string, how: How): Promise<Can
     cancelRefusal(till, till.db, order, ifEmpty) ??
     (hold || !order?.training ? modeRefusal(till.db, order) : null)
   if (refusal) return refusal
+  const seen = linesOf(till.db, orderId)
   // Guests may have paid at another till, or be doing so.
   const claim = await claimOrder(till, orderId, { cancels: true })
   if (!claim.ok) return { ok: false, reason: 'order_ended' } as const
   try {
     const amount = waitingThere(claim.copies)
     if (amount > 0) return { ok: false, reason: 'has_payments', amount } as const
+    // Another table has joined it, or somebody has ordered: whoever cancels doesn't mean what he hasn't seen.
+    const isOpen = !hasEnded(orderById(till.db, orderId)?.status ?? 'cancelled')
+    if (isOpen && linesOf(till.db, orderId).some(({ id }) => !seen.some((line) => line.id === id)))
+      return { ok: false, reason: 'order_changed' } as const
     // Another till has had its lines taken back already.
     const isDone = claim.cancelled !== undefined && orderById(till.db, orderId)?.status === 'cancelled'
     if (isDone && !hold) return { ok: true } as const

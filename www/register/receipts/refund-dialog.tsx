@@ -137,7 +137,8 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
   return (
     <>
       <p className="mt-4 text-lg font-semibold tabular-nums">
-        #{receipt_number}/{receipt_year} · {formatMoney(total)}
+        #{receipt_number}/{receipt_year} · {sale.till && `${sale.till} · `}
+        {formatMoney(total)}
         {refunded_total > 0 && (
           <span className="font-normal text-muted-foreground">
             {' '}

@@ -88,7 +88,10 @@ export const createRefund = (onDone: (text: string) => void) =>
       if (!/[1-9]/.test(number)) return
       const asked = readReceiptNumber(number)
       const sale = asked && (await api.invoke('db:receipts:refund-lookup', asked).catch(() => null))
-      if (!sale?.ok) return set({ error: t('pos.refund.not_found') })
+      if (!sale?.ok) {
+        const elsewhere = sale?.till ? [t('pos.refund.other_till', { till: sale.till })] : []
+        return set({ error: [t('pos.refund.not_found'), ...elsewhere].join('. ') })
+      }
       set({ sale, chosen: {} })
       await compute()
     }

@@ -33,10 +33,12 @@ export async function cancelCurrentTicket(): Promise<void> {
 }
 
 /** Somebody is paying the order, or it has ended meanwhile. */
-export const notCancelledText = ({ amount }: { reason?: string; amount?: number }): string =>
+export const notCancelledText = ({ reason, amount }: { reason?: string; amount?: number }): string =>
   amount
     ? translator.t('tables.money_elsewhere', { amount: formatMoney(amount) })
-    : translator.t('pos.receipt.unknown_error', { reason: translator.t('pos.gone_meanwhile') })
+    : reason === 'order_changed'
+      ? translator.t('tables.more_elsewhere')
+      : translator.t('pos.receipt.unknown_error', { reason: translator.t('pos.gone_meanwhile') })
 
 async function cancel() {
   const { t } = translator

@@ -99,6 +99,8 @@ export type CancelRefusal =
   | { ok: false; reason: 'has_payments'; amount: number }
   /** Only an empty one was to be cancelled. */
   | { ok: false; reason: 'has_items' }
+  /** Another till has put more on it. */
+  | { ok: false; reason: 'order_changed' }
 
 export type OrderUpdated =
   | { ok: true }

@@ -54,6 +54,8 @@ export interface PaidPart {
   split_people?: number | null
   /** The sale that it gives back. */
   refund_of?: string | null
+  /** Whose visit was counted with it. */
+  visitor?: string | null
 }
 
 interface OwnReceipt extends Omit<PaidPart, 'paid_qty' | 'settled'> {
@@ -67,7 +69,7 @@ const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[]
     .prepare<OwnReceipt>(
       // What goes back is a share, or dishes, as it was when it was paid.
       `SELECT r.id, r.total, COALESCE(r.voided, 0) AS voided, sale.split_mode, r.split_lines, r.settled,
-         r.split_people, r.refund_of
+         r.split_people, r.refund_of, CASE WHEN r.loyalty_visit = 1 THEN r.loyalty_customer_id END AS visitor
        FROM receipts r JOIN receipts sale ON sale.id = COALESCE(r.refund_of, r.id)
        WHERE r.order_id = ? AND (r.refund_of IS NULL OR r.settled IS NOT NULL)`,
     )
@@ -82,7 +84,7 @@ const ownParts = (db: Db, orderId: string): (PaidPart & { is_share: boolean })[]
 export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
   db
     .prepare<Omit<PaidPart, 'paid_qty' | 'settled'> & { paid_qty: string; settled: string | null }>(
-      `SELECT id, total, paid_qty, settled, voided, split_people, refund_of FROM peer_receipts
+      `SELECT id, total, paid_qty, settled, voided, split_people, refund_of, visitor FROM peer_receipts
        WHERE order_id = ?`,
     )
     .all(orderId)

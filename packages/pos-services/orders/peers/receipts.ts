@@ -49,6 +49,7 @@ function notePaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): Paid
       settled: part.settled && JSON.stringify(part.settled),
       split_people: part.split_people ?? known.get(part.id)?.split_people,
       refund_of: part.refund_of ?? known.get(part.id)?.refund_of,
+      visitor: part.visitor ?? known.get(part.id)?.visitor,
     })
   }
   return news
@@ -89,4 +90,5 @@ export const paidPartsOf = (told: unknown): PaidPart[] | null =>
     voided: part.voided ? 1 : 0,
     split_people: numberOr(part.split_people, null),
     refund_of: textOf(part.refund_of) || null,
+    visitor: textOf(part.visitor) || null,
   })) ?? null
