@@ -5,6 +5,7 @@ import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { chargeFor, declineCharges, noteCharge } from '@zoltpos/terminals/card-charges'
 import { noPeers } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
+import { closureChannels } from '../closures/channels'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
 import { terminalChannels } from '../terminals/channels'
@@ -53,6 +54,26 @@ test('what the dishes no longer cost goes back: first to gift cards, then over t
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0 })
   written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
   expect(row('SELECT status FROM orders')).toEqual({ status: 'closed' })
+})
+
+test('a dish comes off after a card paid for it: the books have the card as its terminal does, and the cash as given back', async () => {
+  const { orders, add, pay, receipts, till } = open()
+  await add(card)
+  await orders['db:order-items:remove']('o1-1')
+  expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 10 })
+  written(await pay('o1', 5, { payments: [{ ...card, amount: 5 }] }))
+  expect(receipts['db:cash:summary']()).toMatchObject({
+    cash_out: 0,
+    cash_sales: -10,
+    expected: -10,
+    media: [
+      { media: 'cash', funds: -10, qty: 0 },
+      { media: 'card', funds: 15, qty: 1 },
+    ],
+  })
+  expect(await closureChannels(till)['closure:do']({ type: 'z' })).toMatchObject({
+    totals: { revenue: 5, cash: -10, card: 15, unexplained: 0, cash_out: 0, expected_drawer: -10 },
+  })
 })
 
 test('a gift card that gets its money back pays for nothing any more', async () => {

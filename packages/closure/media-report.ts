@@ -19,11 +19,12 @@ export interface MediaRow {
   qty: number
 }
 
-/** How these receipts were paid; `late` has others whose payments went back. */
+/** How these receipts were paid; `late` has others whose payments went back, `changed` what else moved between media. */
 export function paymentMediaReport(
   db: Db,
   receiptIds: readonly string[],
   late: readonly LateChange[] = [],
+  changed: LateChange['payments'] = [],
 ): MediaReport {
   const ids = JSON.stringify(receiptIds)
   const sums = new Map<Media, { sales: number; change: number; qty: number }>()
@@ -60,6 +61,7 @@ export function paymentMediaReport(
   }
 
   for (const { media, amount } of late.flatMap(({ payments }) => payments)) add(media, amount, -1, false)
+  for (const { media, amount } of changed) add(media, amount, 0, false)
 
   const rows = (Object.keys(PAYMENT_MEDIA) as Media[]).flatMap((media): MediaRow[] => {
     const sum = sums.get(media)

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { isCard, isMedia, legacyTotalsFromLines, type Media } from '@zoltpos/pos-core/payments'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
@@ -165,7 +166,7 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
       `SELECT
          TOTAL(amount) FILTER (WHERE type = 'opening') AS opening,
          TOTAL(amount) FILTER (WHERE type = 'in') AS cash_in,
-         TOTAL(amount) FILTER (WHERE type = 'out') AS cash_out
+         TOTAL(amount) FILTER (WHERE type = 'out' AND paid_with IS NULL) AS cash_out
        FROM cash_movements WHERE id IN (SELECT value FROM json_each(?)) AND training = 0`,
     )
     .get(JSON.stringify(snapshot.cashIds))!
@@ -173,7 +174,8 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
   const { changes } = snapshot
   const voids = sumLateChanges(changes.filter(({ kind }) => kind === 'void'))
   const corrections = sumLateChanges(changes.filter(({ kind }) => kind === 'correction'))
-  const late = [...changes, ...before.corrections].flatMap(({ payments }) => payments)
+  const forOthers = cashForOthers(db, snapshot.cashIds)
+  const late = [...[...changes, ...before.corrections].flatMap(({ payments }) => payments), ...forOthers]
   const from_last_z = cashOfLastZ(db)
   const { amount_cash: lateCash, amount_card: lateCard } = legacyTotalsFromLines(late)
 
@@ -203,11 +205,35 @@ export function zTotals(db: Db, snapshot: ZSnapshot, day: string): ClosureTotals
     opening,
     cash_in,
     cash_out,
-    expected_drawer: r2(opening + cash_in - cash_out + sums.cash + (voids.media.cash ?? 0) + from_last_z),
+    expected_drawer: r2(
+      opening +
+        cash_in -
+        cash_out +
+        sums.cash +
+        (voids.media.cash ?? 0) +
+        legacyTotalsFromLines(forOthers).amount_cash +
+        from_last_z,
+    ),
     ...(from_last_z !== 0 && { from_last_z }),
     ...(changes.length > 0 && { late: { voids, corrections } }),
   }
 }
+
+/**
+ * A dish came off after a card had paid for it, and its guest got cash. The receipt has only the rest on the card, whose
+ * terminal has all of it.
+ */
+export const cashForOthers = (db: Db, cashIds: readonly string[]): LateChange['payments'] =>
+  db
+    .prepare<{ amount: number; paid_with: string }>(
+      `SELECT amount, paid_with FROM cash_movements
+       WHERE id IN (SELECT value FROM json_each(?)) AND training = 0 AND paid_with IS NOT NULL`,
+    )
+    .all(JSON.stringify(cashIds))
+    .flatMap(({ amount, paid_with }) => [
+      ...storedList<LateChange['payments'][number]>(paid_with),
+      { media: 'cash', amount: -amount },
+    ])
 
 function sumOthers(payments: readonly { media: string; amount: number }[]) {
   const sums: Partial<Record<Media, number>> = {}

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { type MediaRow, paymentMediaReport } from '@zoltpos/closure/media-report'
-import { zSnapshot, zTotals } from '@zoltpos/closure/totals'
+import { cashForOthers, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { type CashMovement, queueCashMovement } from '@zoltpos/cloud-sync/receipts/cancellations'
 import { type SignedRecord, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
@@ -79,7 +79,8 @@ type AskedMovement = Omit<CashMovement, 'id'> & { paidBack?: PaidBack }
 export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string | null> = {
   kind: 'movement',
   keyOf: ({ type, amount, reason, staffId }) => [type, amount, reason, staffId],
-  write(till, tx, { type, amount, reason, staffId }, { fdm }, askedAt) {
+  write(till, tx, { type, amount, reason, staffId, paidBack }, { fdm }, askedAt) {
+    const paidWith = paidBack?.surplus?.paidWith
     // The module sees by its event's id that the movement is in the books.
     const id = fdm?.eventId ?? randomUUID()
     const movement = { id, type, amount, reason, staffId }
@@ -90,6 +91,7 @@ export const CASH_MOVEMENT: SignedRecord<AskedMovement, FiscalAnswer, string | n
       amount,
       reason,
       staff_id: staffId,
+      paid_with: paidWith ? JSON.stringify(paidWith) : null,
       training: training ? 1 : 0,
       created_at: utcStamp(askedAt),
     })
@@ -174,6 +176,6 @@ export function cashSummary({ db, clock, fiscal }: Pick<Till, 'db' | 'clock' | '
     cash_sales: r2(expected_drawer - opening - cash_in + cash_out),
     expected: expected_drawer,
     movements,
-    media: paymentMediaReport(db, open.receiptIds, voids).rows,
+    media: paymentMediaReport(db, open.receiptIds, voids, cashForOthers(db, open.cashIds)).rows,
   }
 }

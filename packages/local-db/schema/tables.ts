@@ -38,6 +38,8 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'orders', ['settled TEXT', 'unknown_customer TEXT'])
   addMissingColumns(tx, 'receipts', ['settled TEXT', 'payment_id TEXT', 'split_people INTEGER'])
   addMissingColumns(tx, 'holds', ['order_id TEXT'])
+  // What had paid the money that goes back in cash.
+  addMissingColumns(tx, 'cash_movements', ['paid_with TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_holds_order ON holds (order_id, created_at)').run()
   addMissingColumns(tx, 'phone_devices', ['hardware_id TEXT'])
   addMissingColumns(tx, 'kitchen_undelivered', [

@@ -149,6 +149,8 @@ export interface Surplus {
   payments: PaymentLine[]
   /** Goes back over the counter. */
   cash: number
+  /** What had paid it. */
+  paidWith?: Pick<PaymentLine, 'media' | 'amount'>[]
   /** Goes back over the terminal. */
   cards: number
   /** Gift cards of which nothing is needed any more. */
@@ -171,12 +173,14 @@ export function surplusOf(db: Db, order: Order, due: number, isGivenUp = false):
   const unneeded = returned.filter((line) => !isNeeded(line))
   const money = left.filter((line) => !returned.includes(line))
   const charged = isGivenUp ? money.filter(isByCard) : []
+  const overTheCounter = money.filter((line) => !charged.includes(line))
   return {
     payments: used.map(({ redeem_id, ...line }) =>
       // Where a part of a debit is cash now, the back office could only give back all of it.
       redeem_id && !money.some((cash) => cash.redeem_id === redeem_id) ? { ...line, redeem_id } : line,
     ),
-    cash: sumPayments(money.filter((line) => !charged.includes(line))),
+    cash: sumPayments(overTheCounter),
+    paidWith: overTheCounter.map(({ media, amount }) => ({ media, amount })),
     cards: sumPayments(charged),
     holds: unneeded.flatMap(({ hold_id }) => hold_id ?? []),
     debits: unneeded.flatMap(({ redeem_id }) => redeem_id ?? []),
