@@ -1,3 +1,4 @@
+import { buildReceiptTicketContext } from '@zoltpos/receipt/context'
 import { onPaper } from '@zoltpos/receipt/testing'
 import type { RefundRequest } from '@zoltpos/sale-flow/prepare-refund'
 import { noFiscalDevices } from '@zoltpos/till/fiscal'
@@ -193,6 +194,30 @@ test.each<Record<string, string>>([{}, { type: 'takeaway', pickup_time: '20:00' 
     expect(told).toEqual([0, -9.38, 12, -5.62, 20])
   },
 )
+
+test('an add-on stands under its own dish, however late it was ordered: on paper, in past tickets and refunds', async () => {
+  const { order, pay, receipts, till } = open()
+  const goods = [
+    { product_name: 'Steak', unit_price: 20 },
+    { product_id: null, combo_id: 'lunch', product_name: 'Menu', unit_price: 12 },
+    { product_name: 'Pepper sauce', unit_price: 2, parent_item_id: 'o1-1' },
+  ]
+  order('o1', [...goods, { product_name: 'Wine', unit_price: 7 }])
+  const split_lines = goods.map(({ product_name, unit_price }, at) => ({
+    order_item_id: `o1-${at + 1}`,
+    ...{ product_name, unit_price, qty: 1, vat_rate: 12 },
+  }))
+  const { id } = written(await pay('o1', 34, { split_mode: 'items', split_paid_slices: 1, split_lines }))
+  const detail = receipts['db:receipts:detail'](id)
+  const found = await receipts['db:receipts:refund-lookup']({ number: 1 })
+  const sold = found.ok ? found.items : []
+  const names = (lines: readonly { product_name: string }[] = []) => lines.map((line) => line.product_name)
+  const right = ['Steak', 'Pepper sauce', 'Menu']
+  expect(buildReceiptTicketContext(till, id)?.basket?.map(({ name }) => name)).toEqual(right)
+  expect([names(detail.ok ? detail.items : []), names(sold)]).toEqual([right, right])
+  // By its menu it is named in the cashier's language.
+  expect(sold[2]).toMatchObject({ combo_id: 'lunch' })
+})
 
 test('three for twenty euros: as many come back as were taken, whatever lines the cents make', async () => {
   const { order, pay, refund, row } = open()

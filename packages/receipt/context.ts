@@ -11,7 +11,7 @@ import { printedNames } from './line-names'
 import { companyAt, merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
 import { SOLD_TO } from './receipt-row'
-import { linesSold, salePricing } from './sale-pricing'
+import { inOrderOf, linesSold, salePricing } from './sale-pricing'
 import type { TicketClient, TicketContext } from './template'
 import { vatDetailsOf } from './vat-table'
 
@@ -138,13 +138,16 @@ function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
   )
   if (lines.length === 0) return null
   const whole = wholeOrder(db, receipt)
-  return lines.map((line) => ({
-    product_id: line?.product_id,
-    combo_id: line?.order_item_id && whole.find(({ id }) => id === line.order_item_id)?.combo_id,
-    product_name: String(line?.product_name ?? ''),
-    qty: numberOf(line?.qty),
-    unit_price: numberOf(line?.unit_price),
-    vat_rate: line?.vat_rate ?? whole.find(({ product_id }) => product_id === line?.product_id)?.vat_rate,
+  return inOrderOf(
+    whole,
+    lines.map((line) => line ?? {}),
+  ).map((line) => ({
+    product_id: line.product_id,
+    combo_id: line.order_item_id && whole.find(({ id }) => id === line.order_item_id)?.combo_id,
+    product_name: String(line.product_name ?? ''),
+    qty: numberOf(line.qty),
+    unit_price: numberOf(line.unit_price),
+    vat_rate: line.vat_rate ?? whole.find(({ product_id }) => product_id === line.product_id)?.vat_rate,
   }))
 }
 

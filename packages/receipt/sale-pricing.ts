@@ -81,10 +81,21 @@ export function linesSold<Line extends object>(db: Db, receiptId: string, orderI
   return (kept ?? soldOf(orderLines(db, orderId), sale)) as Line[]
 }
 
+/** What a part names in the order of its whole, where add-ons stand under their dish. */
+export function inOrderOf<Part extends { order_item_id?: string | null }>(
+  whole: readonly { id?: string }[],
+  parts: readonly Part[],
+): Part[] {
+  const places = new Map(whole.map(({ id }, at) => [id, at]))
+  const placeOf = ({ order_item_id }: Part) => places.get(order_item_id ?? undefined) ?? whole.length
+  return parts.toSorted((a, b) => placeOf(a) - placeOf(b))
+}
+
 export interface OrderedLine extends PricedLine {
   id: string
   product_id: string | null
   combo_id: string | null
+  parent_item_id: string | null
   product_name: string
   qty: number
   unit_price: number

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList, storedRecord } from '@zoltpos/local-db/stored-json'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
@@ -9,7 +10,7 @@ import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { type ReceiptTicket, renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
-import { linesSold } from '@zoltpos/receipt/sale-pricing'
+import { inOrderOf, linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
 type PdfTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log'>
@@ -30,7 +31,8 @@ export async function receiptPdf(
   }
 }
 
-type PdfLine = TaxedLine & Pick<SplitLine, 'product_name' | 'qty' | 'unit_price' | 'vat_rate'>
+type PdfLine = TaxedLine &
+  Pick<SplitLine, 'order_item_id' | 'product_name' | 'qty' | 'unit_price' | 'vat_rate'>
 
 function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
   const receipt = db
@@ -77,8 +79,8 @@ export function shopOf(settings: Till['settings'], company?: Company) {
 }
 
 export function receiptLines(db: Db, receipt: ReceiptRow): PdfLine[] {
+  const sold = linesSold<PdfLine & { id: string; course: number }>(db, receipt.id, receipt.order_id)
+  const whole = underTheirDish(sold.sort((a, b) => a.course - b.course))
   const split = storedList<PdfLine>(receipt.split_lines)
-  if (split.length) return split
-  const sold = linesSold<PdfLine & { course: number }>(db, receipt.id, receipt.order_id)
-  return sold.sort((a, b) => a.course - b.course)
+  return split.length ? inOrderOf(whole, split) : whole
 }

@@ -1,12 +1,13 @@
 import { dayBoundaryHour } from '@zoltpos/closure/business-day'
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import { HAS_NUMBER, PAPER_NUMBER } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { linesSold } from '@zoltpos/receipt/sale-pricing'
+import { inOrderOf, linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { SoldItem } from './sold-items'
 
 type ListedReceipt = ReceiptRow & { type: string | null; table_id: string | null }
@@ -131,9 +132,11 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
     )
     .get(receiptId)
   if (!receipt) return { ok: false, reason: 'not_found' }
-  const items = linesSold<DetailLine>(db, receiptId, receipt.order_id)
-    .map((line) => ({ ...line, discount_value: line.discount_value ?? 0 }))
-    .sort((a, b) => (a.course ?? 0) - (b.course ?? 0))
+  const items = underTheirDish(
+    linesSold<DetailLine>(db, receiptId, receipt.order_id)
+      .map((line) => ({ ...line, discount_value: line.discount_value ?? 0 }))
+      .sort((a, b) => (a.course ?? 0) - (b.course ?? 0)),
+  )
   const receipts_on_order = countForOrder(db, receipt.order_id)
   // Coins that don't fit the bill to the cent split nothing.
   const isPart = receipt.split_mode !== null || receipts_on_order > 1
@@ -142,7 +145,7 @@ export function receiptDetail(db: Db, receiptId: string): ReceiptDetail {
 
 /** What this receipt alone sold or took back. */
 function partOf(receipt: ReceiptRow, items: DetailLine[]): DetailLine[] | null {
-  const lines = storedList<SplitLine>(receipt.split_lines).flatMap((line, at) => {
+  const lines = inOrderOf(items, storedList<SplitLine>(receipt.split_lines)).flatMap((line, at) => {
     const { order_item_id, product_name, unit_price, vat_rate } = line
     const item = items.find(({ id }) => id === order_item_id)
     const own = { product_name, qty: numberOf(line.qty), unit_price: numberOf(unit_price), vat_rate }

@@ -1,5 +1,6 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
+import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
@@ -8,6 +9,8 @@ import { linesSold, type OrderedLine } from '@zoltpos/receipt/sale-pricing'
 export interface SoldItem {
   id: string
   product_id: string | null
+  combo_id: string | null
+  parent_item_id: string | null
   product_name: string
   qty: number
   unit_price: number
@@ -25,13 +28,15 @@ export const isOfNote = ({ credit_note }: Pick<SoldItem, 'credit_note'>) => Bool
 
 /** Only what this receipt sold can come back: neither what another guest had paid nor what was ordered later. */
 export const itemsOfSale = (db: Db, source: ReceiptRow): SoldItem[] =>
-  linesSold<OrderedLine>(db, source.id, source.order_id)
+  underTheirDish(linesSold<OrderedLine>(db, source.id, source.order_id))
     .filter(({ qty }) => qty !== 0)
     .map(soldItem)
 
 export const soldItem = (line: OrderedLine): SoldItem => ({
   id: line.id,
   product_id: line.product_id,
+  combo_id: line.combo_id,
+  parent_item_id: line.parent_item_id,
   product_name: line.product_name,
   qty: line.qty,
   unit_price: line.unit_price,
