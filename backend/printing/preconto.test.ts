@@ -83,6 +83,18 @@ test('one guest paid the steak: the others are asked for the wine and its VAT', 
   })
 })
 
+test('the bill speaks the language that the receipt will have', async () => {
+  const { ask, run, till } = openTable('fr')
+  run("INSERT INTO customers (id, name, language) VALUES ('ann', 'Ann', 'nl')")
+  run("UPDATE orders SET customer_id = 'ann'")
+  run(`UPDATE products SET name = 'Steak', name_translations = '{"nl":"Biefstuk"}'`)
+  run("UPDATE order_items SET product_name = 'Steak' WHERE id = 'o1-1'")
+  till.settings.set('ticket.template', '%basket_section%\n<cut/>')
+  const { paper, phone } = await ask()
+  expect(paper.join('\n')).toMatch(/Biefstuk.*VOORLOPIGE/s)
+  expect(phone.at(-2)).toBe('TOTAAL')
+})
+
 type Table = ReturnType<typeof openTable>
 
 test.each<[string, string, (table: Table) => unknown, string[]]>([

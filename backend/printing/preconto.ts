@@ -8,8 +8,8 @@ import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/du
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
 import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
-import { printedNames } from '@zoltpos/receipt/line-names'
-import { ticketMerchant } from '@zoltpos/receipt/merchant'
+import { guestLanguage, printedNames } from '@zoltpos/receipt/line-names'
+import { merchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
 import { centred, fmtMoney } from '@zoltpos/receipt/text'
@@ -40,7 +40,8 @@ export async function printPreconto(
 
   const template = getCurrentTicketTemplate(settings)
   const context: TicketContext = {
-    ...ticketMerchant(settings),
+    ...merchant(settings),
+    lang: guestLanguage(db, settings, orderId),
     client: clientForOrder(db, orderId),
     timestamp: new Date(till.clock.now()),
   }
@@ -78,13 +79,15 @@ function plainPreconto(
   const lines = renderTicket(template, {
     ...context,
     cashier_code: cashierForOrder(db, order.id),
-    basket: printedNames(db, underTheirDish(bill.lines)).map(({ id, product_name, qty, unit_price }) => ({
-      name: product_name,
-      qty,
-      unit_price,
-      line_total: qty * unit_price,
-      promo: promos[id],
-    })),
+    basket: printedNames(db, underTheirDish(bill.lines), context.lang).map(
+      ({ id, product_name, qty, unit_price }) => ({
+        name: product_name,
+        qty,
+        unit_price,
+        line_total: qty * unit_price,
+        promo: promos[id],
+      }),
+    ),
     basket_total: bill.left,
     vat_details: vatDetailsOf(bill.linesLeft, bill.left),
   })

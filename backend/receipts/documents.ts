@@ -7,6 +7,7 @@ import { vatWithin } from '@zoltpos/pos-core/vat'
 import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { handOut } from '@zoltpos/receipt/handed-out'
+import { guestLanguage, printedNames } from '@zoltpos/receipt/line-names'
 import { renderPrecontoPDF } from '@zoltpos/receipt/pdf'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptSnapshot } from '@zoltpos/receipt/receipt-ticket'
@@ -56,13 +57,15 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
   if (!order) throw new Error('Ordine non trovato')
   const bill = guestBill(till.db, orderId, till.clock.now())
   const vat = vatWithin(bill.linesLeft, bill.left)
+  const lang = guestLanguage(till.db, till.settings, orderId)
   const items = underTheirDish(bill.lines)
   const pdf = await renderPrecontoPDF({
     ...shopOf(till.settings),
+    lang,
     tableName: order.table_name,
     customerName: order.customer_name,
     note: orderNote(order),
-    items,
+    items: printedNames(till.db, items, lang),
     subtotal: r2(bill.left - vat),
     vat,
     total: bill.left,

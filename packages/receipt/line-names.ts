@@ -1,3 +1,4 @@
+import type { Settings } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import {
   type NamedLine,
@@ -5,6 +6,17 @@ import {
   translatedLineName,
   translateLineNames,
 } from '@zoltpos/pos-core/translations'
+import { tillLanguage } from './merchant'
+
+/** What a guest is given speaks his language, as far as somebody has noted it. */
+export function guestLanguage(db: Db, settings: Settings, orderId: string): string | undefined {
+  const customer = db
+    .prepare<{ language: string | null }>(
+      'SELECT c.language FROM orders o JOIN customers c ON c.id = o.customer_id WHERE o.id = ?',
+    )
+    .get(orderId)
+  return customer?.language?.trim() || tillLanguage(settings)
+}
 
 /** A letter that printers lack: they have Latin and Cyrillic ones. */
 const FOREIGN = /(?![\p{sc=Latin}\p{sc=Cyrillic}\p{sc=Common}])\p{L}/u

@@ -68,16 +68,15 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
             ))}
           </ul>
           <dl className="mt-3 flex flex-col gap-1 text-sm tabular-nums [&>div]:flex [&>div]:justify-between">
+            {reduction}
             {paid > 0 && (
               <>
-                {reduction}
                 <Sum name={t('common.total')} amount={formatMoney(bill.total)} />
                 <Sum name={t('pos.split_already_paid')} amount={`−${formatMoney(paid)}`} />
               </>
             )}
             <Sum name={t('common.subtotal')} amount={formatMoney(r2(left - vat))} />
             <Sum name={t('common.vat')} amount={formatMoney(vat)} />
-            {paid === 0 && reduction}
             <div className="items-baseline pt-1 text-base font-semibold">
               <dt>{t(paid > 0 ? 'pos.split_left_to_pay' : 'common.total')}</dt>
               <dd className="text-3xl font-bold">{formatMoney(left)}</dd>
