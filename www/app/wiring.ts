@@ -1,3 +1,4 @@
+import { setCountry } from '../format/locale'
 import { setCurrency } from '../format/money'
 import { watchPendingOrders } from '../frame/pending-orders'
 import { api } from '../shell/api'
@@ -20,11 +21,12 @@ export function wireInterface() {
 
   void hydrate()
   void look().then(restoreLogin)
-  void api.fiscalProfileGet().then((profile) => setCurrency(profile?.currency), ignore)
+  void readProfile()
 
   const ends = [
     api.onCloudSyncApplied(() => void look()),
     api.onCloudSyncApplied(() => void refreshCurrentStaff()),
+    api.onCloudSyncApplied(() => void readProfile()),
     api.onFlagsChanged(() => void hydrate()),
     api.onPhoneEvent(usePhoneEventsStore.getState().apply),
     cancelQuestionsAtLogout(),
@@ -40,6 +42,13 @@ export function wireInterface() {
     ended = true
     for (const end of ends) end()
   }
+}
+
+async function readProfile() {
+  const profile = await api.fiscalProfileGet().catch(ignore)
+  if (!profile) return
+  setCurrency(profile.currency)
+  setCountry(profile.country)
 }
 
 /** Somebody who stayed logged in over the restart. */

@@ -14,14 +14,16 @@ export function isKeyboardTarget(element: unknown): element is TextControl {
   return isText && !readOnly && !disabled && element.dataset.noVk === undefined
 }
 
-export function wantsNumericPad(field: TextControl): boolean {
-  const mode = field.dataset.vkInputmode ?? field.getAttribute('inputmode') ?? ''
-  return (
-    field.dataset.vk === 'numeric' ||
-    ['numeric', 'decimal', 'tel'].includes(mode.toLowerCase()) ||
-    typeOf(field) === 'tel'
-  )
-}
+const modeOf = (field: TextControl) =>
+  (field.dataset.vkInputmode ?? field.getAttribute('inputmode') ?? '').toLowerCase()
+
+const isPhone = (field: TextControl) => modeOf(field) === 'tel' || typeOf(field) === 'tel'
+
+export const wantsNumericPad = (field: TextControl): boolean =>
+  field.dataset.vk === 'numeric' || ['numeric', 'decimal'].includes(modeOf(field)) || isPhone(field)
+
+/** What stands beside the zero of the numeric pad. */
+export const signOf = (field: TextControl): string => field.dataset.vkSign ?? (isPhone(field) ? '+' : ',')
 
 /** Keeps the system's own keyboard closed; what the field asked for is remembered. */
 export function suppressSystemKeyboard(field: TextControl) {

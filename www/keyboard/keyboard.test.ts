@@ -24,7 +24,12 @@ test('one press takes away what a person sees as one character', () => {
 test('the layout is that of the language until somebody chose one; what the browser remembers is checked', () => {
   const kept = { 'vk-layout': 'dvorak', 'vk-emoji-recent': JSON.stringify(Array(40).fill('🍕')) }
   globalThis.localStorage = { getItem: (key: keyof typeof kept) => kept[key] } as unknown as Storage
-  expect(['fr', 'it', 'nl'].map(loadKeyboardLayout)).toEqual(['azerty', 'qwerty', 'qwerty'])
+  expect(['fr', 'it', 'nl'].map((language) => loadKeyboardLayout(language))).toEqual([
+    'azerty',
+    'qwerty',
+    'qwerty',
+  ])
+  expect(loadKeyboardLayout('nl', 'BE')).toBe('azerty')
   expect(loadRecentEmoji()).toHaveLength(32)
   kept['vk-layout'] = 'qwertz'
   kept['vk-emoji-recent'] = '{}'

@@ -1,5 +1,5 @@
 import { createStore } from 'zustand'
-import { uiLocale } from '../format/locale'
+import { shopCountry, uiLocale } from '../format/locale'
 import { isAndroid } from '../shell/android'
 import { KEYBOARD, levelOf } from '../ui/layers'
 import { deleteBackward, insertText, pressEnter, textBeforeCaret } from './editing'
@@ -7,6 +7,7 @@ import {
   autoCapitalizeMode,
   isKeyboardTarget,
   shouldCapitalize,
+  signOf,
   suppressSystemKeyboard,
   suppressSystemKeyboardIn,
   type TextControl,
@@ -73,7 +74,7 @@ export function createKeyboard() {
       level: 0,
       served: 0,
       sign: ',',
-      layout: chosen ?? loadKeyboardLayout(uiLocale()),
+      layout: chosen ?? loadKeyboardLayout(uiLocale(), shopCountry()),
       emojiTab: 'smileys',
       recent: loadRecentEmoji(),
       type: (text) => edit((target) => insertText(target, text)),
@@ -129,13 +130,13 @@ export function createKeyboard() {
       if (!wanted) return
       field = target
       const page = wantsNumericPad(target) ? 'numeric' : 'letters'
-      const layout = chosen ?? loadKeyboardLayout(uiLocale())
+      const layout = chosen ?? loadKeyboardLayout(uiLocale(), shopCountry())
       const level = levelOf(target) + KEYBOARD
       store.setState(({ served }) => ({
         shown: true,
         choosing: false,
         page,
-        sign: target.dataset.vkSign ?? ',',
+        sign: signOf(target),
         layout,
         level,
         served: served + 1,

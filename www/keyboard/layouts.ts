@@ -18,11 +18,11 @@ export const VK_LAYOUT_KEY = 'vk-layout'
 export const VK_EMOJI_RECENT_KEY = 'vk-emoji-recent'
 export const RECENT_EMOJI = 32
 
-/** What somebody chose on this till, else what people who speak the language are used to. */
-export function loadKeyboardLayout(language: string | undefined): LayoutName {
+/** What somebody chose on this till, else what people who speak the language there are used to. */
+export function loadKeyboardLayout(language: string | undefined, country?: string): LayoutName {
   const kept = read(VK_LAYOUT_KEY)
   if (kept && Object.hasOwn(KEYBOARD_LAYOUTS, kept)) return kept as LayoutName
-  return language === 'fr' ? 'azerty' : 'qwerty'
+  return language === 'fr' || country === 'BE' ? 'azerty' : 'qwerty'
 }
 
 export function loadRecentEmoji(): string[] {

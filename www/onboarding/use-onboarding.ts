@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { useNavigate } from 'react-router'
+import { setCountry } from '../format/locale'
 import { api } from '../shell/api'
 import { BUSINESS_PRESETS } from '../state/business-types'
 import { useConfigStore } from '../state/config'
@@ -77,6 +78,7 @@ export async function storeChoices(choices: Choices) {
     fiscal_required: fiscalRequired,
     ...(vat && { vat_number: vat }),
   })
+  setCountry(country)
   const config = useConfigStore.getState()
   await config.applyConfig({ businessType, enabledFlags: modules })
   const details = { restaurant_name: name, restaurant_address: address, restaurant_vat: vat }

@@ -1,6 +1,7 @@
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { setCountry as setShopCountry } from '../../format/locale'
 import { api } from '../../shell/api'
 import { isTextKey } from '../../shell/i18n/translator'
 import { fdmLanguage } from '../../state/fiscal-device'
@@ -201,6 +202,7 @@ export function useFiscalForm({ country: given, locked = false, wizard }: Fiscal
   async function switchCountry(next: Country) {
     if (next === country) return
     setCountry(next)
+    setShopCountry(next)
     setOutcome(null)
     await api.fiscalProfileUpdate({ country: next, currency: 'EUR' }).catch((error) => fail(messageOf(error)))
   }
