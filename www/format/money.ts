@@ -41,6 +41,10 @@ export function formatMoney(amount: number, code = currency, decimals = 2): stri
 /** Of one piece or one gram, with the parts of a cent that it has. */
 export const formatUnitPrice = (price: number): string => formatMoney(price, currency, priceDecimals(price))
 
+/** For a text that names the currency itself. */
+export const formatAmount = (amount: number): string =>
+  amount.toLocaleString(uiLocale(), { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+
 /** "€5", for a button. */
 export const formatWhole = (amount: number): string => formatMoney(amount).replace(/[.,]00(?!\d)/, '')
 

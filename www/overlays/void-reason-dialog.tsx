@@ -1,6 +1,7 @@
 import { CookingPot } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { uiLocale } from '../format/locale'
 import { useVoidReasonStore } from '../state/void-reasons'
 import { Button } from '../ui/button'
 import { Dialog } from '../ui/dialog'
@@ -28,7 +29,9 @@ function Question({ productName, config, sentToKitchen }: QuestionProps) {
     <Dialog
       on="supervisor"
       title={
-        sentToKitchen ? t('cancel_reason.sent_title') : t('cancel_reason.title', { amount: config.threshold })
+        sentToKitchen
+          ? t('cancel_reason.sent_title')
+          : t('cancel_reason.title', { amount: config.threshold.toLocaleString(uiLocale()) })
       }
       onClose={cancel}
       onKey={({ key }) => {

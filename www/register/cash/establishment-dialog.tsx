@@ -2,6 +2,7 @@ import { messageOf } from '@zoltpos/pos-core/message-of'
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import type { Translate } from '../../shell/i18n/translator'
 import { printerFaultText } from '../../state/fiscal-texts'
@@ -111,18 +112,16 @@ function refusalText(t: Translate, { offline, reason }: Extract<Fetched, { ok: f
   return t('pos.special.est_error', { reason })
 }
 
-const euros = (amount: number) => `${amount.toFixed(2)} €`
-
 type Row = [name: string, value: string]
 
-const amountRow = ({ name, amount }: { name: string; amount: number }): Row => [name, euros(amount)]
+const amountRow = ({ name, amount }: { name: string; amount: number }): Row => [name, formatMoney(amount)]
 
 function Report({ report }: { report: EstablishmentReport }) {
   const { t } = useTranslation()
   const { registers, missing, transactions, vats, departments, payments, users, coherent } = report
   const vatRow = ({ label, rate, net, vat, total }: (typeof vats)[number]): Row => [
-    `${label} ${rate} % · ${t('pos.special.est_taxable')} ${euros(net)} · ${t('pos.special.est_vat')} ${euros(vat)}`,
-    euros(total),
+    `${label} ${rate} % · ${t('pos.special.est_taxable')} ${formatMoney(net)} · ${t('pos.special.est_vat')} ${formatMoney(vat)}`,
+    formatMoney(total),
   ]
   return (
     <div className="flex flex-col gap-5">
@@ -149,7 +148,7 @@ function Report({ report }: { report: EstablishmentReport }) {
         title={t('pos.special.est_transactions')}
         rows={transactions.map(({ label, count, amount }) => [
           `${eventText(t, label)} (${count})`,
-          euros(amount),
+          formatMoney(amount),
         ])}
       />
       <Section title={t('pos.special.est_vats')} rows={vats.map(vatRow)} />

@@ -2,7 +2,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../../format/money'
+import { formatAmount, formatMoney } from '../../format/money'
 import { type Answer, api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
@@ -144,7 +144,7 @@ export default function GiftCardPayment(props: GiftCardPaymentProps) {
               {t('pos.gift_card_discount_applied')}: <b className="tabular-nums">{formatMoney(applied)}</b>
             </p>
             {card.available - applied > 0.004 && (
-              <p>{t('pos.gift_card_remaining', { amount: (card.available - applied).toFixed(2) })}</p>
+              <p>{t('pos.gift_card_remaining', { amount: formatAmount(card.available - applied) })}</p>
             )}
             <p className="mt-2 text-sm">{t('pos.gift_card_reserved_note')}</p>
           </div>

@@ -1,7 +1,7 @@
 import { r2 } from '@zoltpos/pos-core/money'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { formatMoney } from '../../format/money'
+import { formatAmount, formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
 import { Button } from '../../ui/button'
 import { Dialog } from '../../ui/dialog'
@@ -51,7 +51,7 @@ export default function LoyaltyPoints({ onClose }: DialogLife) {
       const answer = await api.loyaltyRedeem({ order_id: orderId ?? '', points, staff_id: staff()?.id })
       if (answer.ok) {
         const { debited, euros, capped } = answer
-        const amount = euros.toFixed(2)
+        const amount = formatAmount(euros)
         setMeta((meta) => ({
           ...meta,
           customer: meta.customer && { ...meta.customer, loyalty_points: balance - debited },
