@@ -241,7 +241,7 @@ function AccentText() {
           label={label}
           className="flex-1"
           value={chosen}
-          onChange={(value) => setAppearance({ accentTextColor: value === 'AUTO' ? undefined : value })}
+          onChange={(value) => setAppearance({ accentTextColor: value === 'AUTO' ? 'auto' : value })}
           options={[
             { value: 'AUTO', label: t('pos.settings.accent_text_auto') },
             { value: '#FFFFFF', label: <Named colour="#FFFFFF" name={t('common.white')} /> },
