@@ -109,7 +109,7 @@ function StaffCard({ member }: { member: StaffMember }) {
             : t('time_clock.not_clocked_in')}
         </span>
         {session && (
-          <span className="text-3xl font-semibold leading-none tabular-nums">
+          <span className="whitespace-nowrap text-3xl font-semibold leading-none tabular-nums">
             {formatClockDuration(spanSeconds(session, now.getTime()))}
           </span>
         )}
@@ -175,7 +175,9 @@ function Summary() {
           <span className="text-sm text-muted-foreground tabular-nums">
             {t('backoffice.timeclock.sessions_label', { count: sessions })}
           </span>
-          <b className="w-24 text-right font-semibold tabular-nums">{formatClockDuration(seconds ?? 0)}</b>
+          <b className="w-24 whitespace-nowrap text-right font-semibold tabular-nums">
+            {formatClockDuration(seconds ?? 0)}
+          </b>
         </li>
       ))}
     </Panel>
@@ -211,7 +213,9 @@ function History() {
               )}
             </span>
           </span>
-          <b className="font-semibold tabular-nums">{formatClockDuration(spanSeconds(row, now.getTime()))}</b>
+          <b className="whitespace-nowrap font-semibold tabular-nums">
+            {formatClockDuration(spanSeconds(row, now.getTime()))}
+          </b>
         </li>
       ))}
     </Panel>
