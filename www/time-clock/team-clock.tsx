@@ -97,7 +97,7 @@ function StaffCard({ member }: { member: StaffMember }) {
       <div className="flex items-center gap-3">
         <StaffAvatar name={name} color={color} size={44} />
         <span className="min-w-0 flex-1">
-          <span className="block truncate font-semibold">{name}</span>
+          <span className="line-clamp-2 font-semibold leading-tight">{name}</span>
           <RoleName role={member.role} />
         </span>
         {session && <Badge variant="success">{t('time_clock.currently_in')}</Badge>}
