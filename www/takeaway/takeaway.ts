@@ -10,6 +10,7 @@ import { oneAtATime } from '../shell/turns'
 import { useAuthStore } from '../state/auth'
 import { uiError } from '../state/dialogs'
 import { unsentText } from '../state/fiscal-texts'
+import { whenHandRests } from '../ui/resting-hand'
 
 const RELOAD_MS = 10_000
 const MOST_COMPLETED = 20
@@ -57,8 +58,15 @@ export function followTakeaway(): () => void {
   void loadTakeaway()
   // Its names, in the cashier's language.
   refreshCatalogue().catch((error) => console.error('[takeaway] catalogue:', error))
-  const timer = setInterval(loadTakeaway, RELOAD_MS)
-  return () => clearInterval(timer)
+  let stop = () => {}
+  const timer = setInterval(() => {
+    stop()
+    stop = whenHandRests(loadTakeaway)
+  }, RELOAD_MS)
+  return () => {
+    clearInterval(timer)
+    stop()
+  }
 }
 
 /** What the list knows shows at once; its lines follow, unless another order was tapped meanwhile. */
