@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, onTestFinished } from 'vitest'
-import { openTillScreen } from './screen'
+import { CASHIER, openTillScreen, type View } from './screen'
 import { startTill, type TillProcess } from './till'
 
 const MODULES = [
@@ -27,8 +27,8 @@ export function startCounter() {
   })
   afterAll(() => till.kill())
 
-  /** Its counter, with an order that already has two of the article. */
-  return async function openCounter(route: string, ...modules: string[]) {
+  /** Its counter under a cashier's finger, with an order that already has two of the article. */
+  return async function openCounter(at: string | Pick<View, 'route' | 'staff'>, ...modules: string[]) {
     for (const { id } of await till.call('db:orders:list', { active: true }))
       await till.call('db:orders:delete', id)
     const flags = MODULES.map((name) => ({
@@ -40,11 +40,9 @@ export function startCounter() {
     const { id: order_id } = await till.call('db:orders:create', { type: 'counter' })
     await till.call('db:order-items:add', { ...soup, order_id, qty: 2 })
 
-    const staff = { id: 'ada', name: 'Ada', role: 'manager' }
-    const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
     const { page, faults, close } = await openTillScreen(till, {
-      route,
-      stored: { 'zoltpos-auth': JSON.stringify(login) },
+      ...CASHIER,
+      ...(typeof at === 'string' ? { route: at } : at),
     })
     onTestFinished(close)
     const lines = async () => {
@@ -56,7 +54,7 @@ export function startCounter() {
       page,
       faults,
       lines,
-      tap: (name: string) => page.getByRole('button', { name }).first().click(),
+      tap: (name: string) => page.getByRole('button', { name }).first().tap(),
     }
   }
 }

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { openScreen } from './screen'
+import { CASHIER, openScreen } from './screen'
 
 test('the till, its pages and its dialogs open although each of their files was dropped once', async () => {
-  const { page, close } = await openScreen({ route: '/pos', staff: { name: 'Ada', role: 'manager' } })
+  const { page, close } = await openScreen({ route: '/pos', ...CASHIER })
   onTestFinished(close)
   const dropped = new Set<string>()
   await page.route('**/assets/*.{js,css}', (route) => {

@@ -18,7 +18,7 @@ test('what a barcode reader types presses neither the article that was tapped no
 test('a barcode that a reader types into the search sells its article, and the search stays as it was', async () => {
   const { page } = await openCounter('/pos', 'barcode_scanner')
   await page.getByText('2 items').waitFor()
-  await page.getByRole('button', { name: 'Search' }).first().click()
+  await page.getByRole('button', { name: 'Search' }).first().tap()
   const search = page.getByRole('textbox').first()
   await search.pressSequentially('so', { delay: 100 })
   await scan(page, '5410041001204')

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
 import { startCounter } from './counter'
+import { handOn } from './hand'
+import { MANAGER } from './screen'
 
 const openCounter = startCounter()
 
@@ -19,12 +21,13 @@ test('what the kitchen has comes off the bill with a reason, and the cashier see
 })
 
 test('a price that is typed replaces the old one', async () => {
-  const { till, page } = await openCounter('/pos')
+  const { till, page } = await openCounter({ route: '/pos', staff: MANAGER })
   await page.getByText('2 items').waitFor()
-  await page.getByRole('button', { name: 'Soup' }).first().click({ delay: 900 })
+  const hand = await handOn(page)
+  await hand.tap(page.getByRole('button', { name: 'Soup' }).first(), { holdMs: 900 })
   const dialog = page.getByRole('dialog')
-  for (const digits of ['6', '00']) await dialog.getByRole('button', { name: digits, exact: true }).click()
-  await dialog.getByRole('button', { name: 'Save' }).click()
+  for (const digits of ['6', '00']) await dialog.getByRole('button', { name: digits, exact: true }).tap()
+  await dialog.getByRole('button', { name: 'Save' }).tap()
   await expect.poll(async () => (await till.call('db:products:list')).map(({ price }) => price)).toEqual([6])
 })
 
@@ -48,7 +51,7 @@ test('a page that sends an order to its payment opens it once', async () => {
   const payment = page.getByRole('dialog', { name: 'Payment' })
   await payment.waitFor()
   expect(new URL(page.url()).hash).toBe('#/pos')
-  await payment.getByRole('button', { name: 'Cancel' }).click()
+  await payment.getByRole('button', { name: 'Cancel' }).tap()
   await tap('Soup')
   await page.getByText('3 items').waitFor()
   expect(await payment.count()).toBe(0)
@@ -65,9 +68,9 @@ test.each([
     await till.call('db:order-items:add', { order_id: id, product_name: 'Cake', qty: 1, unit_price: 7 })
     await page.reload()
     const open = page.getByRole('region', { name: 'Open orders' })
-    await open.getByRole('button', { name: /QR order.*€7.00/ }).click()
+    await open.getByRole('button', { name: /QR order.*€7.00/ }).tap()
     await open.getByRole('button', { name: /Counter sale.*€10.00/ }).waitFor()
-    await page.getByRole('button', { name: pay }).first().click()
+    await page.getByRole('button', { name: pay }).first().tap()
     await tap('Cash')
     await page.keyboard.press('Enter')
     await tap('Finish')
@@ -82,7 +85,7 @@ test('a shop reaches the orders that come from outside, and comes back to its sa
   await page.getByText('2 items').waitFor()
   await tap('Online pickup')
   await page.getByRole('heading', { name: 'Online pickup' }).waitFor()
-  await page.getByRole('link', { name: 'Register' }).click()
+  await page.getByRole('link', { name: 'Register' }).tap()
   await page.getByText('2 items').waitFor()
   expect(faults).toEqual([])
 })

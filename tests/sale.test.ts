@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
-import { openTillScreen } from './screen'
+import { handOn } from './hand'
+import { CASHIER, openTillScreen } from './screen'
 import { startTill, type TillProcess } from './till'
 
 let till: TillProcess
@@ -23,9 +24,7 @@ afterAll(() => till.kill())
 beforeEach(async () => {
   for (const { id } of await till.call('db:orders:list', { active: true }))
     await till.call('db:orders:delete', id)
-  const staff = { id: 'ada', name: 'Ada', role: 'manager' }
-  const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
-  screen = await openTillScreen(till, { route: '/pos', stored: { 'zoltpos-auth': JSON.stringify(login) } })
+  screen = await openTillScreen(till, { route: '/pos', ...CASHIER })
   return async () => {
     await screen.close()
     expect(screen.faults).toEqual([])
@@ -33,7 +32,8 @@ beforeEach(async () => {
 })
 
 const button = (name: string | RegExp) => screen.page.getByRole('button', { name }).first()
-const tap = (name: string | RegExp) => button(name).click()
+const tap = (name: string | RegExp) => button(name).tap()
+const tapTwice = async (name: string) => (await handOn(screen.page)).tap(button(name), { times: 2 })
 const see = (text: string) => screen.page.getByText(text).first().waitFor()
 
 /** The newest receipt: its number, what it charged, and who paid how much of it. */
@@ -88,7 +88,7 @@ test('a card pays its part once, also when the page is loaded anew before the ca
   await tap('Cash')
   await page.keyboard.type('100')
   // The second tap doesn't take the rest as well.
-  await button('Take €1.00 in cash (partial)').dblclick()
+  await tapTwice('Take €1.00 in cash (partial)')
   await page.keyboard.type('1000')
   await page.keyboard.press('Enter')
   await see('PAYMENT COMPLETED')
@@ -128,7 +128,7 @@ test('what a tap opens in a long order is in sight', async () => {
   }
   await see('28 items')
   const last = page.locator('[data-line]').last()
-  await last.getByRole('button').first().click()
+  await last.getByRole('button').first().tap()
   const edit = last.locator('[data-item-comment]')
   const [row, list] = await Promise.all([edit.boundingBox(), page.locator('.pos-cart__items').boundingBox()])
   expect(row!.y + row!.height).toBeLessThanOrEqual(list!.y + list!.height)
@@ -138,13 +138,13 @@ test('a double tap does one thing: the dialog that it opens stays, and the kitch
   const { page } = screen
   await tap(/^Pizza/)
   for (const name of ['Discount', 'Note']) {
-    await button(name).dblclick()
+    await tapTwice(name)
     await page.waitForTimeout(500)
     await page.getByRole('dialog').waitFor()
     await page.keyboard.press('Escape')
     await page.getByRole('dialog').waitFor({ state: 'detached' })
   }
-  await button('Send to kitchen').dblclick()
+  await tapTwice('Send to kitchen')
   await page.waitForTimeout(500)
   expect(await page.getByRole('dialog').count()).toBe(0)
   expect(await page.getByRole('alertdialog').count()).toBe(0)

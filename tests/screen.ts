@@ -10,11 +10,13 @@ import { findBrowser } from '../backend/shell/browser'
 import { servePages } from '../backend/shell/pages'
 import type { TillProcess } from './till'
 
-interface View {
+export interface View {
   route?: string
   language?: string
   /** The built interface. */
   pages?: string
+  /** Logged in as this cashier; without one the login page shows. */
+  staff?: { id?: string; name: string; role: string }
   /** What the page finds in its local storage. */
   stored?: Record<string, string>
   browser?: BrowserContextOptions
@@ -25,15 +27,13 @@ type Answers = { [N in ChannelName]?: (...args: never[]) => unknown }
 interface ScreenOptions extends View {
   answers?: Answers
   settings?: Record<string, string>
-  /** Logged in as this cashier; without one the login page shows. */
-  staff?: { name: string; role: string }
 }
 
 /**
  * The interface over the real bridge, with a main process that says and answers what a test wants: for events whose
  * sender can't be had.
  */
-export async function openScreen({ answers = {}, settings = {}, staff, ...view }: ScreenOptions = {}) {
+export async function openScreen({ answers = {}, settings = {}, ...view }: ScreenOptions = {}) {
   const stored: Record<string, string> = { onboarding_completed: '1', 'pos.idle_enabled': '0', ...settings }
   const calls: [channel: string, ...args: unknown[]][] = []
   const standard: Answers = {
@@ -64,18 +64,7 @@ export async function openScreen({ answers = {}, settings = {}, staff, ...view }
     context: { sender: { id: 1 }, senderFrame: { url: '' } },
     otherwise: servePages(view.pages ?? PAGES),
   })
-  const login = staff && {
-    state: {
-      currentStaff: { id: 'ada', is_supervisor: 0, ...staff },
-      isAuthenticated: true,
-      stayLoggedIn: true,
-    },
-    version: 0,
-  }
-  const window = await openWindow(bridge.port(), 'screen', {
-    ...view,
-    stored: { ...(login && { 'zoltpos-auth': JSON.stringify(login) }), ...view.stored },
-  })
+  const window = await openWindow(bridge.port(), 'screen', view)
   return {
     ...window,
     settings: stored,
@@ -87,6 +76,12 @@ export async function openScreen({ answers = {}, settings = {}, staff, ...view }
     },
   }
 }
+
+/** Who stands at the register, and works with a finger. */
+export const CASHIER = { staff: { name: 'Ada', role: 'cashier' }, browser: { hasTouch: true } }
+
+/** For what only a supervisor may do. */
+export const MANAGER = { name: 'Mia', role: 'manager' }
 
 /** The interface of a real main process. */
 export async function openTillScreen(till: TillProcess, view: View = {}) {
@@ -137,7 +132,9 @@ export function startBrowser() {
 if (process.env.VITEST) afterAll(async () => (await browser)?.close())
 
 async function openWindow(port: number, token: string, view: View) {
-  const { route = '', language = 'en', stored } = view
+  const { route = '', language = 'en', staff, stored } = view
+  const currentStaff = { id: 'ada', is_supervisor: 0, ...staff }
+  const login = { state: { currentStaff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
   const browser = await startBrowser()
   const window = await browser.newContext({ viewport: { width: 1280, height: 800 }, ...view.browser })
   await window.addInitScript(
@@ -145,7 +142,12 @@ async function openWindow(port: number, token: string, view: View) {
       for (const [key, value] of Object.entries(values))
         if (localStorage.getItem(key) === null) localStorage.setItem(key, value)
     },
-    { 'zoltpos-lang': language, sound_enabled: '0', ...stored },
+    {
+      'zoltpos-lang': language,
+      sound_enabled: '0',
+      ...(staff && { 'zoltpos-auth': JSON.stringify(login) }),
+      ...stored,
+    },
   )
   const page = await window.newPage()
   const faults: string[] = []

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest'
-import { openTillScreen } from './screen'
+import { CASHIER, MANAGER, openTillScreen, type View } from './screen'
 import { startTill } from './till'
 
 test('a table pays in two parts, one after a reload, then gets a dish back and takes the rest up again', async () => {
@@ -15,15 +15,13 @@ test('a table pays in two parts, one after a reload, then gets a dish back and t
     await till.call('db:order-items:add', { order_id, product_name, unit_price, qty: 1, vat_rate: 10 })
   }
 
-  const staff = { id: 'ada', name: 'Ada', role: 'manager' }
-  const login = { state: { currentStaff: staff, isAuthenticated: true, stayLoggedIn: true }, version: 0 }
-  const screen = await openTillScreen(till, {
-    route: '/tables',
-    stored: { 'zoltpos-auth': JSON.stringify(login) },
-  })
-  onTestFinished(screen.close)
-  const { page, faults } = screen
-  const tap = (name: string | RegExp) => page.getByRole('button', { name }).first().click()
+  const signIn = async (view: View) => {
+    const screen = await openTillScreen(till, { ...CASHIER, ...view })
+    onTestFinished(screen.close)
+    return screen
+  }
+  let { page, faults } = await signIn({ route: '/tables' })
+  const tap = (name: string | RegExp) => page.getByRole('button', { name }).first().tap()
   const see = (text: string) => page.getByText(text).first().waitFor()
   const openSplit = async () => {
     await tap(/^T4,/)
@@ -32,7 +30,7 @@ test('a table pays in two parts, one after a reload, then gets a dish back and t
   }
 
   await openSplit()
-  await page.getByRole('radio', { name: 'By items' }).click()
+  await page.getByRole('radio', { name: 'By items' }).tap()
   await tap('+ Coffee')
   await tap('Pay this share · €1.51')
   await tap('Take €1.51 by card')
@@ -44,7 +42,7 @@ test('a table pays in two parts, one after a reload, then gets a dish back and t
   await page.reload()
   await openSplit()
   // The coffee is paid, and the last part takes all that is left.
-  await page.getByRole('radio', { name: 'By items' }).click()
+  await page.getByRole('radio', { name: 'By items' }).tap()
   expect(await page.getByRole('button', { name: '+ Coffee' }).count()).toBe(0)
   await tap('+ Pizza')
   await tap('Pay this share · €9.30')
@@ -56,11 +54,13 @@ test('a table pays in two parts, one after a reload, then gets a dish back and t
     (await till.call('db:receipts:history')).map(({ total, voided }) => `${total}${voided ? ' void' : ''}`)
   expect(await receipts()).toEqual(['9.3', '1.51'])
 
-  await tap('Counter sale')
+  expect(faults).toEqual([])
+
+  ;({ page, faults } = await signIn({ route: '/pos', staff: MANAGER }))
   await tap('Special functions')
   await tap(/^Refund/)
-  await page.keyboard.type('2')
-  await page.keyboard.press('Enter')
+  await page.getByRole('toolbar').getByRole('button', { name: '2', exact: true }).tap()
+  await page.getByRole('dialog').last().getByRole('button', { name: 'Search' }).tap()
   await tap('+ Pizza')
   await tap('Issue refund — €9.30')
   await see('Refund issued — receipt no. 3')
