@@ -85,16 +85,12 @@ export async function readNetwork(run: Run, platform: NodeJS.Platform): Promise<
 const POWER_SUPPLIES = '/sys/class/power_supply'
 const COUNT_BATTERIES = '(Get-CimInstance -ClassName Win32_Battery | Measure-Object).Count'
 
-export async function detectBattery(
-  run: Run,
-  platform: NodeJS.Platform,
-  supplies = POWER_SUPPLIES,
-): Promise<boolean> {
+export async function detectBattery(run: Run, platform: NodeJS.Platform): Promise<boolean> {
   if (platform === 'linux') {
     try {
-      return readdirSync(supplies).some((name) => {
+      return readdirSync(POWER_SUPPLIES).some((name) => {
         try {
-          return readFileSync(`${supplies}/${name}/type`, 'utf8').trim() === 'Battery'
+          return readFileSync(`${POWER_SUPPLIES}/${name}/type`, 'utf8').trim() === 'Battery'
         } catch {
           return false
         }

@@ -35,7 +35,7 @@ function start(store = openTestStore()) {
     cloud,
     printer: {
       ...closedPrinter,
-      config: () => till.settings.json('printer.config', { type: 'none' }) as PrinterConfig,
+      config: () => (till.settings.json('printer.config') ?? { type: 'none' }) as PrinterConfig,
       async print(lines) {
         paper.push(onPaper(lines))
         return printed

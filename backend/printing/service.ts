@@ -2,7 +2,7 @@ import type { PrinterTools } from '@zoltpos/escpos/adapter'
 import { addressOf, makeAdapterFor } from '@zoltpos/escpos/families'
 import { logoMaker } from '@zoltpos/escpos/logo'
 import { createPrinterMonitor, printerTargets } from '@zoltpos/escpos/monitor'
-import { type Programs, systemPrograms } from '@zoltpos/escpos/program'
+import { systemPrograms } from '@zoltpos/escpos/program'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { PrinterDoor, StationTarget } from '@zoltpos/till/printer'
@@ -18,11 +18,11 @@ export interface PrinterService extends PrinterDoor {
 
 /** The till's printer and its stations, as they are stored. */
 export function createPrinterService(
-  { settings, clock, events, log, peers }: Pick<Till, 'settings' | 'clock' | 'events' | 'log' | 'peers'>,
-  programs: Programs = systemPrograms,
+  till: Pick<Till, 'settings' | 'clock' | 'events' | 'log' | 'peers'>,
 ): PrinterService {
+  const { settings, clock, events, log, peers } = till
   const network = createPrinterMonitor({ clock, emit: (list) => events.emit('printer:health', list) })
-  const tools: PrinterTools = { clock, log, peers, network, programs, logo: logoMaker(log) }
+  const tools: PrinterTools = { clock, log, peers, network, programs: systemPrograms, logo: logoMaker(log) }
   let config = loadPrinterConfig(settings)
   let adapter = makeAdapterFor(config, tools)
   let isWatching = false

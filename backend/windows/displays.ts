@@ -30,12 +30,9 @@ export async function countPhysicalMonitors(run: Run, platform: NodeJS.Platform)
   return Number.isInteger(count) && count > 0 ? count : 0
 }
 
-export async function switchToExtend(
-  run: Run,
-  platform: NodeJS.Platform,
-  env = process.env,
-): Promise<boolean> {
+export async function switchToExtend(run: Run, platform: NodeJS.Platform): Promise<boolean> {
   if (platform !== 'win32') return false
+  const { env } = process
   const is32On64 = Boolean(env.PROCESSOR_ARCHITEW6432)
   const system = `${env.SystemRoot || 'C:\\Windows'}\\${is32On64 ? 'Sysnative' : 'System32'}`
   return (await run(`${system}\\DisplaySwitch.exe`, ['/extend'], { limitMs: COMMAND_LIMIT_MS })) !== null

@@ -7,13 +7,10 @@ const SERIAL = 'STMRT99999999'
 const RAW = '<response success="true" sw="fake-rt-1.0.0" />'
 
 /** Answers as a fiscal printer would; nothing that it signs is a fiscal document. */
-export function fakeRtClient(
-  till: Pick<Till, 'clock' | 'log'>,
-  { startReceiptNumber = 0, startZRepNumber = 1 } = {},
-): RtClient {
+export function fakeRtClient(till: Pick<Till, 'clock' | 'log'>): RtClient {
   const log = deviceLog('rt', till)
-  let receipts = startReceiptNumber
-  let closures = startZRepNumber
+  let receipts = 0
+  let closures = 1
   const signed = (receiptType: string) => ({
     ok: true,
     fiscalReceiptDate: localDateISO(till.clock.now()),

@@ -51,6 +51,7 @@ export interface VerifiedCatalog extends Checked {
 
 /** How long the till may still ring up the prices of a replaced list: it hears of the new ones later. */
 const GRACE_MS = 60 * 60_000
+const PATIENCE_MS = 20_000
 
 const readSlot = (db: Db, slot: SlotRow['slot']) =>
   db.prepare<SlotRow>('SELECT * FROM integrity_catalog WHERE slot = ?').get(slot)
@@ -159,7 +160,6 @@ const membersOf = (answer: CloudAnswer) => fieldsOf(answer.ok ? answer.json : nu
 /** Fetches the price list. What doesn't verify is never stored. */
 export async function refreshIntegrityCatalog(
   till: Pick<Till, 'db' | 'cloud' | 'clock'>,
-  { timeoutMs = 20_000 } = {},
 ): Promise<CatalogRefresh> {
   const { db, cloud, clock } = till
   const current = readSlot(db, 'current')
@@ -167,7 +167,7 @@ export async function refreshIntegrityCatalog(
   // An unsigned list held after a signed one must be replaced, whatever the back office has.
   const have = current?.signed || !hadTrusted ? current?.digest : null
   const path = `/api/pos/integrity/catalog${have ? `?have=${encodeURIComponent(have)}` : ''}`
-  const answer = membersOf(await cloud.request({ path, timeoutMs, background: true }))
+  const answer = membersOf(await cloud.request({ path, timeoutMs: PATIENCE_MS, background: true }))
   if (answer.ok !== true) return 'offline'
   if (answer.unchanged === true) return 'unchanged'
   const { payload, sig, key_id, digest } = answer
@@ -175,7 +175,7 @@ export async function refreshIntegrityCatalog(
 
   const signature =
     answer.signed === true && typeof sig === 'string' && typeof key_id === 'string' ? { sig, key_id } : null
-  if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till, timeoutMs)
+  if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till)
 
   if (!refusalOf(db, payload, signature)) await keepFormerPrices(till, payload)
   return db.write((tx) => {
@@ -215,8 +215,8 @@ function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: st
 }
 
 /** A build without a key of its own trusts the first one that the back office names, for good. */
-async function pinKey({ db, cloud, clock }: Pick<Till, 'db' | 'cloud' | 'clock'>, timeoutMs: number) {
-  const answer = await cloud.request({ path: '/api/pos/integrity/public-key', timeoutMs })
+async function pinKey({ db, cloud, clock }: Pick<Till, 'db' | 'cloud' | 'clock'>) {
+  const answer = await cloud.request({ path: '/api/pos/integrity/public-key', timeoutMs: PATIENCE_MS })
   const { configured, public_key, key_id } = membersOf(answer)
   if (configured !== true || typeof public_key !== 'string' || typeof key_id !== 'string') return
   if (key_id !== sha256(Buffer.from(public_key, 'base64')).slice(0, 16)) return

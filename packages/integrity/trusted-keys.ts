@@ -9,8 +9,8 @@ export type TrustedKeys = Record<string, string>
 // The build writes the back office's key into this expression; a build without one trusts the first key it is given.
 const builtIn = storedRecord(process.env.ZOLTPOS_CATALOG_KEYS) as TrustedKeys | null
 
-export function trustedKeys(db: Db, shipped: TrustedKeys | null = builtIn): TrustedKeys {
-  if (shipped && Object.keys(shipped).length > 0) return shipped
+export function trustedKeys(db: Db): TrustedKeys {
+  if (builtIn && Object.keys(builtIn).length > 0) return builtIn
   const pinned = storedRecord(integrityValue(db, 'pinned_key'))
   return pinned ? { [String(pinned.key_id)]: String(pinned.public_key) } : {}
 }

@@ -1,4 +1,5 @@
 import type { Db, Store, Tx } from './store'
+import { storedJson } from './stored-json'
 import { isSealed } from './vault'
 
 /** Texts that the operating system can seal; `open` answers null for what it cannot read. */
@@ -13,10 +14,10 @@ export interface Settings {
   get(key: string): string | null
   text(key: string, fallback?: string): string
   number(key: string, fallback: number): number
-  /** "1" is true; an absent key is the fallback, any other text false. */
-  flag(key: string, fallback?: boolean): boolean
-  /** Parsed JSON, or the fallback when absent or unreadable. Callers check its shape. */
-  json(key: string, fallback?: unknown): unknown
+  /** "1" is true, and nothing else. */
+  flag(key: string): boolean
+  /** Parsed JSON; null when absent or unreadable. Callers check its shape. */
+  json(key: string): unknown
   secret(key: string): string | null
   set(key: string, value: string | number | boolean | null | object): void
   setSecret(key: string, value: string): void
@@ -58,19 +59,8 @@ export function createSettings(db: Store, sealing: Sealing): Settings {
       const value = text ? Number(text) : Number.NaN
       return Number.isFinite(value) ? value : fallback
     },
-    flag(key, fallback = false) {
-      const text = get(key)
-      return text === null ? fallback : text === '1'
-    },
-    json(key, fallback = null) {
-      const text = get(key)
-      if (!text) return fallback
-      try {
-        return JSON.parse(text)
-      } catch {
-        return fallback
-      }
-    },
+    flag: (key) => get(key) === '1',
+    json: (key) => storedJson(get(key)),
     secret: (key) => sealing.open(get(key)),
     set,
     setSecret: (key, value) => set(key, sealing.seal(value)),

@@ -48,12 +48,12 @@ export const formatAmount = (amount: number): string =>
 /** "€5", for a button. */
 export const formatWhole = (amount: number): string => formatMoney(amount).replace(/[.,]00(?!\d)/, '')
 
-export function currencySymbol(code = currency): string {
+export function currencySymbol(): string {
   try {
-    const parts = formatter(code).formatToParts(0)
-    return parts.find((part) => part.type === 'currency')?.value ?? code
+    const parts = formatter(currency).formatToParts(0)
+    return parts.find((part) => part.type === 'currency')?.value ?? currency
   } catch {
-    return code
+    return currency
   }
 }
 

@@ -1,7 +1,8 @@
 const QUALITY = 0.85
+const SIDE_PX = 128
 
 /** The centred square of a picture, small enough to be kept with the settings. */
-export async function cropStaffPhoto(file: Blob, size = 128): Promise<string> {
+export async function cropStaffPhoto(file: Blob): Promise<string> {
   const address = URL.createObjectURL(file)
   try {
     const image = new Image()
@@ -10,12 +11,12 @@ export async function cropStaffPhoto(file: Blob, size = 128): Promise<string> {
       throw new Error('image')
     })
     const canvas = document.createElement('canvas')
-    canvas.width = canvas.height = size
+    canvas.width = canvas.height = SIDE_PX
     const context = canvas.getContext('2d')
     if (!context) throw new Error('canvas')
     const { naturalWidth: width, naturalHeight: height } = image
     const side = Math.min(width, height)
-    context.drawImage(image, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size)
+    context.drawImage(image, (width - side) / 2, (height - side) / 2, side, side, 0, 0, SIDE_PX, SIDE_PX)
     return canvas.toDataURL('image/jpeg', QUALITY)
   } finally {
     URL.revokeObjectURL(address)

@@ -1,17 +1,18 @@
 import { useEffect, useState } from 'react'
 
+const MINUTE_MS = 60_000
 /** A timer may come a little early; the minute must have changed. */
 const AFTER_MS = 20
 
-/** The time, renewed each time a period begins: a clock on screen turns with the minute. */
-export function useMinuteClock(periodMs = 60_000): Date {
+/** The time, renewed as each minute begins: a clock on screen turns with it. */
+export function useMinuteClock(): Date {
   const [now, setNow] = useState(() => new Date())
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
     const tick = () => {
       clearTimeout(timer)
       setNow(new Date())
-      timer = setTimeout(tick, periodMs - (Date.now() % periodMs) + AFTER_MS)
+      timer = setTimeout(tick, MINUTE_MS - (Date.now() % MINUTE_MS) + AFTER_MS)
     }
     const seen = () => {
       if (!document.hidden) tick()
@@ -22,6 +23,6 @@ export function useMinuteClock(periodMs = 60_000): Date {
       clearTimeout(timer)
       document.removeEventListener('visibilitychange', seen)
     }
-  }, [periodMs])
+  }, [])
   return now
 }

@@ -1,2 +1,2 @@
 /** The tablet's web view, or any other browser on Android. */
-export const isAndroid = (userAgent = globalThis.navigator?.userAgent ?? '') => /android/i.test(userAgent)
+export const isAndroid = () => /android/i.test(globalThis.navigator?.userAgent ?? '')

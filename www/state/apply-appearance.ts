@@ -8,8 +8,8 @@ import {
 } from './appearance-options'
 
 /** Writes the look into the page. */
-export function applyAppearance(appearance: Partial<Appearance>, page: Document = document) {
-  const { documentElement: root, body } = page
+export function applyAppearance(appearance: Partial<Appearance>) {
+  const { documentElement: root, body } = document
   const { primaryColor = '', accentTextColor, productImageSize } = appearance
   const accent = hexToHsl(primaryColor)
   root.style.setProperty('--primary', accent)

@@ -105,12 +105,11 @@ export const staleIntakeKeys = (
   live: ReadonlySet<string>,
   source: IntakeSource,
   now: number,
-  oldestMs = OLDEST_MS,
 ): string[] =>
   Object.entries(entries)
     .filter(
       ([key, entry]) =>
         entry.source === source &&
-        (now - entry.at > oldestMs || (entry.resolved && !live.has(key) && !entry.toRingUp)),
+        (now - entry.at > OLDEST_MS || (entry.resolved && !live.has(key) && !entry.toRingUp)),
     )
     .map(([key]) => key)

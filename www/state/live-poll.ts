@@ -1,4 +1,4 @@
-import { type DependencyList, useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { api } from '../shell/api'
 
 interface LivePoll {
@@ -10,8 +10,7 @@ interface LivePoll {
 }
 
 /** Keeps a list fresh while the page is in sight, and loads at once when it comes back. */
-export function useLivePoll(load: () => unknown, options: LivePoll, dependencies: DependencyList = []) {
-  const { intervalMs, enabled = true, domains = [] } = options
+export function useLivePoll(load: () => unknown, { intervalMs, enabled = true, domains = [] }: LivePoll) {
   const latest = useEffectEvent(load)
   const names = domains.join()
 
@@ -52,5 +51,5 @@ export function useLivePoll(load: () => unknown, options: LivePoll, dependencies
       document.removeEventListener('visibilitychange', seen)
       unsubscribe?.()
     }
-  }, [enabled, intervalMs, names, ...dependencies])
+  }, [enabled, intervalMs, names])
 }

@@ -65,16 +65,18 @@ export const k3fText = (text: string): string => withoutTotal(toAscii(text))
 /** A line whose leading blanks place its text on the paper. */
 export const k3fLine = (text: string, max: number): string => k3fText(text).trimEnd().slice(0, max)
 
+const MOST_LINES = 3
+
 /** Breaks a description between words where it can; what the last line can't hold is left out. */
-export function wrapDescription(text: string, width: number, maxLines = 3): string[] {
+export function wrapDescription(text: string, width: number): string[] {
   let rest = text.replace(/\s+/g, ' ').trim()
   const lines: string[] = []
-  while (rest.length > width && lines.length < maxLines) {
+  while (rest.length > width && lines.length < MOST_LINES) {
     const blank = rest.lastIndexOf(' ', width)
     const cut = blank > 0 ? blank : width
     lines.push(rest.slice(0, cut).trimEnd())
     rest = rest.slice(cut).trimStart()
   }
-  if (lines.length < maxLines && (rest || lines.length === 0)) lines.push(rest)
+  if (lines.length < MOST_LINES && (rest || lines.length === 0)) lines.push(rest)
   return lines
 }

@@ -87,10 +87,10 @@ export function moveWithSidecars(from: string, to: string) {
 }
 
 /** Written whole or not at all, also when the power fails meanwhile. */
-export function writeFileSafely(file: string, text: string, mode = 0o600) {
+export function writeFileSafely(file: string, text: string) {
   const temporary = `${file}.tmp`
   removeFiles(temporary)
-  const handle = fs.openSync(temporary, 'w', mode)
+  const handle = fs.openSync(temporary, 'w', 0o600)
   try {
     fs.writeFileSync(handle, text)
     fs.fsyncSync(handle)

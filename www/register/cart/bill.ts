@@ -48,8 +48,9 @@ export interface RegisterBill {
 }
 
 /** What a guest was asked for holds until that payment is over, whatever promotion begins or ends meanwhile. */
-export const askedSince = ({ dialogs } = usePosScreenStore.getState()): number | null =>
-  dialogs.find(({ name }) => name === 'payment' || name === 'split')?.since ?? null
+export const askedSince = (): number | null =>
+  usePosScreenStore.getState().dialogs.find(({ name }) => name === 'payment' || name === 'split')?.since ??
+  null
 
 /** The automatic promotions of any lines, such as those that a ticket closes with. */
 export function promoFor(lines: readonly (PromotableLine & { id: string })[], settled = NOTHING_SETTLED) {

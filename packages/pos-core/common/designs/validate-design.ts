@@ -81,7 +81,6 @@ export function utf8Length(text: string): number {
  */
 export function validateDesign(
   value: unknown,
-  { requireRevision = true } = {},
 ): { ok: true; design: Design } | { ok: false; errors: string[] } {
   if (!isRecord(value)) return { ok: false, errors: ['le design doit être un objet JSON'] }
   const errors: string[] = []
@@ -97,7 +96,7 @@ export function validateDesign(
     DESIGN_SLOTS.find((known) => known === value.slot) ?? null,
     `slot : ${DESIGN_SLOTS.join(', ')}`,
   )
-  const revision = need(readRevision(value.revision, requireRevision), 'revision : entier ≥ 1')
+  const revision = need(readRevision(value.revision), 'revision : entier ≥ 1')
   const name = need(readName(value.name), `name : 1–${nameChars} caractères`)
   const aspect = need(readAspect(value.aspect), 'aspect : [largeur, hauteur] positifs')
   const background = readBackground(value.background)
@@ -131,10 +130,8 @@ export function validateDesign(
   }
 }
 
-function readRevision(value: unknown, required: boolean) {
-  if (value === undefined && !required) return 0
-  return Number.isInteger(value) && (value as number) >= 1 ? (value as number) : null
-}
+const readRevision = (value: unknown) =>
+  Number.isInteger(value) && (value as number) >= 1 ? (value as number) : null
 
 const readName = (value: unknown) =>
   typeof value === 'string' && value.length <= DESIGN_LIMITS.nameChars ? value.trim() || null : null
