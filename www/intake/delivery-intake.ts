@@ -1,5 +1,6 @@
 import type { DeliveryOrder } from '@zoltpos/cloud-sync/orders/incoming'
-import { type IntakeEntry, intakeKey } from '@zoltpos/pos-core/intake'
+import { type IntakeEntry, type IntakeItem, intakeKey } from '@zoltpos/pos-core/intake'
+import { r2 } from '@zoltpos/pos-core/money'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { formatMoney } from '../format/money'
 import { playAlertBeep } from '../shell/alert-beep'
@@ -76,7 +77,7 @@ async function injectDeliveryOrder(
   const done = await injectOrder(entry, {
     ...hooks,
     async createOrder({ note }, id) {
-      const order = await api.createOrder({
+      const created = await api.createOrder({
         id,
         type: 'delivery',
         staff_id: staffId(),
@@ -84,13 +85,21 @@ async function injectDeliveryOrder(
         price_list: 3,
         notes: note || null,
         origin,
+        platform: deliveryPlatformLabel(platform),
+        platform_pays: paidThere(order, [...items, ...fees]),
       })
-      return order.id
+      return created.id
     },
     resolve: async () => true,
   })
   if (platform === 'deliveroo') await setDeliveryPrepStage(order.id, 'in_kitchen').catch(() => {})
   await addFees(done, fees, origin, hooks.save)
+}
+
+/** What the courier doesn't collect. A dish that the till adds later is the guest's. */
+function paidThere({ cash_due, total_mismatch }: DeliveryOrder, goods: readonly IntakeItem[]): number {
+  const sum = goods.reduce((total, { qty, unit_price }) => total + qty * unit_price, 0)
+  return Math.max(0, r2(sum + Math.min(0, total_mismatch) - cash_due))
 }
 
 /** After the kitchen has the order: nobody cooks a fee. */

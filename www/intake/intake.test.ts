@@ -190,6 +190,18 @@ test('fees that failed half-way are added once each, and never cooked', async ()
   expect(journal()['delivery:d1']?.feesAdded).toBe(true)
 })
 
+test.each([
+  [{}, 33.7],
+  [{ total_mismatch: -3 }, 30.7],
+  [{ cash_due: 33.7 }, 0],
+])('a delivery with %o is paid by the platform up to %d', async (rest, paid) => {
+  await injectDeliveryOnce(order(rest), await loadIntakeCatalog())
+  expect(shop.row('SELECT platform, platform_pays FROM orders')).toEqual({
+    platform: 'Deliveroo',
+    platform_pays: paid,
+  })
+})
+
 test('an order that the platform dropped is cancelled here, and one that was paid here is told', async () => {
   await injectDeliveryOnce(order(), await loadIntakeCatalog())
   const receipts = { n: 0 }

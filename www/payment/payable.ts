@@ -51,6 +51,8 @@ export interface Payable {
   watch(changed: () => void): () => void
   /** Another system took the money already: this names it. */
   presetMediaLabel?: string
+  /** The most that it took; without it, all that is left to pay. */
+  presetMost?: number
   /** By default where a part can be recorded at once. */
   allowPartialCard?: boolean
 

@@ -248,7 +248,8 @@ export const createPayment = (payable: Payable) =>
         api.printerHealthCheck().catch(() => {})
         // Not while a card is paying: its receipt may be on its way.
         void card.recall()
-        if (payable.presetMediaLabel && !presetTaken) add('other', undefined, payable.presetMediaLabel)
+        const { presetMediaLabel, presetMost = Infinity } = payable
+        if (presetMediaLabel && !presetTaken) add('other', Math.min(wanted(), presetMost), presetMediaLabel)
         presetTaken = true
         const ends = [payable.watch(showCash), store.subscribe(showCash)]
         showCash()

@@ -155,6 +155,7 @@ function show(order: Order) {
     guestName: order.customer_name || order.table_name || null,
     isCounterSale: isCounterSale(order),
     otherMode: order.other_mode,
+    platform: order.platform ? { name: order.platform, pays: order.platform_pays } : null,
   }))
   return order
 }
@@ -186,7 +187,11 @@ export const openPayment = oneAtATime(async (presetMediaLabel?: string): Promise
     if (Math.abs(due - shown) > 0.005)
       tell('err', translator.t('pos.total_realigned', { amount: formatMoney(due) }), 6000)
   }
-  openDialog('payment', { presetMediaLabel })
+  const { platform } = screen.getState()
+  openDialog(
+    'payment',
+    platform ? { presetMediaLabel: platform.name, presetMost: platform.pays } : { presetMediaLabel },
+  )
   void sayPaidThere('payment')
 })
 
@@ -224,4 +229,5 @@ export const forgetOrderMeta = () =>
     guestName: null,
     isCounterSale: true,
     otherMode: null,
+    platform: null,
   })

@@ -136,6 +136,8 @@ const newVisit = () => ({
   isCounterSale: true,
   /** The one in which the order was begun, when it isn't the present one. */
   otherMode: null as OtherMode | null,
+  /** The one that sold the order, and what it pays of it. */
+  platform: null as { name: string; pays: number } | null,
   /** Payments taken before the last one, such as a gift card. */
   prepaidLines: [] as PaymentLine[],
   precontoBusy: false,

@@ -56,6 +56,7 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
+  addMissingColumns(tx, 'orders', ['platform TEXT', 'platform_pays REAL NOT NULL DEFAULT 0'])
 }
 
 const TABLES = [

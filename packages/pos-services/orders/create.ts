@@ -36,6 +36,8 @@ export function createOrder(till: Till, order: NewOrder): { id: string } {
       guests: order.guests ?? 1,
       origin_device: originFromRenderer(order.origin),
       prepaid_total: Math.max(0, r2(numberOf(order.prepaid_total))),
+      platform: order.platform,
+      platform_pays: Math.max(0, r2(numberOf(order.platform_pays))),
       // Whoever orders from outside isn't practising.
       training: isTraining(tx) && !order.origin ? 1 : 0,
     })

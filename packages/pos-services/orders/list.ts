@@ -1,4 +1,5 @@
 import type { Db } from '@zoltpos/local-db/store'
+import { r2 } from '@zoltpos/pos-core/money'
 import { type ActiveStatus, hasEnded } from '@zoltpos/pos-core/order-status'
 import { localDayBounds } from '@zoltpos/pos-core/time'
 import type { ListedOrder, OrderFilter, OrderWithLines } from './bill/answers'
@@ -71,7 +72,19 @@ export function getOrder(db: Db, orderId: string): OrderWithLines {
   const items = db
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ? ORDER BY course, created_at, rowid')
     .all(orderId)
-  return { ...order, items, other_mode: otherMode(db, order) }
+  return { ...order, items, other_mode: otherMode(db, order), platform_pays: leftOfPlatform(db, order) }
+}
+
+/** What the platform still pays: its part may be on a receipt while the guest's dishes are open. */
+function leftOfPlatform(db: Db, { id, platform, platform_pays }: Order): number {
+  if (!platform) return 0
+  const { paid } = db
+    .prepare<{ paid: number }>(
+      `SELECT COALESCE(SUM(p.amount), 0) AS paid FROM receipts r JOIN receipt_payments p ON p.receipt_id = r.id
+       WHERE r.order_id = ? AND r.refund_of IS NULL AND COALESCE(r.voided, 0) = 0 AND p.media = 'other' AND p.label = ?`,
+    )
+    .get(id, platform)!
+  return Math.max(0, r2(platform_pays - paid))
 }
 
 export function openForTable(db: Db, tableId: string | null | undefined) {

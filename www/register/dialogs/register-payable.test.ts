@@ -18,7 +18,7 @@ let order: string
 
 async function pay() {
   await openPayment()
-  const payable = registerPayable()
+  const payable = registerPayable(dialogData('payment') ?? {})
   const { getState } = createPayment(payable)
   const end = getState().open()
   const settled = () => vi.waitFor(() => expect(getState().busy).toBe(false))
@@ -30,6 +30,37 @@ beforeEach(async () => {
   Object.assign(shell.answers, receiptChannels(shop.till))
   order = shop.openTable('t4')
   await addProduct(shop.product('pizza'))
+})
+
+test('a platform pays what it sold, whenever the payment is opened; what the till adds is for the guest', async () => {
+  const { id } = shop.orders['db:orders:create']({
+    type: 'delivery',
+    customer_name: 'Deliveroo #42',
+    platform: 'Deliveroo',
+    platform_pays: 10,
+  })
+  useCartStore.getState().setOrder(id)
+  await addProduct(shop.product('pizza'))
+  await addProduct(shop.product('pizza'))
+  const offered = async () => {
+    const { now, end } = await pay()
+    const { extra } = now()
+    end()
+    closeDialog('payment')
+    return extra
+  }
+  const byPlatform = [{ media: 'other', amount: 10, label: 'Deliveroo' }]
+  expect(await offered()).toEqual(byPlatform)
+  expect(await offered()).toEqual(byPlatform)
+
+  const { now, settled, end } = await pay()
+  now().addNote(10)
+  now().validate()
+  await settled()
+  end()
+  await shop.orders['db:orders:reopen'](id)
+  useCartStore.getState().setOrder(id)
+  expect(await offered()).toEqual(byPlatform)
 })
 
 test('a part that a card paid is on the order, also for whoever opens it after a restart', async () => {

@@ -20,6 +20,9 @@ import { closeDialog, openDialog } from './open'
 
 const screen = usePosScreenStore
 
+/** Another system took the money already. */
+export type PaymentPreset = Pick<Payable, 'presetMediaLabel' | 'presetMost'>
+
 const payableBill = lastAnswer(
   (
     { bill, mealCap }: RegisterBill,
@@ -49,7 +52,7 @@ const payableBill = lastAnswer(
 )
 
 /** The order in the register, to be paid. */
-export function registerPayable(presetMediaLabel?: string): Payable {
+export function registerPayable(preset: PaymentPreset = {}): Payable {
   const unlessClosing = (step: () => unknown) => () => {
     if (!screen.getState().closingTicket) step()
   }
@@ -67,7 +70,7 @@ export function registerPayable(presetMediaLabel?: string): Payable {
         for (const end of ends) end()
       }
     },
-    presetMediaLabel,
+    ...preset,
 
     onClose: unlessClosing(() => closeDialog('payment')),
     onPaid: closeTicket,

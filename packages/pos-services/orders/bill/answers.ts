@@ -56,6 +56,8 @@ export interface NewOrder {
   prepaid_total?: number
   /** Where it was ordered, a card has paid for it. */
   paid_by_card?: PaidElsewhere | null
+  platform?: string | null
+  platform_pays?: number
 }
 
 /** What of an order a patch may change. */

@@ -51,6 +51,10 @@ export interface Order {
   origin_device: string | null
   /** Begun in the training mode of the fiscal module. */
   training: 0 | 1
+  /** The delivery platform that sold it, as its receipt names it. */
+  platform: string | null
+  /** What the guest has paid there. */
+  platform_pays: number
 }
 
 /** A row of `order_items`. */
