@@ -81,12 +81,14 @@ export function registerPayable(preset: PaymentPreset = {}): Payable {
       if (place === 'on receipt') await endWritten(card.orderId, translator.t('common.error'), 0)
       return place !== 'refused'
     },
-    onSplit: registerFlags().tablesOn
-      ? unlessClosing(() => {
-          closeDialog('payment')
-          void openSplit()
-        })
-      : undefined,
+    // Guests who share a bill would be asked for what the platform pays.
+    onSplit:
+      registerFlags().tablesOn && !preset.presetMost
+        ? unlessClosing(() => {
+            closeDialog('payment')
+            void openSplit()
+          })
+        : undefined,
     onGiftCard: (left) => openDialog('giftCardPayment', { left }),
     onScanVoucher: scanVoucherForPayment,
     onCashShown: (cdCash) => screen.setState({ cdCash }),
