@@ -94,6 +94,7 @@ async function reopen(
 /** What the guests gave for the bill that is taken up again, and neither a receipt nor the order has any more. */
 function notWaiting({ db, clock }: Till, orderId: string): VoidedPayment[] {
   const now = isoStamp(clock.now())
+  const order = orderById(db, orderId)!
   const paid = db
     .prepare<ReceiptRow>(
       // A clock that was ahead may have closed the bill later than now, or voided a receipt that it had before.
@@ -103,8 +104,10 @@ function notWaiting({ db, clock }: Till, orderId: string): VoidedPayment[] {
     .all(orderId, REASON, now, now)
     .flatMap((receipt) => paymentsKept(db, receipt))
     .filter(({ media }) => PAYMENT_MEDIA[media].collected)
+    // The platform pays for the order as before.
+    .filter(({ media, label }) => media !== 'other' || !label || label !== order.platform)
   const sums = new Map<string, VoidedPayment>()
-  for (const line of comparePayments(paid, paymentsOn(orderById(db, orderId)!)).rest) {
+  for (const line of comparePayments(paid, paymentsOn(order)).rest) {
     const { media, amount } = line
     const label = ownName(line)
     const key = `${media}:${label}`

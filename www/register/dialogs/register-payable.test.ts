@@ -58,7 +58,7 @@ test('a platform pays what it sold, whenever the payment is opened; what the til
   now().validate()
   await settled()
   end()
-  await shop.orders['db:orders:reopen'](id)
+  expect(await shop.orders['db:orders:reopen'](id)).toMatchObject({ paid: [{ media: 'cash', amount: 10 }] })
   useCartStore.getState().setOrder(id)
   expect(await offered()).toEqual(byPlatform)
 })
