@@ -209,7 +209,7 @@ test('an add-on stands under its own dish, however late it was ordered: on paper
   }))
   const { id } = written(await pay('o1', 34, { split_mode: 'items', split_paid_slices: 1, split_lines }))
   const detail = receipts['db:receipts:detail'](id)
-  const found = await receipts['db:receipts:refund-lookup']({ number: 1 })
+  const found = receipts['db:receipts:refund-lookup']({ number: 1 })
   const sold = found.ok ? found.items : []
   const names = (lines: readonly { product_name: string }[] = []) => lines.map((line) => line.product_name)
   const right = ['Steak', 'Pepper sauce', 'Menu']
