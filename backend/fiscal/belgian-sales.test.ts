@@ -144,6 +144,28 @@ test('what can be sold adds up to the cent, whatever was taken off it', async ()
   expect(lunch?.subProducts?.map(({ productName }) => productName)).toEqual(['Pizza', 'Beer'])
 })
 
+test('a price label is a piece, and what taxed goods can’t carry of a discount goes onto the others', async () => {
+  const { order, pay, run, fdm } = await openBelgianShop()
+  run("UPDATE products SET sold_by_weight = 1, weight_unit = 'kg' WHERE id = 'bag'")
+  const lines = [
+    { product_id: 'bag', product_name: 'Ham', unit_price: 3.45, vat_rate: 6 },
+    {
+      product_id: null,
+      product_name: 'Gift card',
+      unit_price: 50,
+      vat_rate: 0,
+      gift_card_code: '29000000000001',
+    },
+  ]
+  written(await pay(order('o1', lines, { discount_type: 'percent', discount_value: 10 }), 48.11, by))
+  const [ham, card] = fdm.log[0]!.input.transaction!.transactionLines
+  expect(ham).toMatchObject({
+    mainProduct: { quantityType: 'PIECE', quantity: 1, unitPrice: 3.45 },
+    lineTotal: 0,
+  })
+  expect(card).toMatchObject({ lineTotal: 48.11 })
+})
+
 test('an article at a rate that Belgium doesn’t have is refused, and leaves nothing once it is off the bill', async () => {
   const { order, orders, pay, fdm } = await openBelgianShop()
   order('o1', [{}, { product_id: null, product_name: 'New', unit_price: 5, vat_rate: 10 }])
@@ -203,6 +225,29 @@ test('a dish on the house is signed at its price and taken off, also after other
   expect(fdm.log.at(-1)!.input.transaction?.transactionLines).toMatchObject([
     { mainProduct: { productName: 'Soup', vats: [{ price: 15, priceChanges: [{ amount: -15 }] }] } },
   ])
+})
+
+test('a menu is paid at its price when its dishes have none, at the one rate that they have', async () => {
+  const { orders, pay, run, row, fdm } = await openBelgianShop()
+  run("UPDATE products SET price = 0, vat_rate = 12, vat_rate_takeaway = 6 WHERE id IN ('pizza', 'beer')")
+  run("UPDATE combos SET vat_rate = 21 WHERE id = 'lunch'")
+  const { id } = orders['db:orders:create']({ type: 'counter' })
+  const lunch = { order_id: id, combo_id: 'lunch', product_name: 'Lunch', unit_price: 17, vat_rate: 21 }
+  const menu = await orders['db:order-items:add'](lunch)
+  const cheese = { order_id: id, product_name: '+ Cheese', unit_price: 1, vat_rate: 21 }
+  await orders['db:order-items:add']({ ...cheese, parent_item_id: 'id' in menu ? menu.id : null })
+  const rates = () => row('SELECT group_concat(vat_rate) AS rates FROM order_items')?.rates
+  expect(rates()).toBe('12.0,12.0')
+  await orders['db:orders:update'](id, { type: 'takeaway' })
+  expect(rates()).toBe('6.0,6.0')
+  written(await pay(id, 18, by))
+  expect(fdm.log.at(-1)!.input.transaction).toMatchObject({
+    transactionTotal: 18,
+    transactionLines: [
+      { lineType: 'SINGLE_PRODUCT', mainProduct: { vats: [{ label: 'C', price: 17 }] } },
+      { mainProduct: { vats: [{ label: 'C', price: 1 }] } },
+    ],
+  })
 })
 
 test('guests who share a menu pay its VAT rates together', async () => {

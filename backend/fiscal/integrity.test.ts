@@ -6,6 +6,7 @@ import { refreshIntegrityCatalog } from '@zoltpos/integrity/catalogue'
 import { authorizeOverride } from '@zoltpos/integrity/gate'
 import { integrityLog } from '@zoltpos/integrity/log'
 import type { SoldLine } from '@zoltpos/pos-core/refund-quantities'
+import { listVariants } from '@zoltpos/pos-services/catalogue/variants'
 import { expect, onTestFinished, test } from 'vitest'
 import { startBackOffice } from '../../tools/back-office/back-office'
 import { connect } from '../../tools/back-office/testing'
@@ -75,6 +76,25 @@ test('a price that the signed list does not know is stopped until a supervisor l
     'sale_hors_tarif',
   ])
   expect(fiscal['integrity:status']()).toMatchObject({ catalog_state: 'valid', seq: 1, log: { ok: true } })
+})
+
+test('what is kept without VAT sells at every price that the register asks for it', async () => {
+  const { publish, order, pay, run, till } = open()
+  run('UPDATE products SET price = 7.5, price_includes_vat = 0, vat_rate = 21, vat_rate_takeaway = 6')
+  run("INSERT INTO product_variants (id, product_id, name, price_modifier) VALUES ('xl', 'pizza', 'XL', 1)")
+  await publish({ p: { pizza: [750, 650, 750, 0, 1] } })
+  const [xl] = listVariants(till, 'pizza')
+  const asked = [
+    { unit_price: 9.07, vat_rate: 21 },
+    { unit_price: 9.07, vat_rate: 6 },
+    { unit_price: 7.87, vat_rate: 6 },
+    { unit_price: xl!.price, vat_rate: 21, variant_id: 'xl' },
+  ]
+  expect(xl!.price).toBe(10.29)
+  for (const [at, line] of asked.entries()) written(await pay(order(`o${at}`, [line]), line.unit_price))
+  expect(await pay(order('wrong', [{ unit_price: 9.08, vat_rate: 21 }]), 9.08)).toMatchObject({
+    issues: [{ code: 'price_mismatch' }],
+  })
 })
 
 test('the prices of a replaced list stay good for an hour, and for what was rung up before as long as it takes', async () => {

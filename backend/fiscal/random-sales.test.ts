@@ -28,9 +28,16 @@ function dice(seed: number) {
   }
 }
 
+const grams = (qty: number) => ({
+  ...{ product_id: 'bag', product_name: `Nuts (${qty.toFixed(3)} g)`, vat_rate: 6 },
+  ...{ qty, unit_price: 0.0249 },
+})
+
 test('whatever is on a bill and however it is split, the module gets lines that add up', () => {
   const { till, order, run } = openCounter()
   run("UPDATE products SET sold_by_weight = 1, weight_unit = 'g' WHERE id = 'bag'")
+  run("INSERT INTO products (id, name, price, vat_rate, vat_out_of_scope) VALUES ('cup', 'Cup', 2, 0, 1)")
+  run("INSERT INTO products (id, name, price, vat_rate) VALUES ('back', 'Returned cup', -2, 21)")
   run(
     "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 30, 'product', 'beer')",
   )
@@ -40,7 +47,10 @@ test('whatever is on a bill and however it is split, the module gets lines that 
       ...pick<Record<string, unknown>>(
         { product_id: 'pizza', vat_rate: 12 },
         { product_id: 'beer', vat_rate: 21 },
-        { product_id: 'bag', vat_rate: 6, qty: 50 + below(900), unit_price: 0.02 },
+        grams(50 + below(900)),
+        { product_id: 'beer', vat_rate: 21, qty: 10, unit_price: 0.125 },
+        { product_id: 'cup', vat_rate: 0, qty: 2, unit_price: 2 },
+        { product_id: 'back', vat_rate: 21, qty: 1, unit_price: -2 },
         { product_id: null, combo_id: 'lunch', vat_rate: 12 },
         { product_id: null, product_name: 'Bottle', vat_rate: 0, qty: 1, unit_price: -euros(1) },
       ),

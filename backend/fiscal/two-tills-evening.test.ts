@@ -130,4 +130,4 @@ test('wherever one of two tills dies while a table pays, it is paid once, and ea
   const faults: string[] = []
   for (let seed = 1; seed <= 12; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
-}, 60_000)
+})
