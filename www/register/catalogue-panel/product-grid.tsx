@@ -2,10 +2,11 @@ import { PackageSearch, Plus } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useCartStore } from '../cart/cart'
-import { type CatalogueView, lastAnswer } from '../catalogue/catalogue'
+import { type CatalogueView, lastAnswer, menusOf } from '../catalogue/catalogue'
 import { persistProductOrder } from '../catalogue/catalogue-order'
 import { toggleProductSelected } from '../catalogue/catalogue-selection'
 import { openDialog } from '../dialogs/open'
+import { useRegisterFlags } from '../flags'
 import { type Product, posFieldSetter, usePosField } from '../screen'
 import { useGridWindow } from './grid-window'
 import { ProductTile } from './product-tile'
@@ -91,6 +92,11 @@ export function ProductGrid({ view, search, canManage }: ProductGridProps) {
 function Nothing({ search }: { search: string }) {
   const { t } = useTranslation()
   const [products] = usePosField('products')
+  const [combos] = usePosField('combos')
+  const [categories] = usePosField('categories')
+  const [activeCategory] = usePosField('activeCategory')
+  const { combosOn } = useRegisterFlags()
+  if (!search && combosOn && menusOf(combos, categories, activeCategory).length) return null
   if (!products.length)
     return <Message title={t('pos.no_articles_title')}>{t('pos.no_articles_hint')}</Message>
   return (

@@ -1,39 +1,58 @@
-import { UtensilsCrossed } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
+import { CategoryScrollBar } from '../../icons/category-scroll-bar'
+import { mergeClassNames } from '../../ui/class-names'
 import { addCombo } from '../cart/adding'
+import { menusOf } from '../catalogue/catalogue'
 import { useRegisterFlags } from '../flags'
-import { usePosField } from '../screen'
+import { type Combo, usePosField } from '../screen'
 
-/** Fixed menus, whatever the category. */
+const ONE_LINE = 3
+
+/** Fixed menus: those of the category, all in sight, or else every one, in a strip. */
 export function QuickMenus() {
   const { t } = useTranslation()
   const { combosOn } = useRegisterFlags()
   const [combos] = usePosField('combos')
+  const [categories] = usePosField('categories')
+  const [activeCategory] = usePosField('activeCategory')
   if (!combosOn || !combos.length) return null
+  const own = menusOf(combos, categories, activeCategory)
   return (
     <section className="mb-3">
       <h2 className="mb-1 text-xs font-medium text-muted-foreground">{t('pos.quick_menus')}</h2>
-      <div className="no-scrollbar flex gap-2 overflow-x-auto">
-        {combos.map((combo) => (
-          <button
-            key={combo.id}
-            type="button"
-            onClick={() => addCombo(combo)}
-            className="flex min-h-14 max-w-72 shrink-0 items-center gap-3 rounded-xl border border-primary/25 bg-primary-soft px-4 py-2 text-left transition-transform active:scale-[.97]"
+      {own.length ? (
+        <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">{own.map(tileOf)}</div>
+      ) : (
+        <CategoryScrollBar oneLine>
+          <div
+            className={mergeClassNames(
+              'grid auto-cols-[13rem] grid-flow-col gap-2',
+              combos.length > ONE_LINE && 'grid-rows-2',
+            )}
           >
-            <UtensilsCrossed className="size-5 shrink-0 text-primary-ink" />
-            <span className="min-w-0 flex-1">
-              <span className="block truncate text-sm font-semibold">{articleName(combo)}</span>
-              {combo.description && (
-                <span className="block truncate text-xs text-muted-foreground">{combo.description}</span>
-              )}
-            </span>
-            <span className="font-semibold tabular-nums">{formatMoney(combo.price)}</span>
-          </button>
-        ))}
-      </div>
+            {combos.map(tileOf)}
+          </div>
+        </CategoryScrollBar>
+      )}
     </section>
   )
 }
+
+const tileOf = (combo: Combo) => (
+  <button
+    key={combo.id}
+    type="button"
+    onClick={() => addCombo(combo)}
+    className="flex min-h-14 items-center gap-3 rounded-xl border border-primary/25 bg-primary-soft px-3 py-2 text-left transition-transform active:scale-[.97]"
+  >
+    <span className="min-w-0 flex-1">
+      <span className="line-clamp-2 wrap-break-word text-sm font-semibold">{articleName(combo)}</span>
+      {combo.description && (
+        <span className="block truncate text-xs text-muted-foreground">{combo.description}</span>
+      )}
+    </span>
+    <span className="font-semibold tabular-nums">{formatMoney(combo.price)}</span>
+  </button>
+)

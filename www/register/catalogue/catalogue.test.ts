@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../../shell/testing'
-import { type Category, type Product, usePosScreenStore } from '../screen'
+import { type Category, type Combo, type Product, usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
-import { catalogueView, firstCategory, rootCategories, UNCATEGORIZED } from './catalogue'
+import { catalogueView, firstCategory, menusOf, rootCategories, UNCATEGORIZED } from './catalogue'
 import { reloadCatalog } from './catalogue-loading'
 import { chooseSort, persistProductOrder } from './catalogue-order'
 
@@ -51,6 +51,15 @@ test('articles have a tile however deep their category stands, and below one tha
   expect(rootCategories(screen.getState().categories).map(({ id }) => id)).toEqual(['drinks', 'pasta'])
   open('pasta')
   expect(shown()).toEqual(['lasagne'])
+})
+
+test('a category has its menus, as it has articles', () => {
+  const { categories } = screen.getState()
+  const combos = [
+    { id: 'lunch', category_id: 'pasta' },
+    { id: 'any', category_id: null },
+  ] as Combo[]
+  expect(['food', 'drinks'].map((id) => menusOf(combos, categories, id).length)).toEqual([1, 0])
 })
 
 test('a search looks everywhere, in every language, and keeps the order', () => {

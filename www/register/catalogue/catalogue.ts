@@ -6,7 +6,7 @@ import {
   sortProducts,
 } from '@zoltpos/pos-core/catalog'
 import { categoryTree } from '../../icons/category-tree'
-import type { Category, PosScreenState, Product } from '../screen'
+import type { Category, Combo, PosScreenState, Product } from '../screen'
 
 /** The view of the articles without a category. */
 export const UNCATEGORIZED = '__uncategorized__'
@@ -67,6 +67,12 @@ export const subcategories = (categories: readonly Category[], id: string): read
   levels(categories).below.get(id) ?? NONE
 
 const NONE: readonly Category[] = []
+
+/** The menus that a category has, as it has articles. */
+export function menusOf(combos: readonly Combo[], categories: readonly Category[], activeCategory: string) {
+  const shown = new Set([activeCategory, ...subcategories(categories, activeCategory).map(({ id }) => id)])
+  return combos.filter(({ category_id }) => category_id && shown.has(category_id))
+}
 
 /** Where a visit starts: the first category with something in it. */
 export function firstCategory(categories: readonly Category[], products: readonly Product[]): string {
