@@ -21,7 +21,10 @@ interface Sale {
   gift?: number
   payment?: Partial<RawPaymentLine>
   split?: 'equal' | 'items'
-  promotion?: number
+  /** A quarter off the beer. */
+  offer?: true
+  /** How it goes back in Belgium, where each article is signed with its own offers. */
+  inBelgium?: string
   /** What stays with the customer in the end, for bottles that the shop keeps. */
   bottles?: number
 }
@@ -46,6 +49,7 @@ const SALES: [string, Sale, back: string][] = [
   ['a gift card', { gift: 18 }, 'gift_card 10 | gift_card 8'],
   ['a platform', { payment: { media: 'other', label: 'Courier' } }, 'other 10 | other 8'],
   ['a coupon', { fields: { prepaid_total: 3 } }, 'cash 8.33 | cash 6.67'],
+  ['an offer for beer', { offer: true, inBelgium: 'cash 10 | cash 6' }, 'cash 8.89 | cash 7.11'],
   ['a discount', { fields: { discount_type: 'percent', discount_value: 10 } }, 'cash 9 | cash 7.2'],
   ['empties', { lines: [CRATE, EMPTIES], bottles: 6 }, 'cash 20'],
   ['empties and a credit note', { lines: [CRATE, EMPTIES], bottles: 6, note: 10 }, 'cash 10, note 10'],
@@ -72,8 +76,12 @@ type Open = Awaited<ReturnType<typeof open>>
 
 /** Answers the numbers of the receipts. */
 async function sell({ counter, office, bar }: Open, sale: Sale): Promise<number[]> {
-  const { lines = [PIZZA, BEER], fields, note = 0, gift = 0, payment, split } = sale
-  const { till, order, pay } = counter
+  const { lines = [PIZZA, BEER], fields, note = 0, gift = 0, payment, split, offer } = sale
+  const { till, order, pay, run } = counter
+  if (offer)
+    run(
+      "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 25, 'product', 'beer')",
+    )
   const call = customerChannels(till)
   const reserve = async (code: string, amount: number) => {
     const hold = await call['gift_cards:cloud-hold']({ code, amount })
@@ -146,7 +154,9 @@ test.each(
   const shop = await open(country)
   const { counter, office } = shop
   const numbers = await sell(shop, sale)
-  expect(await bringBack(shop, numbers, sale.payment?.media === 'card' ? 'card' : 'cash')).toBe(expected)
+  expect(await bringBack(shop, numbers, sale.payment?.media === 'card' ? 'card' : 'cash')).toBe(
+    (country === 'Belgium' && sale.inBelgium) || expected,
+  )
 
   // Everybody has what he had before, but for the bottles, which the shop keeps.
   const { bottles = 0 } = sale

@@ -18,6 +18,7 @@ import {
   fdmSignPaymentCorrection,
   fdmSignRefund,
   fdmSignWork,
+  fdmWorthsSigned,
 } from './journal/other-events'
 import { outcomeOf } from './journal/outcome'
 import { fdmSignSale } from './journal/sale-signing'
@@ -78,6 +79,7 @@ export function belgianModule(till: FdmTill): BelgianModule {
     signCopy: (receiptId, staffId) => outcome(fdmSignCopy(till, receiptId, staffId)),
     signPreBill: (orderId, staffId) => outcome(fdmSignPreBill(till, orderId, staffId)),
     isTerminal: () => isTerminal(till.db),
+    worthsSigned: (receiptId, lines) => fdmWorthsSigned(till, receiptId, lines),
     receiptLayout: (receiptId, copyEventId) => layoutOf(saleEventOf(till.db, receiptId), copyEventId),
     eventLayout: (eventId) => layoutOf(eventId),
     reportLines: (turnoverEventId, userEventId) => beReportLines(till, turnoverEventId, userEventId),

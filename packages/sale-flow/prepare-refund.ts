@@ -5,9 +5,10 @@ import { buildRefund } from '@zoltpos/pos-core/refund-quantities'
 import { HAS_NUMBER, IS_SIGNED } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { orderLines } from '@zoltpos/receipt/sale-pricing'
+import type { Till } from '@zoltpos/till/till'
 import { type PreparedRefund, type TooMuch, withMoney } from './money-back'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
-import { asCharged, isOfNote, itemsOfSale, type SoldItem, soldItem } from './sold-items'
+import { asSigned, isOfNote, itemsOfSale, type SoldItem, soldItem } from './sold-items'
 
 type RefundRefusal =
   { ok: false; reason: 'not_found' | 'qty_exceeds_sold' | 'no_items'; message?: string } | TooMuch
@@ -46,10 +47,11 @@ const soldByOthers = (db: Db, orderId: string, sold: readonly SoldItem[]) =>
     .filter(({ id }) => !sold.some((item) => item.id === id))
     .map(soldItem)
 
-export function prepareRefund(db: Db, request: RefundRequest, now: number): PreparedRefund | RefundRefusal {
-  const source = findSale(db, request, now)
+export function prepareRefund(till: Till, request: RefundRequest): PreparedRefund | RefundRefusal {
+  const { db, clock } = till
+  const source = findSale(db, request, clock.now())
   if (!source) return { ok: false, reason: 'not_found' }
-  const all = asCharged(source, itemsOfSale(db, source))
+  const all = asSigned(till, source, itemsOfSale(db, source))
   // A credit note is no goods: it has paid for them.
   const sold = all.filter((line) => !isOfNote(line))
   const byNotes = all.filter(isOfNote).reduce((sum, note) => sum - lineNet(note), 0)

@@ -3,11 +3,10 @@ import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { finishEarlier, madeUnattended, signThenWrite } from '@zoltpos/fiscal-engine/signed-record'
 import { type Errand, errandsOf } from '@zoltpos/local-db/errands'
 import type { Db } from '@zoltpos/local-db/store'
-import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { DUST, settledFrom } from '@zoltpos/pos-core/settled'
+import { DUST } from '@zoltpos/pos-core/settled'
 import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
@@ -24,7 +23,7 @@ import { findSale, prepareRefund, type RefundRequest } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
 import { refundSlip, type WholeLine, wholeLines } from './refund-slip'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
-import { isOfNote, itemsOfSale, type SoldItem } from './sold-items'
+import { isOfNote, itemsOfSale, type SoldItem, unitsOf } from './sold-items'
 import type { WrittenReceipt } from './write-receipt'
 import { type AskedRefund, REFUND } from './write-refund'
 
@@ -53,7 +52,7 @@ export function lookUpRefund({ db, clock, settings }: Till, asked: { number: num
 }
 
 export function previewRefund(till: Till, request?: RefundRequest | null) {
-  const refund = prepareRefund(till.db, request ?? { number: 0, items: [] }, till.clock.now())
+  const refund = prepareRefund(till, request ?? { number: 0, items: [] })
   if (!refund.ok) return refund
   if (!sellsGiftCards(refund)) return preview(refund)
   return worthOfCards(till, refund).then((worth) => (worth.ok ? preview(worth) : worth))
@@ -83,7 +82,7 @@ export async function refundReceipt(till: Till, request: RefundRequest) {
   if (training) return training
   const made = await madeBefore(till, request)
   if (made) return answerOf(till, made)
-  const refund = prepareRefund(till.db, request, till.clock.now())
+  const refund = prepareRefund(till, request)
   if (!refund.ok) return refund
   const method = METHODS.find((known) => known === request.method)
   if (!method) return { ok: false, reason: 'invalid_method' } as const
@@ -177,7 +176,7 @@ async function sign(
   const sold = itemsOfSale(db, source)
   const signed = {
     originalReceiptId: source.id,
-    lines: items.map((line) => asSigned(source, sold, line)),
+    lines: items.map((line) => toSign(source, line)),
     payments,
     full: Math.abs(total - source.total) <= 0.005 && isAllAtOnce(db, source.id, sold, lines),
     staffId: request.staffId ?? null,
@@ -185,19 +184,17 @@ async function sign(
   return signedBy(fiscal.belgian.signRefund(signed, errand))
 }
 
-/** Of a dish that guests shared, the module has the part that this one paid. */
-function asSigned({ settled }: ReceiptRow, sold: readonly SoldItem[], { src, qty, worth }: WholeLine) {
-  const line = sold.find(({ id }) => id === src.id) ?? src
-  const had = isOfNote(src) ? line.qty : (settledFrom(storedJson(settled))?.qty[src.id] ?? line.qty)
-  const signedQty = (qty * had) / line.qty
+function toSign(source: ReceiptRow, { src, qty, worth }: WholeLine) {
+  const units = unitsOf(source, src)
+  const signedQty = (qty * units) / src.qty
   return {
     productId: src.product_id,
-    orderedAs: line.ordered_as,
+    orderedAs: src.ordered_as,
     name: src.product_name,
     qty: signedQty,
     unitPrice: worth / signedQty,
     vatRate: src.vat_rate,
-    soldAt: lineNet(line) / line.qty,
+    soldAt: lineNet(src) / units,
   }
 }
 

@@ -1,10 +1,13 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedList } from '@zoltpos/local-db/stored-json'
+import { storedJson, storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
+import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { settledFrom } from '@zoltpos/pos-core/settled'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold, type OrderedLine } from '@zoltpos/receipt/sale-pricing'
+import type { Till } from '@zoltpos/till/till'
 
 export interface SoldItem {
   id: string
@@ -48,6 +51,29 @@ export const soldItem = (line: OrderedLine): SoldItem => ({
   credit_note: line.credit_note,
   ordered_as: line.ordered_as,
 })
+
+/** Of a dish that guests shared, a receipt has the part that its guest paid. */
+export const unitsOf = ({ settled }: ReceiptRow, line: SoldItem): number =>
+  isOfNote(line) ? line.qty : (settledFrom(storedJson(settled))?.qty[line.id] ?? line.qty)
+
+/** Where a fiscal module has signed what each line cost, that holds: a promotion is for one article. */
+export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly SoldItem[]) {
+  const worths = fiscal.belgian.worthsSigned(
+    source.id,
+    sold.map((line) => ({
+      productId: line.product_id,
+      orderedAs: line.ordered_as,
+      name: line.product_name,
+      qty: unitsOf(source, line),
+      vatRate: line.vat_rate,
+      soldAt: lineNet(line) / line.qty,
+    })),
+  )
+  return asCharged(source, sold).map((line, at) => {
+    const worth = worths[at] ?? null
+    return worth === null ? line : { ...line, unit_price: worth / line.qty, discount_value: 0 }
+  })
+}
 
 /**
  * Each line at what the receipt charged for it: its guest may have paid one dish whole, and of another one a half. And at

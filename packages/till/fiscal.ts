@@ -76,6 +76,9 @@ export interface FdmRefund {
   staffId: string | null
 }
 
+/** One line of a receipt. */
+export type FdmSoldLine = Omit<FdmRefund['lines'][number], 'unitPrice'>
+
 export interface FdmPaymentCorrection {
   receiptId: string
   before: { media: string; name: string; amount: number }[]
@@ -139,6 +142,8 @@ export interface BelgianModule extends Device {
   signPreBill(orderId: string, staffId: string | null): Signed
   /** This till follows another till's day closure. */
   isTerminal(): boolean
+  /** What each line of a receipt was signed at, in euros; null where that isn't known. */
+  worthsSigned(receiptId: string, lines: readonly FdmSoldLine[]): (number | null)[]
   /** The legal layout of a signed sale; null when the receipt was never signed. */
   receiptLayout(receiptId: string, copyEventId: string | null): TicketLayout | null
   eventLayout(eventId: string): TicketLayout | null
@@ -228,6 +233,7 @@ export const noFiscalDevices: FiscalDoor = {
     signCopy: off,
     signPreBill: off,
     isTerminal: () => false,
+    worthsSigned: (_, lines) => lines.map(() => null),
     receiptLayout: () => null,
     eventLayout: () => null,
     reportLines: () => [],

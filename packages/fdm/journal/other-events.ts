@@ -1,17 +1,42 @@
 import type { Errand } from '@zoltpos/local-db/errands'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { ownName } from '@zoltpos/pos-core/payments'
-import type { FdmCashMovement, FdmPaymentCorrection, FdmRefund } from '@zoltpos/till/fiscal'
+import type { FdmCashMovement, FdmPaymentCorrection, FdmRefund, FdmSoldLine } from '@zoltpos/till/fiscal'
 import { round2 } from '../amounts'
 import { beSimulates } from '../device/config'
 import type { Drawer, FdmRef } from '../event'
 import { balancePayments, financialLine, payName } from '../lines/financials'
 import { baseLine } from '../lines/order-lines'
-import { refundLinesFrom } from '../lines/refund-lines'
+import { refundLinesFrom, worthsIn } from '../lines/refund-lines'
 import { buildTransaction } from '../lines/transaction'
 import type { FdmTill } from '../till'
 import { signEvent } from '../turn'
 import { eventRow, type Journalled, saleEventOf } from './journal'
+
+const lineBack = (
+  { db }: FdmTill,
+  { productId, orderedAs, name, qty, vatRate, soldAt }: FdmSoldLine,
+  worth: number,
+) => ({
+  ...baseLine(db, {
+    product_id: productId,
+    ordered_as: orderedAs,
+    product_name: name,
+    qty,
+    unit_price: worth / qty,
+    vat_rate: vatRate,
+  }),
+  worth: round2(worth),
+  soldAt,
+})
+
+export function fdmWorthsSigned(till: FdmTill, receiptId: string, lines: readonly FdmSoldLine[]) {
+  const sale = eventRow(till, saleEventOf(till.db, receiptId))
+  return worthsIn(
+    sale?.input ?? null,
+    lines.map((line) => lineBack(till, line, line.qty * line.soldAt)),
+  )
+}
 
 /** A sale with a minus. It names the sale that it takes back when it takes back all of it. */
 export const fdmSignRefund = (
@@ -22,18 +47,7 @@ export const fdmSignRefund = (
   signEvent(till, ({ config }) => () => {
     const { originalReceiptId, full, staffId, payments } = refund
     const sale = eventRow(till, saleEventOf(till.db, originalReceiptId))
-    const asked = refund.lines.map(({ productId, orderedAs, name, qty, unitPrice, vatRate, soldAt }) => ({
-      ...baseLine(till.db, {
-        product_id: productId,
-        ordered_as: orderedAs,
-        product_name: name,
-        qty,
-        unit_price: unitPrice,
-        vat_rate: vatRate,
-      }),
-      worth: round2(qty * unitPrice),
-      soldAt,
-    }))
+    const asked = refund.lines.map((line) => lineBack(till, line, line.qty * line.unitPrice))
     const { language } = config
     const lines = refundLinesFrom(sale?.input ?? null, asked, { full, language })
     const transaction = buildTransaction(lines, { sign: -1, negReason: 'REFUND' })

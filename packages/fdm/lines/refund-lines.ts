@@ -16,34 +16,52 @@ export interface LineBack extends SaleLine {
   soldAt: number
 }
 
+type Sale = Pick<EventInput, 'transaction'>
+
+/** What each line of a sale was signed at: a promotion lowers the article that it is for, and no other. */
+export function worthsIn(sold: Sale | null, lines: readonly LineBack[]): (number | null)[] {
+  const left = linesLeft(sold)
+  return lines.map((line) => {
+    if (line.worth <= 0) return null
+    const parts = take(left, line)
+    if (round4(line.qty - sumOf(parts, ({ qty }) => qty)) > 0) return null
+    return round2(
+      sumOf(parts, ({ line: { lineTotal, mainProduct }, qty }) => (lineTotal * qty) / mainProduct.quantity),
+    )
+  })
+}
+
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
 export function refundLinesFrom(
-  sold: Pick<EventInput, 'transaction'> | null,
+  sold: Sale | null,
   asked: readonly LineBack[],
   { full, language }: { full: boolean; language: Language },
 ): SaleLine[] {
-  const left = (sold?.transaction?.transactionLines ?? []).map((line) => ({
-    line,
-    left: line.mainProduct.quantity,
-  }))
-  takeOutCorrections(left)
+  const left = linesLeft(sold)
   if (full && left.some((each) => each.left > 0))
     return left.filter((each) => each.left !== 0).map((each) => partOf(each.line, each.left))
   return asked.flatMap(({ worth, soldAt, ...line }) => {
     if (worth <= 0) return [{ ...line, price: worth }]
-    const parts: SaleLine[] = []
-    let missing = round4(line.qty)
-    for (const each of linesOf(left, line, soldAt)) {
-      const taken = Math.min(missing, each.left)
-      if (taken <= 0) continue
-      parts.push(partOf(each.line, taken))
-      each.left = round4(each.left - taken)
-      missing = round4(missing - taken)
-    }
+    const taken = take(left, { ...line, soldAt })
+    const parts = taken.map((part) => partOf(part.line, part.qty))
+    const missing = round4(line.qty - sumOf(taken, ({ qty }) => qty))
     const price = round2((worth * missing) / line.qty)
     if (missing > 0) parts.push({ ...line, qty: missing, price })
     return fitToRefund(parts, worth, language)
   })
+}
+
+function take(left: readonly Left[], line: Omit<LineBack, 'worth'>) {
+  const taken: { line: TransactionLine; qty: number }[] = []
+  let missing = round4(line.qty)
+  for (const each of linesOf(left, line, line.soldAt)) {
+    const qty = Math.min(missing, each.left)
+    if (qty <= 0) continue
+    taken.push({ line: each.line, qty })
+    each.left = round4(each.left - qty)
+    missing = round4(missing - qty)
+  }
+  return taken
 }
 
 /** By its name: sizes of an article are no others. Those first that cost as much. */
@@ -57,6 +75,13 @@ function linesOf(sold: readonly Left[], { name, productId }: SaleLine, soldAt: n
 interface Left {
   line: TransactionLine
   left: number
+}
+
+function linesLeft(sold: Sale | null): Left[] {
+  const lines = sold?.transaction?.transactionLines ?? []
+  const left = lines.map((line) => ({ line, left: line.mainProduct.quantity }))
+  takeOutCorrections(left)
+  return left
 }
 
 /** What was corrected within the sale was never sold. */
@@ -119,10 +144,7 @@ const rateOf = ({ vats: [vat] }: Product) => ({
   ...(vat?.label === 'X' && { outOfScope: true }),
 })
 
-/**
- * The shop spreads a promotion over everything that was sold, the module knows the line that it was for: what is paid
- * back for a part of the sale decides, and the lines follow it.
- */
+/** What is paid back decides, and the lines follow it: of a gift card, its owner may have spent a part. */
 function fitToRefund(lines: readonly SaleLine[], refunded: number, language: Language): SaleLine[] {
   const values = lines.map(lineValueCents)
   const tooMuch = sumOf(values, (value) => value) - toCents(refunded)
