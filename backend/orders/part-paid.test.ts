@@ -3,7 +3,7 @@ import { NOTHING_SETTLED, openLines, settledFrom } from '@zoltpos/pos-core/settl
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
 import { settleEarlierReceipts } from '../start/until-1.3/earlier-receipts'
@@ -443,6 +443,31 @@ test.each([false, true])(
     expect(row("SELECT qty FROM inventory WHERE product_id = 'pizza'")).toEqual({ qty: 49 })
   },
 )
+
+test('a refund of a paid bill that was a mistake puts its dishes on it again', async () => {
+  const { order, pay, refund, due, receipts, row, rows } = open()
+  order('o1', [{ unit_price: 20 }, { product_name: 'Soup', unit_price: 7, qty: 2 }], {
+    type: 'takeaway',
+    pickup_time: '20:00',
+  })
+  written(await pay('o1', 34))
+  const stock = () => row("SELECT qty FROM inventory WHERE product_id = 'pizza'")?.qty
+  const lines = () => rows('SELECT id, qty FROM order_items ORDER BY id')
+  const before = [lines(), stock(), due()]
+  const [one, other] = [written(await refund([['o1-2', 1]])), written(await refund([['o1-2', 1]]))]
+  expect([lines(), stock()]).toEqual([[{ id: 'o1-1', qty: 1 }], 49])
+  for (const { id } of [other, one]) expect(receipts['db:receipts:void'](id)).toEqual({ ok: true })
+  expect([lines(), stock(), due()]).toEqual(before)
+  // When nothing is left, there is nothing to put them on.
+  const all = written(
+    await refund([
+      ['o1-1', 1],
+      ['o1-2', 2],
+    ]),
+  )
+  await vi.waitFor(() => expect(row('SELECT status FROM orders')).toEqual({ status: 'cancelled' }))
+  expect(receipts['db:receipts:void'](all.id)).toEqual({ ok: false, reason: 'order_ended' })
+})
 
 test('three for twenty euros that went back are all on the next receipt', async () => {
   const { order, pay, part, refund, receipts } = open()

@@ -219,6 +219,41 @@ test('an add-on stands under its own dish, however late it was ordered: on paper
   expect(sold[2]).toMatchObject({ combo_id: 'lunch' })
 })
 
+test('what points alone have paid comes back for them, and a mistake takes them again', async () => {
+  const { till, order, pay, refund, row, receipts, stock, run } = open()
+  run("UPDATE customers SET loyalty_points = 320 WHERE id = 'cem'")
+  order('o1', [{}, { product_name: 'Soup', unit_price: 6 }], { customer_id: 'cem' })
+  await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 320 })
+  await pay('o1', 0, { payments: [] })
+  const points = () => row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")?.points
+  const ask = { number: 1, items: [{ order_item_id: 'o1-1', qty: 1 }] }
+  expect(await receipts['db:receipts:refund-preview'](ask)).toMatchObject({ total: 0, ways: [], points: 200 })
+  const pizza = written(await refund([['o1-1', 1]]))
+  const told = [points(), stock()]
+  expect(receipts['db:receipts:void'](pizza.id)).toEqual({ ok: true })
+  told.push(points(), stock())
+  for (const line of ['o1-2', 'o1-1']) {
+    written(await refund([[line, 1]]))
+    told.push(points())
+  }
+  expect(told).toEqual([200, 49, 0, 48, 120, 320])
+})
+
+test('points that paid for one guest’s dish don’t come back with another’s', async () => {
+  const { till, order, pay, refund, row } = open()
+  order('o1', [{}, { product_name: 'Bread', unit_price: 1 }], { customer_id: 'cem' })
+  const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 }]
+  written(await pay('o1', 10, { split_mode: 'items', split_lines }))
+  await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 20 })
+  written(await pay('o1', 0, { payments: [] }))
+  const points = () => row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")?.points
+  const before = Number(points())
+  written(await refund([['o1-1', 1]]))
+  expect(points()).toBe(before)
+  written(await refund([['o1-2', 1]], { number: 2 }))
+  expect(points()).toBe(before + 20)
+})
+
 test('three for twenty euros: as many come back as were taken, whatever lines the cents make', async () => {
   const { order, pay, refund, row } = open()
   const shirt = { product_id: 'shirt', variant_id: 'shirt-l', variant_stock_taken: 2 }

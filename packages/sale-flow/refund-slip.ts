@@ -29,7 +29,7 @@ export function wholeLines(lines: PreparedRefund['lines']): WholeLine[] {
 /** What the customer gets on paper with the money. */
 export function refundSlip(
   { source, lines, payments }: PreparedRefund,
-  refund: WrittenReceipt,
+  refund: WrittenReceipt & { points: number },
   footer: string[],
 ): TicketLine[] {
   const goods = wholeLines(lines).filter(({ src }) => !isOfNote(src))
@@ -51,7 +51,10 @@ export function refundSlip(
     row('TOTALE RESO', `-${fmtMoney(total)}`),
     ...(ways.length === 1
       ? [row('Rimborso', ways[0]!.name)]
-      : [row('Rimborso', ''), ...ways.map(({ name, amount }) => row(name, fmtMoney(amount)))]),
+      : ways.length
+        ? [row('Rimborso', ''), ...ways.map(({ name, amount }) => row(name, fmtMoney(amount)))]
+        : []),
+    ...(refund.points ? [row('Punti resi', String(refund.points))] : []),
     ...footer.map((text) => centred(text)),
     { kind: 'feed', lines: 1 },
     { kind: 'cut' },

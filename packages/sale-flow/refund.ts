@@ -11,6 +11,8 @@ import { localDateISO, readStamp } from '@zoltpos/pos-core/time'
 import { comandaPrinter, printOrTell } from '@zoltpos/pos-services/kitchen/paper'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { takenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import type { OrderCredit } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -21,6 +23,7 @@ import type { Till } from '@zoltpos/till/till'
 import { type PreparedRefund, paymentsOf, refundedTotal, waysBack } from './money-back'
 import { findSale, prepareRefund, type RefundRequest } from './prepare-refund'
 import { giveCardsBack, reserveCards, sellsGiftCards, worthOfCards } from './refund-gift-cards'
+import { pointsFor } from './refund-points'
 import { refundSlip, type WholeLine, wholeLines } from './refund-slip'
 import { linesGivenBack, refundedQtyByItem } from './refund-stock'
 import { isOfNote, itemsOfSale, type SoldItem, unitsOf } from './sold-items'
@@ -54,15 +57,16 @@ export function lookUpRefund({ db, clock, settings }: Till, asked: { number: num
 export function previewRefund(till: Till, request?: RefundRequest | null) {
   const refund = prepareRefund(till, request ?? { number: 0, items: [] })
   if (!refund.ok) return refund
-  if (!sellsGiftCards(refund)) return preview(refund)
-  return worthOfCards(till, refund).then((worth) => (worth.ok ? preview(worth) : worth))
+  if (!sellsGiftCards(refund)) return preview(till, refund)
+  return worthOfCards(till, refund).then((worth) => (worth.ok ? preview(till, worth) : worth))
 }
 
-function preview(refund: PreparedRefund) {
+function preview(till: Till, refund: PreparedRefund) {
   return {
     ok: true,
     total: refund.total,
     ways: waysBack(refund),
+    points: countOf(pointsFor(till, refund)),
     lines: refund.lines.map(({ src, qty, unitEff }) => ({
       order_item_id: src.id,
       qty,
@@ -71,6 +75,8 @@ function preview(refund: PreparedRefund) {
     })),
   } as const
 }
+
+const countOf = (credits: readonly OrderCredit[]) => credits.reduce((sum, { points }) => sum + points, 0)
 
 const METHODS = ['cash', 'card', 'mixed', 'voucher'] as const
 
@@ -233,7 +239,11 @@ function answerOf(till: Till, { asked: { refund, request }, answer: { fdm }, wri
   else {
     comandaPrinter(
       till,
-      refundSlip({ ...refund, payments: paymentsOf(refund, request.method) }, written, footer),
+      refundSlip(
+        { ...refund, payments: paymentsOf(refund, request.method) },
+        { ...written, points: countOf(takenBy(till.db, written.id).points) },
+        footer,
+      ),
       'receipt',
       `n° ${paper_number}`,
     )

@@ -30,7 +30,7 @@ export interface SoldItem {
 export const isOfNote = ({ credit_note }: Pick<SoldItem, 'credit_note'>) => Boolean(credit_note)
 
 /** Only what this receipt sold can come back: neither what another guest had paid nor what was ordered later. */
-export const itemsOfSale = (db: Db, source: ReceiptRow): SoldItem[] =>
+export const itemsOfSale = (db: Db, source: Pick<ReceiptRow, 'id' | 'order_id'>): SoldItem[] =>
   underTheirDish(linesSold<OrderedLine>(db, source.id, source.order_id))
     .filter(({ qty }) => qty !== 0)
     .map(soldItem)

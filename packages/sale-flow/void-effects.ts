@@ -12,6 +12,7 @@ import {
 import { takeCreditedAgain } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { refundTaken, refundTakenBy } from '@zoltpos/pos-services/orders/money/back-when-voided'
 import { hasValidReceipt, recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { putRefundedOn } from '@zoltpos/pos-services/orders/paid-ahead'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { takeOutAgain } from './refund-stock'
 
@@ -29,7 +30,8 @@ export function applyVoidEffects(tx: Tx, orderId: string): number {
     noteLateVoid(tx, receipt, readStamp(receipt.voided_at) ?? 0)
     if (receipt.refund_of) {
       takeOutAgain(tx, orderId, storedList<RefundedLine>(receipt.split_lines))
-      takeCreditedAgain(tx, receipt.refund_of, receipt.id)
+      takeCreditedAgain(tx, orderId, receipt.refund_of, receipt.id)
+      putRefundedOn(tx, receipt)
       // The gift card that came back is its owner's again.
       refundTakenBy(tx, receipt.id)
     }

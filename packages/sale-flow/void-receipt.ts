@@ -3,6 +3,7 @@ import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fisca
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
 import { isoStamp } from '@zoltpos/pos-core/time'
+import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
@@ -69,6 +70,9 @@ function refusalOf(db: Db, receipt: ReceiptRow): VoidRefusal | null {
   if (receipt.voided === 1) return { ok: false, reason: 'already voided' }
   const training = receipt.training === 1 ? null : trainingRefusal(db)
   if (training) return { ...training, reason: 'training' }
+  // Nothing is left that its customer could have for his money.
+  if (receipt.refund_of && orderById(db, receipt.order_id)?.status === 'cancelled')
+    return { ok: false, reason: 'order_ended' }
   if (rtIsEnabled(db)) {
     const message =
       'Misuratore fiscale attivo: annullare dal documento di annullamento della cassa, non dal backoffice.'

@@ -69,6 +69,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   const isOpen = !hasEnded(order.status)
   const isFetchedLater = isPaidAhead(tx, order, till.clock.now())
   const notes = lines.filter(({ src }) => isOfNote(src))
+  const points = isOpen ? [] : returnPoints(till, tx, refund)
   const written = writeReceipt(
     tx,
     {
@@ -86,7 +87,12 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       refund_of: source.id,
       // On an open bill they stay sold until they are taken off.
       split_lines: isOpen
-        ? storedLines(refund).map((line) => ({ ...line, stock_back: 0, variant_back: 0 }))
+        ? storedLines(refund).map((line) => ({
+            ...line,
+            stock_back: 0,
+            variant_back: 0,
+            ...(isFetchedLater && { is_off: true }),
+          }))
         : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
       settled: isOpen ? takenBack(refund, isFetchedLater) : null,
@@ -109,9 +115,8 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
     const goods = lines.filter((line) => !notes.includes(line))
     const back = goods.map(({ src, qty }) => ({ order_item_id: src.id, qty }))
     takeRefundedOff(till, tx, order.id, chosenQty(back))
-    returnSparePoints(till, tx, orderById(tx, order.id)!)
+    points.push(...returnSparePoints(till, tx, orderById(tx, order.id)!))
   }
-  if (!isOpen) returnPoints(till, tx, order, storedLines(refund))
   takeLoyaltyBack(tx, till, source, written.id, total)
   const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
   keepTaken(tx, written.id, {
@@ -122,6 +127,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       ),
       ...creditGiftCards(tx, source.id, byGiftCards),
     ],
+    points,
     debits: cards ? [...cards.debits, ...queueGiftHoldCommits(tx, cards.holds).values()] : [],
   })
   logActivity(till, {

@@ -42,12 +42,20 @@ export function queueRedeemedBack(tx: Tx, orderId: string, customerId: string, l
   const back = numberOf(told?.points) - left
   if (!(back > 0)) return
   queueLoyaltyAdjust(tx, customerId, back, 'redemption returned')
-  tx.prepare('INSERT INTO loyalty_redeem_map (receipt_id, order_id, points) VALUES (?, ?, ?)').run(
-    randomUUID(),
-    orderId,
-    -back,
-  )
+  noteTold(tx, orderId, -back)
 }
+
+/** They pay for it after all. As long as no receipt has told of them, one still will. */
+export function queueRedeemedAgain(tx: Tx, orderId: string, customerId: string, points: number) {
+  if (!tx.prepare('SELECT 1 FROM loyalty_redeem_map WHERE order_id = ?').get(orderId)) return
+  queueLoyaltyAdjust(tx, customerId, -points, 'redemption')
+  noteTold(tx, orderId, points)
+}
+
+const noteTold = (tx: Tx, orderId: string, points: number) =>
+  tx
+    .prepare('INSERT INTO loyalty_redeem_map (receipt_id, order_id, points) VALUES (?, ?, ?)')
+    .run(randomUUID(), orderId, points)
 
 interface Adjustment {
   id: string

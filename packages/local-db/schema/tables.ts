@@ -54,7 +54,8 @@ export function ensureTables(tx: Tx) {
     'visitor TEXT',
   ])
   addMissingColumns(tx, 'pull_parts', ['question INTEGER'])
-  addMissingColumns(tx, 'receipt_taken', ['order_id TEXT'])
+  // `points`: what a refund gave back of them.
+  addMissingColumns(tx, 'receipt_taken', ['order_id TEXT', "points TEXT NOT NULL DEFAULT '[]'"])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
   addMissingColumns(tx, 'orders', ['platform TEXT', 'platform_pays REAL NOT NULL DEFAULT 0'])
 }

@@ -93,7 +93,7 @@ export function buildRefund<L extends SoldLine>(
   if ((isAll || isRounding) && leftToPay > 0) lines = settle(lines, leftToPay)
 
   const total = r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unitEff), 0))
-  return total > 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }
+  return lines.length && total >= 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }
 }
 
 /** A gram of nuts has no price in whole cents: then the line's cents are shared out among its units. */

@@ -1,17 +1,23 @@
+import { chosenQty } from '@zoltpos/bill/settled'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { inQty } from '@zoltpos/pos-core/settled'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
+import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { keepForCooks } from '../kitchen/cooks'
 import { kdsItemStation, kdsSentStatus } from '../kitchen/lines'
 import { noteUndelivered } from '../kitchen/undelivered'
-import { tombstoneItem } from './bill/deletions'
+import { forgetDeletion, tombstoneItem } from './bill/deletions'
+import { insertOrderLine } from './bill/insert-line'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
-import { followLineQty, moveVariantStock, settleOrderInventory } from './bill/stock'
+import { followLineQty, moveVariantStock, type RefundedLine, settleOrderInventory } from './bill/stock'
 import { trimCreditNotes } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 
@@ -51,6 +57,42 @@ export function takeRefundedOff(
     tombstoneItem(tx, orderId, id)
   }
   trimCreditNotes(tx, orderId, till.clock.now())
+  recalcOrderTotal(tx, orderId)
+  settleOrderInventory(tx, orderById(tx, orderId)!)
+}
+
+/** The refund was a mistake: its guest has paid for what came off, and gets it. */
+export function putRefundedOn(tx: Tx, refund: Pick<ReceiptRow, 'id' | 'order_id' | 'split_lines'>) {
+  const { id: refundId, order_id: orderId } = refund
+  const off = chosenQty(storedList<RefundedLine>(refund.split_lines).filter(({ is_off }) => is_off))
+  const sold = linesSold<OrderLine>(tx, refundId, orderId).filter(({ id }) => off[id])
+  if (!sold.length) return
+  for (const line of sold) {
+    const { id, variant_id } = line
+    const back = -off[id]!
+    const left = tx.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(id)
+    const qty = toThousandths(numberOf(left?.qty) + back)
+    const { discount_value } = inQty(line, qty)
+    if (left) {
+      tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(
+        qty,
+        discount_value,
+        id,
+      )
+      if (variant_id) followLineQty(tx, { ...left, variant_id }, qty)
+      continue
+    }
+    forgetDeletion(tx, id)
+    moveVariantStock(tx, variant_id, -qty)
+    insertOrderLine(tx, {
+      ...line,
+      qty,
+      discount_value,
+      status: 'pending',
+      sent_at: null,
+      variant_stock_taken: variant_id ? qty : 0,
+    })
+  }
   recalcOrderTotal(tx, orderId)
   settleOrderInventory(tx, orderById(tx, orderId)!)
 }

@@ -15,7 +15,7 @@ import { PickQuantity } from '../dialogs/pick-quantity'
 import { usePosField } from '../screen'
 import { useRegisterNow } from '../special/now'
 import { tellOutcome } from '../special/outcome'
-import { createRefund, isMoney, leftOf, type Refund } from './refund'
+import { createRefund, givesBack, isMoney, leftOf, type Refund } from './refund'
 
 /** Money back for a purchase, all of it or some. */
 export default function RefundDialog({ onClose }: DialogLife) {
@@ -39,7 +39,7 @@ export default function RefundDialog({ onClose }: DialogLife) {
           <Button
             size="lg"
             className="h-14 text-lg"
-            disabled={submitting || computing || !total || total <= 0}
+            disabled={submitting || !givesBack(refund)}
             onClick={() => void refund.issue()}
           >
             {submitting && <Spinner className="size-5" />}
@@ -161,7 +161,7 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
       </ul>
       <Ways refund={refund} />
       <div className="mt-4 grid gap-3 sm:grid-cols-2">
-        {(refund.ways.length === 0 || refund.ways.some(isMoney)) && (
+        {(refund.total === null || refund.ways.some(isMoney)) && (
           <Segmented
             label={t('pos.payment')}
             value={refund.method}
@@ -186,9 +186,9 @@ function SoldLines({ refund, sale }: { refund: Refund; sale: NonNullable<Refund[
 }
 
 /** Whoever hands out money must know how much of it is for the customer's voucher instead. */
-function Ways({ refund: { ways, method } }: { refund: Refund }) {
+function Ways({ refund: { ways, points, method } }: { refund: Refund }) {
   const { t } = useTranslation()
-  if (ways.every(isMoney)) return null
+  if (!points && ways.every(isMoney)) return null
   return (
     <dl className="mt-4 rounded-xl bg-muted px-4 py-3">
       {ways.map((way) => (
@@ -199,6 +199,12 @@ function Ways({ refund: { ways, method } }: { refund: Refund }) {
           <dd className="font-semibold tabular-nums">{formatMoney(way.amount)}</dd>
         </div>
       ))}
+      {points > 0 && (
+        <div className="flex justify-between gap-4 py-1">
+          <dt>{t('pos.loyalty_points_label')}</dt>
+          <dd className="font-semibold tabular-nums">{points}</dd>
+        </div>
+      )}
     </dl>
   )
 }

@@ -19,6 +19,10 @@ type Way = Extract<Answer<'db:receipts:refund-preview'>, { ok: true }>['ways'][n
 /** Cash, or a card at the terminal: the cashier chooses. */
 export const isMoney = ({ media }: Way) => media === 'cash' || media === 'card'
 
+/** The till has said what its customer gets, and it isn't nothing. */
+export const givesBack = ({ computing, total, points }: Refund) =>
+  !computing && total !== null && (total > 0 || points > 0)
+
 export interface Refund {
   number: string
   sale: Sale | null
@@ -30,6 +34,8 @@ export interface Refund {
   total: number | null
   /** How that goes back: over the counter, and to whatever had paid the rest. */
   ways: Way[]
+  /** What else its customer gets back. */
+  points: number
   computing: boolean
   submitting: boolean
   error: string | null
@@ -67,16 +73,16 @@ export const createRefund = (onDone: (text: string) => void) =>
     async function compute() {
       const own = ++asked
       const refund = request()
-      if (!refund) return set({ total: null, ways: [], computing: false })
+      if (!refund) return set({ total: null, ways: [], points: 0, computing: false })
       set({ computing: true, error: null })
       try {
         const answer = await api.invoke('db:receipts:refund-preview', refund)
         if (own !== asked) return
-        if (!answer.ok) return set({ total: null, ways: [], error: refundRefusalText(answer) })
-        const { ways } = answer
-        set({ ways, total: r2(ways.reduce((sum, { amount }) => sum + amount, 0)) })
+        if (!answer.ok) return set({ total: null, ways: [], points: 0, error: refundRefusalText(answer) })
+        const { ways, points } = answer
+        set({ ways, points, total: r2(ways.reduce((sum, { amount }) => sum + amount, 0)) })
       } catch (error) {
-        if (own === asked) set({ total: null, ways: [], error: messageOf(error) })
+        if (own === asked) set({ total: null, ways: [], points: 0, error: messageOf(error) })
       } finally {
         if (own === asked) set({ computing: false })
       }
@@ -97,9 +103,9 @@ export const createRefund = (onDone: (text: string) => void) =>
     }
 
     async function issue() {
-      const { total, ways, computing, submitting, method, reason, need, rtZ, rtDoc } = get()
+      const { ways, submitting, method, reason, need, rtZ, rtDoc } = get()
       const refund = request()
-      if (!refund || !total || total <= 0 || computing || submitting) return
+      if (!refund || !givesBack(get()) || submitting) return
       set({ submitting: true })
       try {
         if (!(await requireSupervisor('refund'))) return
@@ -139,6 +145,7 @@ export const createRefund = (onDone: (text: string) => void) =>
       reason: '',
       total: null,
       ways: [],
+      points: 0,
       computing: false,
       submitting: false,
       error: null,

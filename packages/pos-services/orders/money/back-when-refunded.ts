@@ -13,6 +13,7 @@ import {
   takenBy,
   writeTaken,
 } from './back-when-voided'
+import { redeemAgain } from './points-and-coupons'
 
 // Goods come back that a credit note or a gift card has paid. Who voids that refund takes the money from them again.
 
@@ -50,8 +51,10 @@ export function creditGiftCards(tx: Tx, receiptId: string, euros: number): Credi
 }
 
 /** A refund was a mistake. */
-export function takeCreditedAgain(tx: Tx, saleId: string, refundId: string) {
-  for (const { media, label, amount } of takenBy(tx, refundId).payments) {
+export function takeCreditedAgain(tx: Tx, orderId: string, saleId: string, refundId: string) {
+  const { payments, points } = takenBy(tx, refundId)
+  redeemAgain(tx, orderId, points)
+  for (const { media, label, amount } of payments) {
     const hold = { hold_id: randomUUID(), code: label ?? '', amount }
     const notes = notesPaid([hold], queueGiftHoldCommits(tx, [hold]))
     if (media === 'avoir') addDebits(tx, saleId, notes)

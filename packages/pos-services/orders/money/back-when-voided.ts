@@ -13,6 +13,7 @@ import { comparePayments, type PaymentLine, sumPayments } from '@zoltpos/pos-cor
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import { receiptById } from '@zoltpos/receipt/receipt-row'
 import { type OrderLine, orderById } from '../bill/order'
+import type { OrderCredit } from './points-and-coupons'
 import { paymentsOn, writePayments } from './waiting-payments'
 
 // What a receipt took that was paid before it can't be taken anew when it is voided: a card was charged, a gift card debited.
@@ -33,13 +34,16 @@ export interface TakenByReceipt {
   /** They waited on the order; a debited gift card names its debit. */
   payments: PaymentLine[]
   debits: Debit[]
+  /** That a refund gave back. */
+  points?: OrderCredit[]
 }
 
-export function keepTaken(tx: Tx, receiptId: string, { payments, debits }: TakenByReceipt) {
-  if (!payments.length && !debits.length) return
+export function keepTaken(tx: Tx, receiptId: string, { payments, debits, points = [] }: TakenByReceipt) {
+  if (!payments.length && !debits.length && !points.length) return
   tx.prepare(
-    'INSERT INTO receipt_taken (receipt_id, order_id, payments, debits) SELECT id, order_id, ?, ? FROM receipts WHERE id = ?',
-  ).run(JSON.stringify(payments), JSON.stringify(debits), receiptId)
+    `INSERT INTO receipt_taken (receipt_id, order_id, payments, debits, points)
+     SELECT id, order_id, ?, ?, ? FROM receipts WHERE id = ?`,
+  ).run(JSON.stringify(payments), JSON.stringify(debits), JSON.stringify(points), receiptId)
 }
 
 /** What credit notes paid: `debits` names what became of each hold. */
@@ -64,13 +68,17 @@ export function addDebits(tx: Tx, receiptId: string, more: readonly NoteDebit[])
 export const moveTaken = (tx: Tx, fromId: string, intoId: string) =>
   tx.prepare('UPDATE receipt_taken SET order_id = ? WHERE order_id = ?').run(intoId, fromId)
 
-export function takenBy(db: Db, receiptId: string): TakenByReceipt {
+export function takenBy(db: Db, receiptId: string): Required<TakenByReceipt> {
   const row = db
-    .prepare<{ payments: string; debits: string }>(
-      'SELECT payments, debits FROM receipt_taken WHERE receipt_id = ?',
+    .prepare<{ payments: string; debits: string; points: string }>(
+      'SELECT payments, debits, points FROM receipt_taken WHERE receipt_id = ?',
     )
     .get(receiptId)
-  return { payments: storedList<PaymentLine>(row?.payments), debits: storedList<Debit>(row?.debits) }
+  return {
+    payments: storedList<PaymentLine>(row?.payments),
+    debits: storedList<Debit>(row?.debits),
+    points: storedList<OrderCredit>(row?.points),
+  }
 }
 
 const isDebited = ({ redeem_id }: PaymentLine) => Boolean(redeem_id)

@@ -10,7 +10,7 @@ import { takeCreditNotes } from './credit-notes'
 import { billShown, leftOfOrder, type SaleShown } from './due'
 import { reportGivenBack, settleHeld } from './money-taken'
 import { hasValidReceipt } from './paid-by-receipts'
-import { givePointsBack, takeSparePoints } from './points-and-coupons'
+import { givePointsBack, type OrderCredit, takeSparePoints } from './points-and-coupons'
 
 /**
  * Somebody comes for it later: it is paid in advance, and still has to be made. An order that the register only switched
@@ -46,14 +46,15 @@ export function closeWhenPaid(
 }
 
 /** Before an order ends: points that take nothing off its bill any more are their owner's again. */
-export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleShown) {
-  if (!(order.loyalty_redeemed > 0)) return
+export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleShown): OrderCredit[] {
+  if (!(order.loyalty_redeemed > 0)) return []
   const { prepaid, total, paidAmount } = billShown(tx, order.id, till.clock.now(), sale)
   // Nor do they where receipts have taken more than a promotion has left.
   const used = Math.min(prepaid, Math.max(0, prepaid + total - paidAmount))
   const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - used))
   givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
+  return credits
 }
 
 /** A kiosk's guest has his food: by the word of the kitchen, or because the day is over. */

@@ -1,4 +1,4 @@
-import { queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
+import { queueRedeemedAgain, queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
@@ -74,10 +74,14 @@ export function takePoints(tx: Tx, order: Order, rate: number): OrderCredit[] {
   return takeOff(tx, order.id, 'points', redeemed)
 }
 
-/** The bill shrank below what points took off it: those that take nothing off any more leave the order, whole ones only. */
-export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): OrderCredit[] {
-  const spare: OrderCredit[] = []
-  const redeemed = tx
+interface SparePoints extends OrderCredit {
+  rowid: number
+}
+
+/** The points of an order that are worth this much, whole ones only. */
+export function pointsWorth(db: Db, orderId: string, spareEuros: number): SparePoints[] {
+  const spare: SparePoints[] = []
+  const redeemed = db
     .prepare<OrderCredit & { rowid: number }>(
       `SELECT rowid, * FROM order_credits WHERE order_id = ? AND kind = 'points' AND points > 0 ORDER BY rowid DESC`,
     )
@@ -86,12 +90,18 @@ export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): Or
     const left = spareEuros - sum(spare, 'euros')
     const points = Math.min(all, Math.floor((left * all) / worth + 1e-9))
     if (!(points > 0)) continue
-    const euros = r2((worth * points) / all)
+    spare.push({ rowid, kind, owner, points, euros: r2((worth * points) / all) })
+  }
+  return spare
+}
+
+/** The bill shrank below what points took off it: those that take nothing off any more leave the order. */
+export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): OrderCredit[] {
+  const spare = pointsWorth(tx, orderId, spareEuros)
+  for (const { rowid, points, euros } of spare)
     tx.prepare(
       'UPDATE order_credits SET points = points - ?, euros = ROUND(euros - ?, 2) WHERE rowid = ?',
     ).run(points, euros, rowid)
-    spare.push({ kind, owner, points, euros })
-  }
   if (spare.length) lowerPrepaid(tx, orderId, sum(spare, 'euros'), sum(spare, 'points'))
   return spare
 }
@@ -105,6 +115,17 @@ export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderC
       owner,
     )
     queueRedeemedBack(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
+  }
+}
+
+/** They went back to them by mistake. */
+export function redeemAgain(tx: Tx, orderId: string, credits: readonly OrderCredit[]) {
+  for (const credit of credits) {
+    addCredit(tx, orderId, credit)
+    tx.prepare(
+      'UPDATE customers SET loyalty_points = MAX(0, COALESCE(loyalty_points, 0) - ?) WHERE id = ?',
+    ).run(credit.points, credit.owner)
+    queueRedeemedAgain(tx, orderId, credit.owner, credit.points)
   }
 }
 
