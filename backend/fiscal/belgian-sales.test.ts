@@ -379,8 +379,8 @@ test('a menu brings back the VAT that was charged for it', async () => {
   ])
 })
 
-test('one article comes back at what the whole bill’s promotion left of it', async () => {
-  const { order, pay, run, receipts, signed } = await openBelgianShop()
+test('a promotion for one article lowers no other, neither in the sale nor in what comes back', async () => {
+  const { order, pay, run, receipts, fdm } = await openBelgianShop()
   run(
     "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 50, 'product', 'beer')",
   )
@@ -393,8 +393,10 @@ test('one article comes back at what the whole bill’s promotion left of it', a
       staffId: CASHIER.id,
       items: [{ order_item_id: 'o1-1', qty: 1 }],
     }),
-  ).toMatchObject({ ok: true, total: -7.5 })
-  expect(signed()).toEqual(['1 SALE 15', '2 SALE -7.5'])
+  ).toMatchObject({ ok: true, total: -10 })
+  expect(
+    fdm.log.map(({ input }) => input.transaction?.transactionLines.map((line) => line.lineTotal)),
+  ).toEqual([[10, 5], [-10]])
 })
 
 test('a guest who paid a share gets back what he paid for an article, as it was signed', async () => {

@@ -17,9 +17,9 @@ import {
 } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { isPaidAhead } from '@zoltpos/pos-services/orders/paid-ahead'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { orderLines, salePricing } from '@zoltpos/receipt/sale-pricing'
+import { salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
-import { itemsOfSale, type SoldItem } from './sold-items'
+import { asCharged, itemsOfSale, type SoldItem } from './sold-items'
 
 // Points lowered the price of what was sold: their part in what comes back is their owner's again, at last all of them.
 
@@ -58,49 +58,36 @@ function eurosFor(db: Db, order: Order, { source, lines }: GoodsBack): number {
   return kept > 0 ? r2(worth * Math.min(1, worthOf(db, source, back) / kept)) : 0
 }
 
-type SaleOrRefund = Pick<ReceiptRow, 'id' | 'order_id'>
-
-const wasLowered = (db: Db, { id, order_id }: SaleOrRefund) =>
+const wasLowered = (db: Db, { id, order_id }: Pick<ReceiptRow, 'id' | 'order_id'>) =>
   // Promotions have hours, credits don't.
   numberOf(salePricing(db, id, order_id, 0).deductions.prepaid) > 0
 
 type GoodsOf = Pick<RefundedLine, 'order_item_id' | 'qty' | 'unit_price'>
 
-/** At what was paid; at their price where that was nothing. */
-function worthOf(db: Db, receipt: SaleOrRefund, back: readonly GoodsOf[]): number {
-  const paid = back.reduce(
-    (sum, { qty, unit_price }) => (unit_price > 0 ? sum - r2(qty * unit_price) : sum),
-    0,
-  )
-  const qty = chosenQty(back)
-  return (
-    paid ||
-    itemsOfSale(db, receipt).reduce(
-      (sum, line) => sum - lineNet(line) * (numberOf(qty[line.id]) / line.qty),
-      0,
-    )
-  )
-}
+const paidFor = (goods: readonly GoodsOf[]) =>
+  goods.reduce((sum, { qty, unit_price }) => (unit_price > 0 ? sum - r2(qty * unit_price) : sum), 0)
 
-interface Receipt extends SaleOrRefund {
-  total: number
-  refund_of: string | null
-  split_lines: string | null
+/** At what was paid; at their price where that was nothing. */
+function worthOf(db: Db, receipt: ReceiptRow, back: readonly GoodsOf[]): number {
+  const qty = chosenQty(back)
+  const priceOf = (line: SoldItem) => (-numberOf(qty[line.id]) * lineNet(line)) / line.qty
+  return paidFor(back) || itemsOfSale(db, receipt).reduce((sum, line) => sum + priceOf(line), 0)
 }
 
 /** What the guests of an order have paid for, in whatever way, and still have. */
 function goodsKept(db: Db, { id, peer_paid_amount }: Order): number {
   const receipts = db
-    .prepare<Receipt>(
-      `SELECT id, order_id, total, refund_of, split_lines FROM receipts
-       WHERE order_id = ? AND voided = 0`,
-    )
+    .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0')
     .all(id)
     .filter((receipt) => wasLowered(db, { ...receipt, id: receipt.refund_of ?? receipt.id }))
-  const credits = orderLines(db, id).reduce((sum, line) => sum - Math.min(0, lineNet(line)), 0)
   const kept = receipts.reduce((sum, receipt) => {
     if (receipt.refund_of) return sum - worthOf(db, receipt, storedList<RefundedLine>(receipt.split_lines))
-    return sum + (receipt.total || itemsOfSale(db, receipt).reduce((all, line) => all + lineNet(line), 0))
-  }, credits + numberOf(peer_paid_amount))
+    const sold = itemsOfSale(db, receipt)
+    // Credit notes and bottles have paid, too.
+    const paid = receipt.total - netOf(asCharged(receipt, sold).filter((line) => lineNet(line) < 0))
+    return sum + (r2(paid) || netOf(sold))
+  }, numberOf(peer_paid_amount))
   return Math.max(0, r2(kept))
 }
+
+const netOf = (lines: readonly SoldItem[]) => lines.reduce((sum, line) => sum + lineNet(line), 0)

@@ -23,6 +23,7 @@ export interface SoldItem {
   gift_card_code: string | null
   bottles: string | null
   credit_note: string | null
+  signed?: true
   ordered_as: string | null
 }
 
@@ -57,7 +58,7 @@ export const unitsOf = ({ settled }: ReceiptRow, line: SoldItem): number =>
   isOfNote(line) ? line.qty : (settledFrom(storedJson(settled))?.qty[line.id] ?? line.qty)
 
 /** Where a fiscal module has signed what each line cost, that holds: a promotion is for one article. */
-export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly SoldItem[]) {
+export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly SoldItem[]): SoldItem[] {
   const worths = fiscal.belgian.worthsSigned(
     source.id,
     sold.map((line) => ({
@@ -71,7 +72,7 @@ export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly So
   )
   return asCharged(source, sold).map((line, at) => {
     const worth = worths[at] ?? null
-    return worth === null ? line : { ...line, unit_price: worth / line.qty, discount_value: 0 }
+    return worth === null ? line : { ...line, unit_price: worth / line.qty, discount_value: 0, signed: true }
   })
 }
 

@@ -30,7 +30,7 @@ import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
 import { returnPoints } from './refund-points'
 import { putBack } from './refund-stock'
-import { isOfNote } from './sold-items'
+import { isOfNote, unitsOf } from './sold-items'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
 
 export interface AskedRefund {
@@ -69,6 +69,12 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
   const isOpen = !hasEnded(order.status)
   const isFetchedLater = isPaidAhead(tx, order, till.clock.now())
   const notes = lines.filter(({ src }) => isOfNote(src))
+  // Of a dish that guests shared, the part of this one.
+  const takenOff = lines.map(({ src, qty }) =>
+    isFetchedLater && !isOfNote(src)
+      ? { order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty }
+      : null,
+  )
   const points = isOpen ? [] : returnPoints(till, tx, refund)
   const written = writeReceipt(
     tx,
@@ -87,11 +93,11 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       refund_of: source.id,
       // On an open bill they stay sold until they are taken off.
       split_lines: isOpen
-        ? storedLines(refund).map((line) => ({
+        ? storedLines(refund).map((line, at) => ({
             ...line,
             stock_back: 0,
             variant_back: 0,
-            ...(isFetchedLater && { is_off: true }),
+            taken_off: takenOff[at]?.qty,
           }))
         : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
@@ -112,9 +118,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       ).run(source.order_id)
   }
   if (isFetchedLater) {
-    const goods = lines.filter((line) => !notes.includes(line))
-    const back = goods.map(({ src, qty }) => ({ order_item_id: src.id, qty }))
-    takeRefundedOff(till, tx, order.id, chosenQty(back))
+    takeRefundedOff(till, tx, order.id, chosenQty(takenOff))
     points.push(...returnSparePoints(till, tx, orderById(tx, order.id)!))
   }
   takeLoyaltyBack(tx, till, source, written.id, total)

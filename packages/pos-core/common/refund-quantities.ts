@@ -4,6 +4,8 @@ import { unitsFor } from './priced-units'
 
 export interface SoldLine extends PricedLine {
   id: string
+  /** A fiscal module knows to the cent what it cost. */
+  signed?: true
 }
 
 /** Quantities by order line id. */
@@ -97,9 +99,10 @@ export function buildRefund<L extends SoldLine>(
 }
 
 /** A gram of nuts has no price in whole cents: then the line's cents are shared out among its units. */
-function priced<L>(src: L, qty: number, paid: number): RefundLine<L>[] {
+function priced<L extends SoldLine>(src: L, qty: number, paid: number): RefundLine<L>[] {
   const unitEff = r2(paid / qty)
-  if (Math.abs(qty * unitEff - paid) < 0.01) return [{ src, qty, unitEff }]
+  const isSame = src.signed ? toCents(qty * unitEff) === toCents(paid) : Math.abs(qty * unitEff - paid) < 0.01
+  if (isSame) return [{ src, qty, unitEff }]
   return unitsFor(qty, toCents(paid)).map((units) => ({ src, qty: units.qty, unitEff: units.unit_price }))
 }
 

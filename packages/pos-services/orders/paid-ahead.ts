@@ -4,8 +4,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
-import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { inQty } from '@zoltpos/pos-core/settled'
+import { DUST, inQty } from '@zoltpos/pos-core/settled'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold } from '@zoltpos/receipt/sale-pricing'
@@ -25,6 +24,9 @@ import { leftOfOrder } from './money/due'
 export const isPaidAhead = (db: Db, order: Order, now: number): boolean =>
   !hasEnded(order.status) && isCalledFor(order) && leftOfOrder(db, order.id, now).isCovered
 
+/** Thirds of a dish, too. */
+const toMillionths = (qty: number) => Math.round(qty * 1e6) / 1e6
+
 /** What went back to its guest is neither cooked nor paid when he comes for the rest. */
 export function takeRefundedOff(
   till: Till,
@@ -40,10 +42,10 @@ export function takeRefundedOff(
   if (lines.some(({ status }) => status !== 'pending')) keepForCooks(till, tx, orderId)
   for (const line of lines) {
     const { id, variant_id } = line
-    const left = toThousandths(line.qty - back[id]!)
+    const left = toMillionths(line.qty - back[id]!)
     if (hasBackOffice(till) && kdsSentStatus(tx, id))
-      noteUndelivered(tx, orderId, left > 0 ? {} : { lost: kdsItemStation(tx, id) })
-    if (left > 0) {
+      noteUndelivered(tx, orderId, left > DUST ? {} : { lost: kdsItemStation(tx, id) })
+    if (left > DUST) {
       tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(
         left,
         inQty(line, left).discount_value,
@@ -64,14 +66,14 @@ export function takeRefundedOff(
 /** The refund was a mistake: its guest has paid for what came off, and gets it. */
 export function putRefundedOn(tx: Tx, refund: Pick<ReceiptRow, 'id' | 'order_id' | 'split_lines'>) {
   const { id: refundId, order_id: orderId } = refund
-  const off = chosenQty(storedList<RefundedLine>(refund.split_lines).filter(({ is_off }) => is_off))
+  const lines = storedList<RefundedLine>(refund.split_lines)
+  const off = chosenQty(lines.map(({ order_item_id, taken_off }) => ({ order_item_id, qty: taken_off })))
   const sold = linesSold<OrderLine>(tx, refundId, orderId).filter(({ id }) => off[id])
   if (!sold.length) return
   for (const line of sold) {
     const { id, variant_id } = line
-    const back = -off[id]!
     const left = tx.prepare<OrderLine>('SELECT * FROM order_items WHERE id = ?').get(id)
-    const qty = toThousandths(numberOf(left?.qty) + back)
+    const qty = toMillionths(numberOf(left?.qty) + off[id]!)
     const { discount_value } = inQty(line, qty)
     if (left) {
       tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(

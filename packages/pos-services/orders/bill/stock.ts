@@ -100,8 +100,8 @@ export interface RefundedLine extends SplitLine {
   /** What really went back into stock; absent in the books of 1.1, whose refunds put back everything. */
   stock_back?: number
   variant_back?: number
-  /** It came off the order, too. */
-  is_off?: true
+  /** Of the order. */
+  taken_off?: number
 }
 
 /** Product id, or order line id → what the refunds of an order have put back: all, or those of shares of its bill. */

@@ -5,7 +5,7 @@ import { r2 } from '@zoltpos/pos-core/money'
 import { type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
 import {
   addDebits,
-  debitOfNote,
+  debitsOfNote,
   lowerCreditNote,
   lowerDebit,
   type NoteLine,
@@ -20,10 +20,10 @@ import { redeemAgain } from './points-and-coupons'
 /** As the refund keeps it. */
 type Credited = Pick<PaymentLine, 'media' | 'label' | 'amount'>
 
-export const paidByNote = (db: Db, line: NoteLine): number => debitOfNote(db, line)?.debit.amount ?? 0
+export const paidByNote = (db: Db, line: NoteLine): number => sumPayments(debitsOfNote(db, line))
 
 export function creditNote(tx: Tx, line: NoteLine, euros: number): Credited[] {
-  const code = debitOfNote(tx, line)?.debit.code
+  const code = debitsOfNote(tx, line)[0]?.code
   return code ? [{ media: 'avoir', label: code, amount: lowerCreditNote(tx, line, euros) }] : []
 }
 

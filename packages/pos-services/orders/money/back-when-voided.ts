@@ -172,29 +172,32 @@ const writeDebits = (tx: Tx, receiptId: string, debits: Debit[]) =>
 
 export type NoteLine = Pick<OrderLine, 'order_id' | 'credit_note'>
 
-/** What receipts of its order still have of the credit note of a line. */
-export function debitOfNote(db: Db, line: NoteLine) {
-  const receipts = db
+/** What receipts of its order still have of the credit note of a line. A voided refund took its part anew. */
+export const debitsOfNote = (db: Db, line: NoteLine): (NoteDebit & { receiptId: string })[] =>
+  db
     .prepare<{ id: string; debits: string }>(
       `SELECT r.id, t.debits FROM receipt_taken t JOIN receipts r ON r.id = t.receipt_id
        WHERE t.order_id = ? AND r.refund_of IS NULL`,
     )
     .all(line.order_id)
-  for (const { id: receiptId, debits: text } of receipts) {
-    const debits = storedList<Debit>(text)
-    const debit = debits.find((one) => typeof one !== 'string' && isLineOfNote(line, one))
-    if (debit && typeof debit !== 'string')
-      return { receiptId, debit, others: debits.filter((one) => one !== debit) }
-  }
-}
+    .flatMap(({ id: receiptId, debits }) =>
+      storedList<Debit>(debits).flatMap((debit) =>
+        typeof debit !== 'string' && isLineOfNote(line, debit) ? [{ ...debit, receiptId }] : [],
+      ),
+    )
 
 /** The credit note of a line is to pay less for it, or nothing. Answers how much less. */
 export function lowerCreditNote(tx: Tx, line: NoteLine, euros: number): number {
-  const taken = debitOfNote(tx, line)
-  if (!taken) return lowerGiftHold(tx, line, euros)
-  const { receiptId, debit, others } = taken
-  const less = Math.min(euros, debit.amount)
-  const left = lowerDebit(tx, debit, less)
-  writeDebits(tx, receiptId, left ? [...others, left] : others)
-  return less
+  const taken = debitsOfNote(tx, line)
+  if (!taken.length) return lowerGiftHold(tx, line, euros)
+  let missing = euros
+  for (const { receiptId, ...debit } of taken) {
+    const less = Math.min(missing, debit.amount)
+    if (!(less > 0)) break
+    missing = r2(missing - less)
+    const left = lowerDebit(tx, debit, less)
+    const others = takenBy(tx, receiptId).debits.filter((one) => idOf(one) !== debit.id)
+    writeDebits(tx, receiptId, left ? [...others, left] : others)
+  }
+  return r2(euros - missing)
 }
