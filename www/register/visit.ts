@@ -1,4 +1,5 @@
 import { api } from '../shell/api'
+import { askedSince } from './cart/bill'
 import { useCartStore } from './cart/cart'
 import { catalogueIndex, firstCategory, storedSortMode } from './catalogue/catalogue'
 import { followCloud, refreshCatalogue, reloadExtras } from './catalogue/catalogue-loading'
@@ -7,7 +8,7 @@ import { feedCustomerDisplay } from './customer-display'
 import { dialogData } from './dialogs/open'
 import { registerFlags } from './flags'
 import { goHome, setNavigate } from './leaving'
-import { openOrder } from './order'
+import { openOrder, readOrder } from './order'
 import { followOtherTills } from './peer-adoption'
 import { forgetSale } from './sale'
 import { resetPosScreen, usePosScreenStore } from './screen'
@@ -37,6 +38,8 @@ export function enter(navigate: (path: string) => void): () => void {
     feedCustomerDisplay(),
     followOtherTills(),
     followCloud(),
+    // Only the order knows what its lines were when they were rung up. Before a payment it is read anyway.
+    api.onCloudSyncApplied(() => askedSince() ?? void readOrder().catch(logged('order'))),
     watchRemovedLines(),
     followCoupon(),
     followReaders(),

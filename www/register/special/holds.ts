@@ -23,6 +23,7 @@ import { isUnsent } from '../courses'
 import { registerFlags } from '../flags'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
+import { readOrder } from '../order'
 import { tellOtherMode } from '../other-mode'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
@@ -62,6 +63,8 @@ async function hold() {
   const { t } = translator
   // The old order is cancelled with everything that it has.
   await persistAllNewItems()
+  // Only the order knows what its lines were when they were rung up.
+  await readOrder().catch(() => null)
   const { items, orderId, priceList } = useCartStore.getState()
   const { prepaidLines } = screen.getState()
   // Its slip reads like the cart, and a dish is there again before its add-ons.

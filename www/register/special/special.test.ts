@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { customerChannels } from '../../../backend/customers/channels'
 import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
@@ -6,6 +6,7 @@ import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
 import { useToast } from '../../ui/toast'
 import { addLine, addProduct, addProductDirect } from '../cart/adding'
+import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
@@ -66,6 +67,26 @@ test('a parked sale comes back whole, once, and its old order is gone', async ()
     { combo_id: 'lunch' },
   ])
   expect(await resumeHold(held!.code)).toEqual({ ok: false, reason: 'already_used' })
+})
+
+test('a dish that the owner takes out of the happy hour stays at half price, on screen and parked', async () => {
+  register.run(
+    `INSERT INTO promotions (id, name, type, value, applies_to, applies_id)
+     VALUES ('p', 'Happy hour', 'percent', 50, 'category', 'food')`,
+  )
+  onTestFinished(register.enter())
+  await reloadCart('')
+  await addProduct(register.product('pizza'))
+  await vi.waitFor(() => expect(currentBill().amountDue).toBe(5))
+  await persistAllNewItems()
+  register.run("UPDATE products SET category_id = 'drinks'")
+  shell.emit('cloud:sync-applied')
+  await vi.waitFor(() => expect(register.product('pizza').category_id).toBe('drinks'))
+  await vi.waitFor(() => expect(currentBill().amountDue).toBe(5))
+  await holdTicket()
+  await resumeHold(register.orders['hold:list']()[0]!.code)
+  await reloadCart('')
+  expect(currentBill().amountDue).toBe(5)
 })
 
 test('an add-on of a parked sale comes back under its own dish', async () => {
