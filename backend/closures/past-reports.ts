@@ -1,6 +1,7 @@
 import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { signedZ, signedZsOf } from '@zoltpos/fdm/reports/past-reports'
 import { storedJson } from '@zoltpos/local-db/stored-json'
+import { readStamp } from '@zoltpos/pos-core/time'
 import type { PrintAnswer } from '@zoltpos/till/printer'
 import type { Till } from '@zoltpos/till/till'
 import { buildClosureLines } from './report'
@@ -36,7 +37,13 @@ export async function printPastReport(
   const { db, fiscal, printer } = till
   const signed = signedZ(db, id)
   if (signed) return printer.print(fiscal.belgian.reportLines(signed.turnoverEventId, signed.userEventId))
-  const own = db.prepare<{ totals_json: string }>('SELECT totals_json FROM z_closures WHERE id = ?').get(id)
+  const own = db
+    .prepare<{ totals_json: string; at: string }>(
+      'SELECT totals_json, finished_at AS at FROM z_closures WHERE id = ?',
+    )
+    .get(id)
   const totals = storedJson(own?.totals_json) as ClosureTotals | null
-  return totals ? printer.print(buildClosureLines(till, 'z', totals)) : { ok: false, reason: 'not_found' }
+  return totals
+    ? printer.print(buildClosureLines(till, 'z', totals, readStamp(own?.at, 'local')))
+    : { ok: false, reason: 'not_found' }
 }

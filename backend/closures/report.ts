@@ -1,6 +1,6 @@
 import { closureReportLines } from '@zoltpos/closure/report-lines'
 import type { ClosureTotals } from '@zoltpos/closure/totals'
-import { ticketMerchant } from '@zoltpos/receipt/merchant'
+import { companyAt, ticketMerchant } from '@zoltpos/receipt/merchant'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
@@ -19,16 +19,18 @@ export async function printReports(
   return signed && own
 }
 
+/** `closedAt`: of a past report, which names the company of its day. */
 export const buildClosureLines = (
-  { settings, fiscal, clock }: Pick<Till, 'settings' | 'fiscal' | 'clock'>,
+  { db, settings, fiscal, clock }: Pick<Till, 'db' | 'settings' | 'fiscal' | 'clock'>,
   kind: 'x' | 'z',
   totals: ClosureTotals,
+  closedAt: number | null = null,
 ): TicketLine[] =>
   closureReportLines(
     kind,
     totals.date,
     totals,
-    ticketMerchant(settings),
+    ticketMerchant(settings, closedAt === null ? undefined : companyAt(db, settings, closedAt)),
     fiscal.belgian.notValidMention(),
     new Date(clock.now()),
   )

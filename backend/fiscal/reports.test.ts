@@ -104,6 +104,8 @@ test('a Z that didn’t come out of the printer is printed from the list of its 
   const closures = closureChannels(till)
   const reports = closures['closure:reports']('2027-01-04')
   expect(reports).toMatchObject([{ report_no: 1 }, { report_no: null }])
+  // Somebody takes the shop over meanwhile.
+  till.settings.set('cloud.company_name', 'Bar Bob')
   for (const { id } of reports) expect(await closures['closure:print-report'](id)).toEqual({ ok: true })
   expect(papers.slice(2)).toEqual(papers.slice(0, 2))
   expect(closures['closure:reports']('2027-01-05')).toEqual([])

@@ -109,8 +109,8 @@ export function merchant(settings: Settings, company = companyOf(settings)) {
 }
 
 /** The same for a document that belongs to no customer: it speaks the till's language. */
-export const ticketMerchant = (settings: Settings) => ({
-  ...merchant(settings),
+export const ticketMerchant = (settings: Settings, company?: Company) => ({
+  ...merchant(settings, company),
   lang: tillLanguage(settings),
 })
 
