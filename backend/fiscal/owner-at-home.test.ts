@@ -17,6 +17,7 @@ const EDITS: Record<string, string[]> = {
     "UPDATE categories SET printer_target = 'bar', name = 'Bar', sort_order = 7 WHERE id = 'food'",
   ],
   'another category': ["UPDATE products SET category_id = 'drinks'"],
+  'another name for the table': ["UPDATE tables SET name = 'Window' WHERE id = 't4'"],
   'another name, price and rate': ["UPDATE products SET name = 'New', price = 99, vat_rate = 6"],
 }
 
@@ -32,7 +33,7 @@ async function evening(edit: string[], before: number) {
     'o1',
     [
       {},
-      { product_id: 'ham', product_name: 'Ham', qty: 200, unit_price: 0.05, vat_rate: 6 },
+      { product_id: 'ham', product_name: 'Ham (200.000 g)', qty: 200, unit_price: 0.05, vat_rate: 6 },
       { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12 },
       { qty: 2 },
     ],
@@ -60,15 +61,39 @@ async function evening(edit: string[], before: number) {
     expect(await step()).not.toMatchObject({ ok: false })
     stations.push(linesOfOrder(till.db, 'o1').map(({ printer_target }) => printer_target))
   }
-  return { signed: fdm.log.map(({ input }) => input.transaction), stations }
+  const signed = fdm.log.map(({ input: { costCenter, transaction } }) => ({ ...transaction, costCenter }))
+  return { signed, stations }
 }
 
 test('what was ordered is cooked, sold and given back as it was ordered, whatever the owner makes of it', async () => {
   const wanted = await evening([], 0)
-  expect(wanted.signed.map((transaction) => transaction?.transactionTotal)).toEqual([52, -10, 42, -22])
+  expect(wanted.signed.map(({ transactionTotal }) => transactionTotal)).toEqual([52, -10, 42, -22])
   for (const [name, edit] of Object.entries(EDITS))
     for (const before of [1, 2, 3, 4])
       expect([name, before, await evening(edit, before)]).toEqual([name, before, wanted])
+})
+
+test('today’s lunch and tomorrow’s on one bill: each is signed with its own dishes, and taken back with them', async () => {
+  const { till, orders, add, run, fdm } = await openBelgianShop()
+  const { id } = orders['db:orders:create']({ table_id: 't4' })
+  const lunch = async () => {
+    const line = { order_id: id, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12, vat_rate: 12 }
+    const added = await add(line)
+    await orders['db:orders:fire-all'](id, CASHIER.id)
+    return added.id
+  }
+  await lunch()
+  for (const sql of EDITS['tomorrow’s menu']!)
+    run(sql.replaceAll("'ham'", "'shirt'").replace("'Ham'", "'Steak'"))
+  const steak = await lunch()
+  await orders['db:order-items:remove'](steak, CASHIER.id)
+  await till.fiscal.belgian.syncOrder(id, CASHIER.id)
+  const dishes = fdm.log.map(({ input }) =>
+    input.transaction?.transactionLines.flatMap(({ subProducts }) =>
+      subProducts?.map(({ quantity, productName }) => `${quantity} ${productName}`),
+    ),
+  )
+  expect(dishes).toEqual([['1 Pizza', '1 Beer'], ['1 Steak'], ['-1 Steak']])
 })
 
 test('a shop that changes hands at noon: the day stays with its company, and old receipts name theirs', async () => {

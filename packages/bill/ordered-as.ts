@@ -15,19 +15,28 @@ type Sold = Partial<Pick<LineFields, 'product_id' | 'combo_id' | 'ordered_as'>>
  * What the line was ordered as, whatever the owner has made of the article since. Until 1.3: lines of 1.2 don't say it, and
  * are looked up.
  */
-export const orderedAs = (db: Db, line: Sold): OrderedAs | null =>
-  orderedAsOf(line.ordered_as) ?? asListed(db, line)
+export function orderedAs(db: Db, line: Sold): OrderedAs | null {
+  const kept = orderedAsOf(line.ordered_as)
+  const sold = line.product_id ?? line.combo_id
+  // 1.2 may have made another article of the line and left what it was before.
+  return kept && (!sold || kept.id === sold) ? kept : asListed(db, line)
+}
 
-/** The same of an article or menu that the order has, or has had. */
-export function orderedOn(db: Db, orderId: string, sold: Sold): OrderedAs | null {
+/**
+ * The same of an article or menu that the order has, or has had. Today's lunch and tomorrow's may be on it: what comes is
+ * the last that was ordered, what goes the last that was taken off.
+ */
+export function orderedOn(db: Db, orderId: string, sold: Sold, goes = false): OrderedAs | null {
   const article = sold.product_id ?? sold.combo_id ?? null
   const line = db
     .prepare<{ ordered_as: string }>(
-      `SELECT ordered_as FROM order_items
-       WHERE order_id = ? AND COALESCE(product_id, combo_id, ordered_as ->> '$.id') = ? AND ordered_as IS NOT NULL
-       UNION ALL SELECT ordered_as FROM removed_articles WHERE order_id = ? AND article = ? LIMIT 1`,
+      `SELECT ordered_as FROM (
+         SELECT ordered_as, 0 AS gone, created_at AS at, rowid AS place FROM order_items
+         WHERE order_id = ? AND COALESCE(product_id, combo_id, ordered_as ->> '$.id') = ? AND ordered_as IS NOT NULL
+         UNION ALL SELECT ordered_as, 1, '', 0 FROM removed_articles WHERE order_id = ? AND article = ?)
+       ORDER BY gone = ? DESC, at DESC, place DESC LIMIT 1`,
     )
-    .get(orderId, article, orderId, article)
+    .get(orderId, article, orderId, article, goes ? 1 : 0)
   return orderedAs(db, { ...sold, ordered_as: line?.ordered_as })
 }
 

@@ -41,8 +41,21 @@ export const orderRow = (db: Db, orderId: string): OrderRow | undefined =>
 /** Only a table's order has one, and only its changes are signed one by one. */
 export function orderCostCenter(db: Db, orderId: string): CostCenter | null {
   const order = orderRow(db, orderId)
-  return order?.table_id ? tableCostCenter(order.table_name || order.table_id, orderId) : null
+  if (!order?.table_id) return null
+  const name = formerName(db, orderId, order.table_id) ?? order.table_name
+  return tableCostCenter(name || order.table_id, orderId)
 }
+
+/** The module knows the order at a table of this name. When no other table has it, the owner has renamed this one since. */
+const formerName = (db: Db, orderId: string, tableId: string) =>
+  db
+    .prepare<{ name: string }>(
+      `SELECT name FROM (
+         SELECT input ->> '$.costCenter.id' AS name FROM fdm_events
+         WHERE order_id = ? AND input ->> '$.costCenter.id' IS NOT NULL ORDER BY total_counter DESC LIMIT 1)
+       WHERE name NOT IN (SELECT name FROM tables WHERE id <> ?)`,
+    )
+    .get(orderId, tableId)?.name
 
 export const saleContext = ({ till, config }: Turn, orderId: string) => ({
   db: till.db,

@@ -140,7 +140,7 @@ export function toPosLine(
 ): SaleLine {
   const { product_id, name, unit_price: unitPrice, vat_rate: vatRate } = line
   const menuId = product_id?.startsWith(MENU) ? product_id.slice(MENU.length) : null
-  const article = orderedOn(db, orderId, menuId ? { combo_id: menuId } : { product_id })
+  const article = orderedOn(db, orderId, menuId ? { combo_id: menuId } : { product_id }, qty < 0)
   const changes: Change[] = [
     {
       id: 'line-discount',

@@ -145,7 +145,7 @@ function withCorrections(sale: SaleContext, lines: SaleLine[]): SaleLine[] {
     .all(orderId)
   const shown = [...lines]
   for (const correction of corrections) {
-    const ordered_as = JSON.stringify(orderedOn(db, orderId, correction))
+    const ordered_as = JSON.stringify(orderedOn(db, orderId, correction, true))
     const line = soldLine(db, { ...correction, ordered_as }, lineContext(sale))
     // It was taken off because no module would sign it.
     if (!line.components && !line.outOfScope && !isBeVatRate(line.vatRate)) continue

@@ -45,7 +45,7 @@ export interface OrderedAs extends OrderedArticle {
 export function orderedAsOf(text: string | null | undefined): OrderedAs | null {
   try {
     const article: unknown = JSON.parse(text || 'null')
-    return isRecord(article) ? (article as unknown as OrderedAs) : null
+    return isRecord(article) && typeof article.id === 'string' ? (article as unknown as OrderedAs) : null
   } catch {
     return null
   }
