@@ -1,5 +1,6 @@
 import { computeBillTotals } from '@zoltpos/bill/totals'
 import { createVault } from '@zoltpos/local-db/vault'
+import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
 import { onPaper } from '@zoltpos/receipt/testing'
 import { memoryLog } from '@zoltpos/runtime/log'
@@ -380,23 +381,21 @@ test('a menu brings back the VAT that was charged for it', async () => {
 })
 
 test('a promotion for one article lowers no other, neither in the sale nor in what comes back', async () => {
-  const { order, pay, run, receipts, fdm } = await openBelgianShop()
+  const { till, order, pay, run, receipts, fdm } = await openBelgianShop()
   run(
     "INSERT INTO promotions (id, name, type, value, applies_to, applies_id) VALUES ('p', 'Beer', 'percent', 50, 'product', 'beer')",
   )
-  order('o1', [{}, { product_id: 'beer', product_name: 'Beer', unit_price: 10, vat_rate: 21 }])
+  // Nor is it asked for once more when somebody fetches the rest.
+  order('o1', [{}, { product_id: 'beer', product_name: 'Beer', unit_price: 10, vat_rate: 21 }], {
+    type: 'takeaway',
+    pickup_time: '20:00',
+  })
   written(await pay('o1', 15, by))
-  expect(
-    await receipts['db:receipts:refund']({
-      number: 1,
-      method: 'cash',
-      staffId: CASHIER.id,
-      items: [{ order_item_id: 'o1-1', qty: 1 }],
-    }),
-  ).toMatchObject({ ok: true, total: -10 })
-  expect(
-    fdm.log.map(({ input }) => input.transaction?.transactionLines.map((line) => line.lineTotal)),
-  ).toEqual([[10, 5], [-10]])
+  const items = [{ order_item_id: 'o1-1', qty: 1 }]
+  const back = await receipts['db:receipts:refund']({ number: 1, method: 'cash', staffId: CASHIER.id, items })
+  expect([written(back).total, stillDue(till.db, 'o1', till.clock.now())]).toEqual([-10, 0])
+  const signed = fdm.log.map(({ input }) => input.transaction!.transactionLines.map((line) => line.lineTotal))
+  expect(signed).toEqual([[10, 5], [-10]])
 })
 
 test('a guest who paid a share gets back what he paid for an article, as it was signed', async () => {

@@ -24,6 +24,8 @@ export interface SoldItem {
   bottles: string | null
   credit_note: string | null
   signed?: true
+  /** What promotions took off it, where that was signed. */
+  offers?: number
   ordered_as: string | null
 }
 
@@ -71,8 +73,10 @@ export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly So
     })),
   )
   return asCharged(source, sold).map((line, at) => {
-    const worth = worths[at] ?? null
-    return worth === null ? line : { ...line, unit_price: worth / line.qty, discount_value: 0, signed: true }
+    const signed = worths[at]
+    if (!signed) return line
+    const { worth, offers } = signed
+    return { ...line, unit_price: worth / line.qty, discount_value: 0, signed: true, offers }
   })
 }
 

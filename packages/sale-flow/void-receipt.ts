@@ -2,8 +2,10 @@ import { propagateVoid } from '@zoltpos/cloud-sync/receipts/receipt-voids'
 import { fdmReceiptIsSigned, rtIsEnabled, trainingRefusal } from '@zoltpos/fiscal-engine/devices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import type { Db } from '@zoltpos/local-db/store'
+import { storedList } from '@zoltpos/local-db/stored-json'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { orderById } from '@zoltpos/pos-services/orders/bill/order'
+import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
@@ -73,6 +75,10 @@ function refusalOf(db: Db, receipt: ReceiptRow): VoidRefusal | null {
   // Nothing is left that its customer could have for his money.
   if (receipt.refund_of && orderById(db, receipt.order_id)?.status === 'cancelled')
     return { ok: false, reason: 'order_ended' }
+  // Its dishes came off the order, and with them what the credit note was to pay.
+  const back = receipt.refund_of ? storedList<RefundedLine>(receipt.split_lines) : []
+  if (new Set(back.map(({ taken_off = 0 }) => taken_off > 0)).size > 1)
+    return { ok: false, reason: 'credit_note_returned' }
   if (rtIsEnabled(db)) {
     const message =
       'Misuratore fiscale attivo: annullare dal documento di annullamento della cassa, non dal backoffice.'

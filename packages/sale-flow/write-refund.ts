@@ -3,13 +3,13 @@ import { queueLoyaltyAdjust } from '@zoltpos/cloud-sync/people/loyalty'
 import { queueGiftHoldCommits } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import type { SignedRecord } from '@zoltpos/fiscal-engine/signed-record'
 import { logActivity } from '@zoltpos/local-db/activity'
-import type { Tx } from '@zoltpos/local-db/store'
+import type { Db, Tx } from '@zoltpos/local-db/store'
 import { storedJson } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
-import { NOTHING_SETTLED, type Settled, settledFrom, shareOf } from '@zoltpos/pos-core/settled'
+import { NOTHING_SETTLED, type Settled, settledFrom, shareOf, sumOfAmounts } from '@zoltpos/pos-core/settled'
 import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
@@ -28,7 +28,7 @@ import { linkFdmEvent } from './fiscal-links'
 import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
-import { returnPoints } from './refund-points'
+import { returnPoints, shareBack } from './refund-points'
 import { putBack } from './refund-stock'
 import { isOfNote, unitsOf } from './sold-items'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
@@ -75,7 +75,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       ? { order_item_id: src.id, qty: (qty * unitsOf(source, src)) / src.qty }
       : null,
   )
-  const points = isOpen ? [] : returnPoints(till, tx, refund)
+  const points = isOpen && !isFetchedLater ? [] : returnPoints(till, tx, refund)
   const written = writeReceipt(
     tx,
     {
@@ -101,7 +101,7 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
           }))
         : putBack(tx, source, new Map(lines.map(({ src }) => [src.id, src.qty])), storedLines(refund)),
       split_mode: 'refund',
-      settled: isOpen ? takenBack(refund, isFetchedLater) : null,
+      settled: isOpen ? takenBack(tx, refund, isFetchedLater) : null,
       training: false,
       cloud_status: 'pending',
     },
@@ -151,14 +151,23 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
 }
 
 /** While its order goes on, what came back is owed again; a credit note that gets its money back has paid what is left. */
-function takenBack({ source, lines, total }: PreparedRefund, isFetchedLater: boolean): Settled {
+function takenBack(db: Db, refund: PreparedRefund, isFetchedLater: boolean): Settled {
+  const { source, lines } = refund
   const settled = settledFrom(storedJson(source.settled)) ?? NOTHING_SETTLED
   const owed = isFetchedLater ? lines.filter(({ src }) => !isOfNote(src)) : lines
   const back = owed.map(({ src, qty, unitEff }) => ({
     order_item_id: src.id,
     qty: -numberOf(settled.qty[src.id]) * (isOfNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
   }))
-  return { ...shareOf(settled, -total / (source.total || 1)), qty: chosenQty(back) }
+  return { ...shareOf(settled, -offersBack(db, refund, settled)), qty: chosenQty(back) }
+}
+
+/** Which part of what promotions took off a sale. */
+function offersBack(db: Db, refund: PreparedRefund, { promos = {} }: Settled): number {
+  const signed = refund.lines.filter(({ src }) => src.offers !== undefined)
+  if (!signed.length) return shareBack(db, refund)
+  const back = signed.reduce((sum, { src, qty }) => sum + (src.offers! * qty) / src.qty, 0)
+  return back / (sumOfAmounts(promos) || 1)
 }
 
 const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>

@@ -79,6 +79,13 @@ export interface FdmRefund {
 /** One line of a receipt. */
 export type FdmSoldLine = Omit<FdmRefund['lines'][number], 'unitPrice'>
 
+/** In euros. */
+export interface FdmWorth {
+  worth: number
+  /** What promotions have taken off that. */
+  offers: number
+}
+
 export interface FdmPaymentCorrection {
   receiptId: string
   before: { media: string; name: string; amount: number }[]
@@ -142,8 +149,8 @@ export interface BelgianModule extends Device {
   signPreBill(orderId: string, staffId: string | null): Signed
   /** This till follows another till's day closure. */
   isTerminal(): boolean
-  /** What each line of a receipt was signed at, in euros; null where that isn't known. */
-  worthsSigned(receiptId: string, lines: readonly FdmSoldLine[]): (number | null)[]
+  /** What each line of a receipt was signed at; null where that isn't known. */
+  worthsSigned(receiptId: string, lines: readonly FdmSoldLine[]): (FdmWorth | null)[]
   /** The legal layout of a signed sale; null when the receipt was never signed. */
   receiptLayout(receiptId: string, copyEventId: string | null): TicketLayout | null
   eventLayout(eventId: string): TicketLayout | null

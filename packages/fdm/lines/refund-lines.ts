@@ -1,5 +1,6 @@
 import { spreadCents } from '@zoltpos/pos-core/apportion'
 import { toCents } from '@zoltpos/pos-core/money'
+import type { FdmWorth } from '@zoltpos/till/fiscal'
 import { round2, round4, sumOf } from '../amounts'
 import type { EventInput, Language, Product, TransactionLine } from '../event'
 import { fdmText } from '../text'
@@ -19,17 +20,25 @@ export interface LineBack extends SaleLine {
 type Sale = Pick<EventInput, 'transaction'>
 
 /** What each line of a sale was signed at: a promotion lowers the article that it is for, and no other. */
-export function worthsIn(sold: Sale | null, lines: readonly LineBack[]): (number | null)[] {
+export function worthsIn(sold: Sale | null, lines: readonly LineBack[]): (FdmWorth | null)[] {
   const left = linesLeft(sold)
   return lines.map((line) => {
     if (line.worth <= 0) return null
     const parts = take(left, line)
     if (round4(line.qty - sumOf(parts, ({ qty }) => qty)) > 0) return null
-    return round2(
-      sumOf(parts, ({ line: { lineTotal, mainProduct }, qty }) => (lineTotal * qty) / mainProduct.quantity),
-    )
+    const inParts = (euros: (line: TransactionLine) => number) =>
+      round2(sumOf(parts, (part) => (euros(part.line) * part.qty) / part.line.mainProduct.quantity))
+    return { worth: inParts(({ lineTotal }) => lineTotal), offers: inParts(offersOn) }
   })
 }
+
+const offersOn = ({ mainProduct, subProducts = [] }: TransactionLine): number =>
+  sumOf(
+    [mainProduct, ...subProducts].flatMap(({ vats }) =>
+      vats.flatMap(({ priceChanges = [] }) => priceChanges),
+    ),
+    ({ id, amount }) => (id.startsWith('promo') ? -amount : 0),
+  )
 
 /** What comes back, as it was signed when it was sold; what the sale doesn't know comes back as it is asked for. */
 export function refundLinesFrom(
