@@ -444,6 +444,19 @@ test.each([false, true])(
   },
 )
 
+test('whoever fetches a dish of a paid bill isn’t asked for what a promotion took off the refunded one', async () => {
+  const { order, pay, refund, due, promote } = open()
+  promote({ applies_to: 'category', applies_id: 'food' })
+  const wine = { product_id: null, product_name: 'Wine' }
+  order('o1', [{ qty: 2 }, wine], { type: 'takeaway', pickup_time: '20:00' })
+  written(await pay('o1', 20))
+  for (const [line, worth] of [
+    ['o1-1', -6.67],
+    ['o1-2', -6.67],
+  ] as const)
+    expect([written(await refund([[line, 1]])).total, due()]).toEqual([worth, 0])
+})
+
 test('a refund of a paid bill that was a mistake puts its dishes on it again', async () => {
   const { order, pay, refund, due, receipts, row, rows } = open()
   order('o1', [{ unit_price: 20 }, { product_name: 'Soup', unit_price: 7, qty: 2 }], {

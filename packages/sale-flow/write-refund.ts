@@ -9,7 +9,14 @@ import { lineNet } from '@zoltpos/pos-core/bill'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { legacyTotalsFromLines, sumPayments } from '@zoltpos/pos-core/payments'
-import { NOTHING_SETTLED, type Settled, settledFrom, shareOf, sumOfAmounts } from '@zoltpos/pos-core/settled'
+import {
+  KEPT,
+  NOTHING_SETTLED,
+  type Settled,
+  settledFrom,
+  shareOf,
+  sumOfAmounts,
+} from '@zoltpos/pos-core/settled'
 import { negativeVat, type VatBreakdown, vatOnReceipt } from '@zoltpos/pos-core/vat'
 import { applyRefundLoyalty } from '@zoltpos/pos-services/customers/loyalty'
 import { scheduleKdsPush } from '@zoltpos/pos-services/kitchen/push'
@@ -17,11 +24,12 @@ import { orderById } from '@zoltpos/pos-services/orders/bill/order'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { creditGiftCards, creditNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
 import { keepTaken } from '@zoltpos/pos-services/orders/money/back-when-voided'
+import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { isPaidAhead, takeRefundedOff } from '@zoltpos/pos-services/orders/paid-ahead'
 import { bcastTableForOrder } from '@zoltpos/pos-services/orders/peers/announce'
-import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
+import { type ReceiptRow, receiptById } from '@zoltpos/receipt/receipt-row'
 import type { FiscalAnswer } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
 import { linkFdmEvent } from './fiscal-links'
@@ -118,8 +126,13 @@ function writeRefund(till: Till, tx: Tx, { refund, request, cards }: AskedRefund
       ).run(source.order_id)
   }
   if (isFetchedLater) {
-    takeRefundedOff(till, tx, order.id, chosenQty(takenOff))
+    const credited = notes.map(({ src, qty, unitEff }) => ({
+      order_item_id: src.id,
+      qty: r2(-qty * unitEff),
+    }))
+    takeRefundedOff(till, tx, order.id, chosenQty(takenOff), chosenQty(credited))
     points.push(...returnSparePoints(till, tx, orderById(tx, order.id)!))
+    leaveNothingDue(tx, order.id, written.id, till.clock.now())
   }
   takeLoyaltyBack(tx, till, source, written.id, total)
   const byGiftCards = sumPayments(payments.filter(({ media }) => media === 'gift_card'))
@@ -160,6 +173,22 @@ function takenBack(db: Db, refund: PreparedRefund, isFetchedLater: boolean): Set
     qty: -numberOf(settled.qty[src.id]) * (isOfNote(src) ? (qty * unitEff) / lineNet(src) : qty / src.qty),
   }))
   return { ...shareOf(settled, -offersBack(db, refund, settled)), qty: chosenQty(back) }
+}
+
+/**
+ * A promotion lowers one dish, but all of them have paid for less: whoever comes for the rest has paid what that costs
+ * without the others.
+ */
+function leaveNothingDue(tx: Tx, orderId: string, refundId: string, now: number) {
+  const { due } = leftOfOrder(tx, orderId, now)
+  if (!due) return
+  const settled = settledFrom(storedJson(receiptById(tx, refundId)?.settled)) ?? NOTHING_SETTLED
+  const promos = { ...settled.promos, [KEPT]: numberOf(settled.promos?.[KEPT]) + due }
+  tx.prepare('UPDATE receipts SET settled = ? WHERE id = ?').run(
+    JSON.stringify({ ...settled, promos }),
+    refundId,
+  )
+  recomputePaidAmount(tx, orderId)
 }
 
 /** Which part of what promotions took off a sale. */

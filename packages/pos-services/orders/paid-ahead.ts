@@ -17,7 +17,7 @@ import { insertOrderLine } from './bill/insert-line'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
 import { followLineQty, moveVariantStock, type RefundedLine, settleOrderInventory } from './bill/stock'
-import { trimCreditNotes } from './money/credit-notes'
+import { creditNotesOn, payLess } from './money/credit-notes'
 import { leftOfOrder } from './money/due'
 
 /** Everything is paid, and somebody is still to fetch it. */
@@ -34,6 +34,8 @@ export function takeRefundedOff(
   orderId: string,
   /** Order line id → quantity. */
   back: Readonly<Record<string, number>>,
+  /** Of its credit notes → euros that they get back. */
+  credited: Readonly<Record<string, number>>,
 ) {
   const lines = tx
     .prepare<OrderLine>('SELECT * FROM order_items WHERE order_id = ?')
@@ -58,7 +60,7 @@ export function takeRefundedOff(
     moveVariantStock(tx, variant_id, line.variant_stock_taken)
     tombstoneItem(tx, orderId, id)
   }
-  trimCreditNotes(tx, orderId, till.clock.now())
+  for (const note of creditNotesOn(tx, orderId)) if (credited[note.id]) payLess(tx, note, credited[note.id]!)
   recalcOrderTotal(tx, orderId)
   settleOrderInventory(tx, orderById(tx, orderId)!)
 }

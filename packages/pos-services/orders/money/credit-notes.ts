@@ -30,18 +30,22 @@ export function trimCreditNotes(tx: Tx, orderId: string, now: number, sale: Sale
   let spare = r2(notes.reduce((sum, note) => sum - lineNet(note), 0) - due)
   if (!(spare > 0)) return
   for (const note of notes) {
-    const euros = spare > 0 ? lowerCreditNote(tx, note, Math.min(spare, r2(-lineNet(note)))) : 0
-    if (!euros) continue
-    spare = r2(spare - euros)
-    const left = r2(-lineNet(note) - euros)
-    if (left > 0) {
-      tx.prepare('UPDATE order_items SET qty = 1, unit_price = ? WHERE id = ?').run(-left, note.id)
-      continue
-    }
-    tx.prepare('DELETE FROM order_items WHERE id = ?').run(note.id)
-    tombstoneItem(tx, orderId, note.id)
+    if (spare > 0) spare = r2(spare - payLess(tx, note, spare))
   }
   recalcOrderTotal(tx, orderId)
+}
+
+/** A credit note pays less for its order. Answers how much less. */
+export function payLess(tx: Tx, note: OrderLine, most: number): number {
+  const euros = lowerCreditNote(tx, note, Math.min(most, r2(-lineNet(note))))
+  if (!euros) return 0
+  const left = r2(-lineNet(note) - euros)
+  if (left > 0) tx.prepare('UPDATE order_items SET qty = 1, unit_price = ? WHERE id = ?').run(-left, note.id)
+  else {
+    tx.prepare('DELETE FROM order_items WHERE id = ?').run(note.id)
+    tombstoneItem(tx, note.order_id, note.id)
+  }
+  return euros
 }
 
 /** Before an order ends without another receipt: a credit note paid what the last one had left. */
