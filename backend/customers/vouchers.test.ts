@@ -71,7 +71,7 @@ test('a deposit voucher is worth its money until something is sold for it, and o
   const shop = { ...restart(), ...orderChannels(till), ...receiptChannels(till) }
   const scan = () => shop['vidange:redeem']('VD100001', true)
   async function ring(order_id: string) {
-    const deposit = { order_id, product_name: 'VIDANGE', unit_price: -1.5, vat_rate: 0 }
+    const deposit = { order_id, product_name: 'VIDANGE', bottles: 'voucher', unit_price: -1.5, vat_rate: 0 }
     expect(await scan()).toMatchObject({ ok: true, amount: 1.5 })
     await shop['db:order-items:add']({ order_id, product_name: 'Soup', unit_price: 5 })
     const { id } = await shop['db:order-items:add'](deposit)

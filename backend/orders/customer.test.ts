@@ -132,14 +132,14 @@ test('of two tills, only the one that changes the customer gives the points back
   expect(here.points()).toEqual([40, 40])
 })
 
-test('a sale that an earlier release gave to somebody else with its points is for who redeemed them', async () => {
+test('a sale that 1.1 gave to somebody else with its points is for who redeemed them', async () => {
   const { run, till, bill } = await open()
   run("UPDATE orders SET customer_id = 'dan'")
   till.db.write(returnToRedeemer)
   expect(bill()).toEqual({ of: 'cem', total: 45, off: 5, points: 100 })
 })
 
-test('of two customers who redeemed points with an earlier release, the sale stays with whose it is', async () => {
+test('of two customers who redeemed points with 1.1, the sale stays with whose it is', async () => {
   const { run, till, redeem, bill } = await open()
   run("UPDATE orders SET customer_id = 'dan'")
   await redeem(20)

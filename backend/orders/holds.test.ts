@@ -28,7 +28,7 @@ test('a parked cart comes back by its code, once', async () => {
   expect(await orders['hold:create']({ items: [] })).toEqual({ ok: false, reason: 'empty_cart' })
 })
 
-test('bottles that an earlier release parked come back as bottles', async () => {
+test('bottles that 1.1 parked come back as bottles', async () => {
   const { orders } = openShop()
   const items = [{ product_name: 'VIDANGE Cola', qty: 2, unit_price: -0.3 }]
   const hold = await orders['hold:create']({ items })

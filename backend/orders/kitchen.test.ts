@@ -115,7 +115,7 @@ test('each station prints its own lines: add-ons with their dish, menus with wha
   await line(shop, id, { product_id: 'beer', product_name: 'Beer', course: 0 })
   await line(shop, id, { product_id: 'bag', product_name: 'Bag' })
   await line(shop, id, { product_name: 'Gift card', gift_card_code: '123456' })
-  await line(shop, id, { product_name: 'BON À AVOIR A1B2', unit_price: -5 })
+  await line(shop, id, { product_name: 'BON À AVOIR A1B2', credit_note: 'A1B2', unit_price: -5 })
   await line(shop, id, { combo_id: 'lunch', product_name: 'Lunch', qty: 2, course: 2 })
   await shop.orders['db:orders:fire-all'](id)
   const time = new Date(shop.till.clock.now()).toTimeString().slice(0, 5)
@@ -397,7 +397,7 @@ describe('of a dish that the kitchen has', () => {
     expect(papers.map(({ text }) => text.at(-1))).toEqual(['2 x Pizza'])
   })
 
-  test('a change that was being printed when the till ended is no new dish after its start', async () => {
+  test('a change that 1.2.0 was printing when it was replaced is no new dish after the update', async () => {
     const { shop, id, pizza } = await sent()
     shop.run(
       `INSERT INTO kitchen_printing (id, order_id, station, lines, is_change) VALUES ('p', ?, 'kitchen', ?, 1)`,

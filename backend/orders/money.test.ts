@@ -310,7 +310,12 @@ test('bottles worth more than what is left of a part-paid bill are paid out, too
   const { orders, pay, row, out } = open()
   const split_lines = [{ order_item_id: 'o1-1', qty: 1, unit_price: 20 }]
   written(await pay('o1', 20, { split_mode: 'items', split_lines }))
-  await orders['db:order-items:add']({ order_id: 'o1', product_name: 'VIDANGE Cola', unit_price: -8 })
+  await orders['db:order-items:add']({
+    order_id: 'o1',
+    product_name: 'VIDANGE Cola',
+    bottles: 'returned',
+    unit_price: -8,
+  })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 3 })
   expect(await orders['db:orders:update']('o1', { status: 'closed' })).toMatchObject({ due: 0 })
   written(await pay('o1', 0, { payments: [] }))

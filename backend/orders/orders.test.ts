@@ -128,8 +128,9 @@ test('a copy has its menus and add-ons, but sells no gift card again, nor takes 
   const { id } = orders['db:orders:create']({})
   const card = { order_id: id, product_name: 'Card', unit_price: 50, gift_card_code: '123456' }
   await add(card)
-  for (const product_name of ['VIDANGE Cola', 'CREDIT VOUCHER 123456'])
-    await add({ order_id: id, product_name, unit_price: -3 })
+  const [bottles, note] = [{ bottles: 'returned' as const }, { credit_note: '123456' }]
+  for (const credit of [bottles, note])
+    await add({ order_id: id, product_name: 'Back', unit_price: -3, ...credit })
   expect(orders['db:orders:duplicate']({ source_order_id: id })).toEqual({ ok: false, reason: 'empty_order' })
   const menu = await add({ order_id: id, product_name: 'Lunch', unit_price: 12, combo_id: 'lunch' })
   await add({ order_id: id, product_name: '+ Ice', unit_price: 1, parent_item_id: menu.id })

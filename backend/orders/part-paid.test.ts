@@ -6,7 +6,7 @@ import { linesSold } from '@zoltpos/receipt/sale-pricing'
 import { expect, test, vi } from 'vitest'
 import { customerChannels } from '../customers/channels'
 import { openCounter, written } from '../receipts/testing'
-import { settleEarlierReceipts } from '../start/until-1.3/earlier-receipts'
+import { settleEarlierReceipts } from '../start/earlier-receipts'
 
 const HOUR = 3_600_000
 
@@ -154,33 +154,30 @@ test.each<[string, number, string, number, Partial<SaleRequest>]>([
   ],
   ['an equal share', 10, '0.5 o1-1, 0.5 o1-2, 2 o1-3', 28, { split_mode: 'equal', split_people: 2 }],
   ['the whole bill in advance', 20, '2 o1-3', 8, {}],
-])(
-  'an earlier release took %s in a happy hour: the next guest pays the rest',
-  async (_, total, left, rest, how) => {
-    const { till, order, pay, promote, due, clock, run, basket, orders } = open()
-    promote({})
-    order('o1', [{}, { unit_price: 30 }], { type: 'takeaway', pickup_time: '20:00' })
-    const first = written(await pay('o1', total, how))
-    const before = await basket(first.id)
-    // It noted neither what a receipt settled nor, as a rule, what it sold.
-    run('UPDATE receipts SET settled = NULL')
-    run('UPDATE orders SET settled = NULL')
-    run("UPDATE receipt_pricing SET pricing = json_remove(pricing, '$.lines')")
-    await clock.advance(2 * HOUR)
-    run(
-      `INSERT INTO order_items (id, order_id, product_name, qty, unit_price, vat_rate, created_at)
+])('1.1 took %s in a happy hour: the next guest pays the rest', async (_, total, left, rest, how) => {
+  const { till, order, pay, promote, due, clock, run, basket, orders } = open()
+  promote({})
+  order('o1', [{}, { unit_price: 30 }], { type: 'takeaway', pickup_time: '20:00' })
+  const first = written(await pay('o1', total, how))
+  const before = await basket(first.id)
+  // It noted neither what a receipt settled nor, as a rule, what it sold.
+  run('UPDATE receipts SET settled = NULL')
+  run('UPDATE orders SET settled = NULL')
+  run("UPDATE receipt_pricing SET pricing = json_remove(pricing, '$.lines')")
+  await clock.advance(2 * HOUR)
+  run(
+    `INSERT INTO order_items (id, order_id, product_name, qty, unit_price, vat_rate, created_at)
        VALUES ('o1-3', 'o1', 'Beer', 2, 4, 21, ?)`,
-      new Date(clock.now()).toISOString(),
-    )
-    settleEarlierReceipts(till)
-    const { items, settled } = await orders['db:orders:get']('o1')
-    const goods = openLines(items, settledFrom(JSON.parse(settled ?? 'null')) ?? NOTHING_SETTLED)
-    expect([goods.map(({ id, qty }) => `${qty} ${id}`).join(', '), due()]).toEqual([left, rest])
-    expect(await basket(first.id)).toBe(before)
-    written(await pay('o1', rest))
-    expect(due()).toBe(0)
-  },
-)
+    new Date(clock.now()).toISOString(),
+  )
+  settleEarlierReceipts(till)
+  const { items, settled } = await orders['db:orders:get']('o1')
+  const goods = openLines(items, settledFrom(JSON.parse(settled ?? 'null')) ?? NOTHING_SETTLED)
+  expect([goods.map(({ id, qty }) => `${qty} ${id}`).join(', '), due()]).toEqual([left, rest])
+  expect(await basket(first.id)).toBe(before)
+  written(await pay('o1', rest))
+  expect(due()).toBe(0)
+})
 
 test('a share is paid only as long as the bill has it', async () => {
   const { order, pay, part, orders, due } = open()
@@ -300,7 +297,11 @@ test('two cents too much on one receipt are refunded first', async () => {
 
 test('the money for a returned bottle is no refund of what somebody has paid', async () => {
   const { order, pay, part, orders } = open()
-  order('o1', [{}, {}, { product_id: null, product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0 }])
+  order('o1', [
+    {},
+    {},
+    { product_id: null, product_name: 'VIDANGE Cola', bottles: 'returned', unit_price: -0.3, vat_rate: 0 },
+  ])
   written(await pay('o1', 10, part('o1-1', 1, 10)))
   expect(await orders['db:order-items:remove']('o1-2')).toEqual({ ok: true })
   expect(await orders['db:orders:give-back']('o1')).toMatchObject({ cash: 0.3 })
@@ -321,7 +322,13 @@ test('points pay for what somebody was about to give up: it is sold', async () =
 test('a happy hour leaves less to pay than the bottles are worth: the customer gets the rest, once', async () => {
   const { order, pay, orders, promote } = open()
   promote({})
-  const bottles = { product_id: null, product_name: 'VIDANGE Cola', unit_price: -4, vat_rate: 0 }
+  const bottles = {
+    product_id: null,
+    product_name: 'VIDANGE Cola',
+    bottles: 'returned',
+    unit_price: -4,
+    vat_rate: 0,
+  }
   order('o1', [{ unit_price: 5 }, bottles])
   const back = () => orders['db:orders:give-back']('o1', { promo_total: 2.5 })
   expect([await back(), await back()]).toMatchObject([{ cash: 1.5 }, { cash: 0 }])
@@ -345,7 +352,13 @@ test.each<[string, number, number, Partial<SaleRequest>]>([
   ['half of all', 7.05, 0.45, { split_mode: 'equal', split_people: 2 }],
 ])('a guest paid with %s bottles: what is left of them is paid out once', async (_, total, cash, part) => {
   const { order, pay, orders } = open()
-  const bottles = { product_id: null, product_name: 'VIDANGE Cola', unit_price: -0.3, vat_rate: 0 }
+  const bottles = {
+    product_id: null,
+    product_name: 'VIDANGE Cola',
+    bottles: 'returned',
+    unit_price: -0.3,
+    vat_rate: 0,
+  }
   order('o1', [{}, { unit_price: 5 }, bottles, { ...bottles, qty: 2 }])
   written(await pay('o1', total, part))
   // Nothing is left of the other dish, either.
@@ -418,7 +431,13 @@ test.each([false, true])(
   async (byNote) => {
     const { till, order, pay, refund, due, orders, row, rows } = open()
     const soups = { product_name: 'Soup', unit_price: 7, qty: 2, status: 'sent' }
-    const credit = { product_id: null, product_name: 'CREDIT VOUCHER 000001', unit_price: -34, vat_rate: 0 }
+    const credit = {
+      product_id: null,
+      product_name: 'CREDIT VOUCHER 000001',
+      credit_note: '000001',
+      unit_price: -34,
+      vat_rate: 0,
+    }
     order('o1', [{ unit_price: 20 }, soups, ...(byNote ? [credit] : [])], {
       type: 'takeaway',
       pickup_time: '20:00',
@@ -546,15 +565,14 @@ test('a receipt of nothing settles a bill below the smallest coin, with its prom
   expect(due()).toBe(0)
 })
 
-const note = { product_id: null, product_name: 'CREDIT VOUCHER 000001', unit_price: -15, vat_rate: 0 }
+const credit = { product_id: null, unit_price: -15, vat_rate: 0 }
+const note = { ...credit, product_name: 'CREDIT VOUCHER 000001', credit_note: '000001' }
+const bottles = { ...credit, product_name: 'VIDANGE Cola', bottles: 'returned' }
 
 test('what bottles pay for has its VAT also where they leave two cents that no coin pays', async () => {
   const { till, order, pay, row } = open()
   till.settings.set('cash_rounding', '0.05')
-  order('o1', [
-    { unit_price: 15.02, vat_rate: 21 },
-    { ...note, product_name: 'VIDANGE Cola' },
-  ])
+  order('o1', [{ unit_price: 15.02, vat_rate: 21 }, bottles])
   const { id } = written(await pay('o1', 0, { payments: [] }))
   const { vat_breakdown } = row('SELECT vat_breakdown FROM receipts WHERE id = ?', id)!
   expect(JSON.parse(String(vat_breakdown))).toEqual({
@@ -565,12 +583,7 @@ test('what bottles pay for has its VAT also where they leave two cents that no c
 
 test.each<[string, object[], Record<string, string | number>, object]>([
   ['a credit note', [note], {}, { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } }],
-  [
-    'bottles',
-    [{ ...note, product_name: 'VIDANGE Cola' }],
-    {},
-    { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } },
-  ],
+  ['bottles', [bottles], {}, { 0: { base: -15, vat: 0 }, 21: { base: 12.4, vat: 2.6 } }],
   ['a coupon', [], { prepaid_total: 15 }, {}],
   ['a discount', [], { discount_type: 'fixed', discount_value: 15 }, {}],
 ])('what %s pays for is on a receipt of nothing before the bill ends', async (_, credits, fields, vat) => {

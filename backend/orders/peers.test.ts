@@ -76,7 +76,8 @@ test('what only this till knows of a line survives, the rest is the other tillâ€
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [{ ...pizza, combo_id: 'lunch', discount_value: 5 }] })
   shop.run(`UPDATE order_items SET sent_at = '2027-01-04 08:00:00', variant_stock_taken = 1`)
-  await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 3, status: 'served', discount_value: null }] })
+  const later = { ...pizza, qty: 3, status: 'served' as const, discount_value: null, revision: 9 }
+  await adopt(shop, { order_id: 'o', items: [later] })
   expect(shop.orders['db:order-items:list']('o')).toMatchObject([
     {
       id: 'line',
@@ -90,7 +91,7 @@ test('what only this till knows of a line survives, the rest is the other tillâ€
   ])
 })
 
-test('bottles from a till that tells them by name alone are bottles, and stay so under another name', async () => {
+test('bottles from a till of 1.1, which tells them by name alone, are bottles, and stay so under another name', async () => {
   const shop = openShop()
   const bottles = { id: 'line', product_name: 'VIDANGE Cola', qty: 2, unit_price: -0.3 }
   for (const product_name of ['VIDANGE Cola', 'Crate']) {
@@ -212,7 +213,7 @@ test.each<[string, string[], object[]]>([
   ['a bill of its own', [], [{ status: 'cancelled' }, { status: 'in-progress', total: 30 }]],
   // It says how often its copy had changed, and no more.
   [
-    'the whole bill, told by a till of an earlier release',
+    'the whole bill, told by a till of 1.1',
     ['ended_lines', 'ended_items', 'waits'],
     [{ status: 'in-progress', total: 35 }],
   ],
@@ -271,7 +272,7 @@ test('a table that has paid for all it ate goes on with its meal at whichever ti
   expect(there.orders['db:orders:get'](id)).toMatchObject({ status: 'in-progress', paid_amount: 9 })
 })
 
-test('payments on other tills count, this tillâ€™s own ones once', async () => {
+test('what a till of 1.1 counts as paid was paid there but for this tillâ€™s own payments', async () => {
   const shop = openShop()
   await adopt(shop, { order_id: 'o', items: [{ ...pizza, qty: 5 }] })
   shop.run(
@@ -318,7 +319,7 @@ test('who pays the rest of a bill is charged for each line what no till has char
   expect([paid_amount, JSON.parse(String(settled)).qty]).toEqual([10, { [pizza]: 0.5 }])
 })
 
-test('of a till that still runs an earlier release, the dishes that its guests chose are paid', async () => {
+test('of a till that still runs 1.1, the dishes that its guests chose are paid', async () => {
   const [here, there] = [openCounter(), openShop()]
   const { id } = here.orders['db:orders:create']({ table_id: 't4' })
   const { id: steak } = await here.add({ order_id: id, product_name: 'Steak', unit_price: 20, vat_rate: 12 })
@@ -545,7 +546,7 @@ test('two tills that change an order without hearing of each other agree on it a
   expect(one).toEqual(other)
 })
 
-test('of a half that was paid at a till of an earlier release, the other half of each dish is left', async () => {
+test('of a half that was paid at a till of 1.1, the other half of each dish is left', async () => {
   const shop = openShop()
   const receipts = [{ id: 'r', total: 10, paid_qty: {}, settled: null, voided: 0 as const }]
   await adopt(shop, { order_id: 'o', items: [pizza], deleted_ids: [], receipts })

@@ -199,7 +199,16 @@ test('a dish taken off at another window, after this one had read the bill, isn�
 
 test('a bill that a credit note covers wasn’t paid in cash', async () => {
   const { order, pay, row } = openCounter()
-  order('o1', [{}, { product_id: null, product_name: 'BON À AVOIR 123456', unit_price: -10, vat_rate: 0 }])
+  order('o1', [
+    {},
+    {
+      product_id: null,
+      product_name: 'BON À AVOIR 123456',
+      credit_note: '123456',
+      unit_price: -10,
+      vat_rate: 0,
+    },
+  ])
   written(await pay('o1', 0, { payments: [] }))
   expect(row('SELECT payment_method, amount_cash FROM receipts')).toEqual({
     payment_method: 'voucher',

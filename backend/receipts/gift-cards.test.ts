@@ -228,7 +228,7 @@ test('a gift card that two guests paid for is taken back when nothing of it was 
 
 test('a credit note pays for the goods that are left, its line says so, and the rest stays on it', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
-  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   await add(9, { product_name: 'Salad' })
   await call['db:order-items:remove'](call['db:orders:get'](id).items[0]!.id)
@@ -250,7 +250,7 @@ test.each([undefined, 10])(
         )
         .run(),
     )
-    await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+    await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
     await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
     written(await call['db:receipts:create']({ order_id: id, total: 0, payments: [], promo_total }))
     expect(call['db:orders:get'](id).status).toBe('closed')
@@ -260,7 +260,7 @@ test.each([undefined, 10])(
 
 test('so it is when the ticket was reopened, and its money is taken already', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
-  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   await pay(10, [{ media: 'cash', amount: 10 }])
   await call['db:orders:reopen'](id)
@@ -283,7 +283,7 @@ test('a credit note whose line is taken off keeps its money, whatever the line i
 
 test('a sale that comes back whole gives its credit note the money back', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
-  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  const note = await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await add(10, { product_name: 'Salad' })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   const { receipt_number: number } = await pay(20, [{ media: 'cash', amount: 20 }])
@@ -302,7 +302,7 @@ test('a sale that comes back whole gives its credit note the money back', async 
 
 test('a refund that was a mistake takes the money from the card and the credit note again', async () => {
   const { call, id, add, balances, reserve, pay } = await open()
-  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   const { receipt_number: number } = await pay(10, [
     { media: 'gift_card', ...(await reserve('REGALO50', 10)) },
@@ -323,7 +323,7 @@ test('a refund that was a mistake takes the money from the card and the credit n
 
 test('a bill that is given up after its first share was refunded gives its credit note the money back', async () => {
   const { call, id, add, balances, reserve } = await open()
-  await add(-20, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(-20, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 20))
   const [soup] = call['db:orders:get'](id).items
   const share = { order_item_id: soup!.id, qty: 1, unit_price: 5 }
@@ -351,7 +351,7 @@ test('a credit note pays the last part of a bill, and no more than that', async 
   const split_lines = [{ order_item_id: soup!.id, qty: 1, unit_price: 25 }]
   const part = { order_id: id, total: 25, split_mode: 'equal', split_lines }
   written(await call['db:receipts:create']({ ...part, payments: [{ media: 'cash', amount: 25 }] }))
-  await add(-8, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(-8, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 8))
   expect(await call['db:orders:update'](id, { status: 'closed' })).toMatchObject({ reason: 'still_due' })
   await pay(0, [])
@@ -367,7 +367,7 @@ test('a credit note pays neither for a dish that never came nor for what receipt
   const [soup] = call['db:orders:get'](id).items
   await call['db:order-items:update'](soup!.id, { unit_price: 3.94 })
   const toast = await add(4.11, { product_name: 'Toast' })
-  await add(-3, { product_name: 'CREDIT VOUCHER 000001', vat_rate: 0 })
+  await add(-3, { product_name: 'CREDIT VOUCHER 000001', credit_note: '000001', vat_rate: 0 })
   await call['gift_cards:order-hold-add'](id, await reserve('29000001', 3))
   till.db.write((tx) =>
     tx

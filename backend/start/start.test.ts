@@ -101,7 +101,10 @@ test('a till with a full disk starts, and says in its calls why it can write not
   })
 })
 
-test('a till that comes from 1.1 with an open bill knows who had what of it, and whose points lower it', async () => {
+test.each([
+  ['who had what of it', "settled -> '$.qty'", '{"soup":1}'],
+  ['whose points lower it', 'customer_id', 'cem'],
+])('a till that comes from 1.1 with an open bill knows %s', async (_, column, known) => {
   const dataDir = newFolder()
   const left = await start(dataDir)
   left.till.db.write((tx) => {
@@ -117,10 +120,7 @@ test('a till that comes from 1.1 with an open bill knows who had what of it, and
   })
   left.till.db.close()
   const { till } = await start(dataDir)
-  expect(till.db.prepare("SELECT customer_id, settled -> '$.qty' AS settled FROM orders").get()).toEqual({
-    customer_id: 'cem',
-    settled: '{"soup":1}',
-  })
+  expect(till.db.prepare(`SELECT ${column} AS known FROM orders`).get()).toEqual({ known })
 })
 
 test('a till that cannot even open its database on a full disk asks for room, not for a backup', async () => {

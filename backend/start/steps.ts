@@ -58,9 +58,9 @@ import { pollRemotePrintJobs } from '../printing/remote-jobs'
 import { findDeepLink, openRemoteCaisse } from '../windows/remote-till'
 import { openRestrictedWindow } from '../windows/restricted'
 import { primaryBase } from './addresses'
+import { settleEarlierReceipts } from './earlier-receipts'
 import { type Job, jobRuns, skippedJobs } from './jobs'
 import type { Running } from './running'
-import { settleEarlierReceipts } from './until-1.3/earlier-receipts'
 
 export interface Step {
   name: string

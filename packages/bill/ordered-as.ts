@@ -12,8 +12,8 @@ import {
 type Sold = Partial<Pick<LineFields, 'product_id' | 'combo_id' | 'ordered_as'>>
 
 /**
- * What the line was ordered as, whatever the owner has made of the article since. Until 1.3: lines of 1.2 don't say it, and
- * are looked up.
+ * What the line was ordered as, whatever the owner has made of the article since. Lines in the books of
+ * 1.2.0 don't say it, and are looked up.
  */
 export function orderedAs(db: Db, line: Sold): OrderedAs | null {
   const kept = orderedAsOf(line.ordered_as)

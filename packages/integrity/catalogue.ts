@@ -185,7 +185,7 @@ export async function refreshIntegrityCatalog(
       return 'rejected'
     }
     const now = isoStamp(clock.now())
-    // Until 1.3: nobody reads it here, but a shop may go back one release.
+    // Until 1.3: nobody reads it here, but a shop may go back to 1.2.0.
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?

@@ -359,6 +359,7 @@ test('whoever ends a bill knows what another till holds for it', async () => {
   await addOrderItem(terrace.till, {
     order_id: 'order-1',
     product_name: 'BUONO A CREDITO NOTE1',
+    credit_note: 'NOTE1',
     unit_price: -3,
   })
   const spent = () => bar.till.db.prepare('SELECT request_id, op, amount FROM giftcard_hold_outbox').all()

@@ -163,7 +163,13 @@ test('what a credit pays for is sold at one till after the other took the money 
     seat(each, 'order-1', 20)
     const line = { order_id: 'order-1', vat_rate: 0 }
     await addOrderItem(each.till, { ...line, id: 'soup', product_name: 'Soup', unit_price: 15 })
-    await addOrderItem(each.till, { ...line, id: 'bottles', product_name: 'VIDANGE', unit_price: -15 })
+    await addOrderItem(each.till, {
+      ...line,
+      id: 'bottles',
+      product_name: 'VIDANGE',
+      bottles: 'voucher',
+      unit_price: -15,
+    })
   }
   const split_lines = [{ order_item_id: 'order-1-1', qty: 1, unit_price: 20 }]
   const sale = { order_id: 'order-1', split_mode: 'items', split_lines, total: 20 }

@@ -10,7 +10,7 @@ test.each([
   ['an earlier yes counts', { rdp_optin: '1' }, true, false],
   ['a server of old was a yes, of which the shop is told', { 'rdp.server_installed': '1' }, true, true],
   ['nobody was ever asked', {}, false, false],
-])('%s', (_, earlier, enabled, notice) => {
+])('a consent to remote assistance that 1.1 left: %s', (_, earlier, enabled, notice) => {
   const till = testTill(openTestStore())
   for (const [key, value] of Object.entries(earlier)) till.settings.set(key, value)
   expect(migrateRdpConsent(till)).toEqual({ refused: !enabled })

@@ -11,7 +11,7 @@ export function setRdpEnabled(settings: Settings, on: boolean) {
 
 export const dismissRdpConsentNotice = (settings: Settings) => settings.set('rdp.consent_notice', '0')
 
-/** Until 1.3: what earlier versions left, their own answer and whether their server had been installed. */
+/** Until 1.3: what 1.1 left, their own answer and whether their server had been installed. */
 interface EarlierConsent {
   enabled: string | null
   optin: string | null

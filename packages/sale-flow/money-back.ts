@@ -22,7 +22,7 @@ export interface PreparedRefund {
   payments: PaymentLine[]
 }
 
-/** Until 1.3: what the last release was about to give back when it was replaced names no payments. */
+/** Until 1.3: what 1.2.0 was about to give back when it was replaced names no payments. */
 export const paymentsOf = (
   { payments, total }: Omit<PreparedRefund, 'payments'> & { payments?: PaymentLine[] },
   method: string | undefined,

@@ -70,7 +70,7 @@ test('no brace of a placeholder or of a plural is ever shown', () => {
   }
 })
 
-test('tills of earlier releases know a redeemed voucher by its title, in each language', () => {
+test('tills of 1.1 know a redeemed voucher by its title, in each language', () => {
   for (const language of languages) {
     const product_name = `${texts[language]['pos.avoir.bon_title']} AB12CD`
     expect(withMarks({ product_name, qty: 1, unit_price: -3 })).toMatchObject({ credit_note: 'AB12CD' })

@@ -543,8 +543,16 @@ describe('quantities', () => {
   })
 
   test.each([
-    { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 3, left: 2 },
-    { goods: { product_name: 'VIDANGE Beer', unit_price: -0.3, qty: 2 }, to: 1, left: 1 },
+    {
+      goods: { product_name: 'VIDANGE Beer', bottles: 'returned', unit_price: -0.3, qty: 2 },
+      to: 3,
+      left: 2,
+    },
+    {
+      goods: { product_name: 'VIDANGE Beer', bottles: 'returned', unit_price: -0.3, qty: 2 },
+      to: 1,
+      left: 1,
+    },
     {
       goods: { product_name: 'BON À AVOIR A1B2', credit_note: 'A1B2', unit_price: -5, qty: 1 },
       to: 0,

@@ -46,7 +46,7 @@ test('a power cut while a large catalogue is written leaves all of it or nothing
   }
 })
 
-test('what an earlier release has left half written is written whole by this one', async () => {
+test('what 1.1 has left half written is written whole by this release', async () => {
   const { db, done, diskWhen } = pulling()
   const disk = await diskWhen('earlier.db', () => count(db, 'products') > 0)
   await done

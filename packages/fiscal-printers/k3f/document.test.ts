@@ -204,7 +204,7 @@ test('a sale whose end nobody saw is printed once, whoever sells in between', as
   expect(errandsOf(till.db, 'sale')).toEqual([])
 })
 
-test('a document that an earlier release left to a silent printer may still be out', async () => {
+test('a document that 1.1 left to a silent printer may still be out', async () => {
   const { till, printer, client } = await openPrinter()
   printer.fault({ code: '3011', reply: 'none', times: 1 })
   printer.fault({ code: '1011', reply: 'none', after: '3011' })

@@ -27,14 +27,14 @@ test.each<[string, string, Parameters<typeof keyOf>[1], boolean]>([
   ['another company', issued('shop-2', 'token-1'), {}, false],
   ['another token', issued('shop-1', 'token-2'), {}, false],
   ['a till that has lost its token', issued('shop-1', 'token-1'), { token: null }, false],
-  ['an older till, which bound it to nothing', KEY.toUpperCase(), {}, true],
+  ['a till of 1.1, which bound it to nothing', KEY.toUpperCase(), {}, true],
   ['nobody: it is damaged', '{"k":"abc"}', {}, false],
 ])('a stored key for %s', (_, stored, till, isKept) => {
   expect(keyOf(stored, till).key.current() !== null).toBe(isKept)
 })
 
 test('a till that moves to another company forgets the key of its old one, also on the disk', () => {
-  const { key, now, isStored } = keyOf(KEY)
+  const { key, now, isStored } = keyOf(issued('shop-1', 'token-1'))
   now.company = 'shop-2'
   expect([key.current(), isStored()]).toEqual([null, false])
 })

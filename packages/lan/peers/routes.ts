@@ -81,7 +81,7 @@ export function peerRoutes(
       return { json: { ok: true } }
     }),
 
-    // Until 1.3: tills of 1.1 ask here for their payments.
+    // Whoever is about to act on an order asks here, not only for its payment.
     'POST /peer/paying': guarded(({ body }) => {
       const orderId = textOf(body.order_id)
       // Whoever acts on it goes on from what the cooks have read.

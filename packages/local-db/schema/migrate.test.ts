@@ -172,7 +172,7 @@ test('each start adds what an older till lacks and keeps what it has', () => {
   ])
 })
 
-test('what an earlier release left open of a practice stays practice', () => {
+test('what 1.1 left open of a practice stays practice', () => {
   const database = new Database(':memory:')
   runMigrations(database)
   const event = (id: string, order: string, training: 0 | 1) =>

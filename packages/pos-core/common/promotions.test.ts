@@ -123,7 +123,7 @@ test('credit lines and gift cards take no part, and positions skip them', () => 
   expect(lines[1]).toMatchObject({ price: 0, qty: 0 })
 })
 
-test('what an earlier release took off a kiosk order for those who have paid stays off, and the others pay its price', () => {
+test('what 1.1 took off a kiosk order for those who have paid stays off, and the others pay its price', () => {
   const order = [{ id: 'a', unit_price: 20, qty: 1, origin_device: 'KIOSK-1' }]
   const half = [promotion({ value: 50 })]
   const total = (settled: Parameters<typeof promotionsOn>[1]) =>

@@ -217,12 +217,12 @@ export function promotionsOn(
   const open = known && promoLinesOf(openPartOf(orderLines, settled), categoryOf).lines
   const promos: Record<string, number> = {}
   let kept = sumOfAmounts(known ?? {})
-  // Until 1.3: 1.1 lowered what was priced elsewhere, too, and whoever paid his part of it so has paid it.
+  // 1.1 lowered what was priced elsewhere, too, and whoever paid his part of it so has paid it.
   if (kept > 0 && !lines.length) return { total: r2(kept), promos: { [KEPT]: kept }, perLine, index }
   for (const promotion of promotions) {
     if (!isOn(promotion, at, context)) continue
     const key = keyOf(promotion)
-    // Until 1.3: receipts of 1.2 know promotions by their id alone.
+    // Receipts of 1.2.0 know promotions by their id alone.
     const before = known?.[key] ?? known?.[promotion.id]
     const taken = takeOff(promotion, open && before === undefined ? open : lines, perLine, context)
     // Guests have it, whatever they gave back since.

@@ -27,7 +27,7 @@ interface Printing {
   id: string
   order_id: string
   station: Station
-  /** Until 1.3: what 1.2 reads of it, and all that it wrote. */
+  /** Until 1.3: what 1.2.0 reads of it, and all that it wrote. */
   lines: string
   is_change: 0 | 1
   paper: string | null
@@ -131,7 +131,7 @@ function itemsOf(
   ]
 }
 
-/** Until 1.3: of paper that 1.2 was printing only the lines are known. */
+/** Until 1.3: of paper that 1.2.0 was printing only the lines are known. */
 function paperOfLines(till: Till, { order_id, station, lines, is_change }: Printing): string {
   const ids = storedList<string>(lines)
   const { dishes, note } = sentDishes(till.db, order_id)

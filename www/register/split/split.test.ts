@@ -347,7 +347,13 @@ test.each(['before', 'after'])(
   async (when) => {
     await table(['pizza', 20], ['beer', 15])
     const scan = async () => {
-      cart().appendItem({ product_name: 'CREDIT VOUCHER 000001', qty: 1, unit_price: -15, vat_rate: 0 })
+      cart().appendItem({
+        product_name: 'CREDIT VOUCHER 000001',
+        credit_note: '000001',
+        qty: 1,
+        unit_price: -15,
+        vat_rate: 0,
+      })
       await persistAllNewItems()
     }
     if (when === 'after') await scan()

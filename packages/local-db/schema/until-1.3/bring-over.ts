@@ -2,7 +2,7 @@ import type { Tx } from '../../store'
 import { carryOverSigned } from './signed-tables'
 
 /**
- * Until 1.3: what a till of 1.1 has stored in another form. At every start, for a shop may go back one release and forward
+ * Until 1.3: what a till of 1.1 or 1.2.0 has stored in another form. At every start, for a shop may go back one release and forward
  * again; where nothing is left in that form, nothing changes.
  */
 export function bringOver(tx: Tx) {
@@ -13,17 +13,13 @@ export function bringOver(tx: Tx) {
 }
 
 const FORMS = [
-  // Between how many a bill is shared stood with its order alone.
-  `UPDATE receipts SET split_people = (SELECT split_people FROM orders WHERE id = order_id)
-   WHERE split_people IS NULL AND split_mode IS NOT NULL AND refund_of IS NULL AND order_id IN (
-     SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND split_paid_slices > 0)`,
   'UPDATE receipt_taken SET order_id = (SELECT order_id FROM receipts WHERE id = receipt_id) WHERE order_id IS NULL',
   // Nobody takes anything else any more.
   `DELETE FROM catalog_outbox WHERE kind NOT IN ('category', 'category_delete', 'product', 'product_delete')`,
   // How far an Italian printer came with a document wasn't noted: it may be out.
   `UPDATE errands SET trail = json_set(trail, '$.phase', 'closing')
    WHERE trail ->> '$.docCents' IS NOT NULL AND trail ->> '$.phase' IS NULL`,
-  // An article below zero held up its bill, as if it had been rung up as a return.
+  // In 1.2.0, an article below zero held up its bill, as if it had been rung up as a return.
   `UPDATE order_items SET bottles = 'returned'
    WHERE order_id IN (SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready'))
      AND unit_price < 0 AND bottles IS NULL AND product_id IN (SELECT id FROM products WHERE price < 0)`,

@@ -13,7 +13,7 @@ test.each([
   ['a returned article', { product_id: 'p' }, {}],
   ['goods of that name', { unit_price: 3 }, {}],
   ['bottles under another name', { bottles: 'returned' }, { bottles: 'returned' }],
-])('a line without marks: %s', (_, values, marks) => {
+])('a line of 1.1, which has no marks: %s', (_, values, marks) => {
   const line = { product_name: 'BON À AVOIR AB12CD', qty: 1, unit_price: -3, ...values }
   expect(withMarks(line)).toEqual({ ...line, ...marks })
 })
@@ -24,7 +24,7 @@ const EARLIER_RELEASE = `DROP TRIGGER order_line_changed;
     UPDATE orders SET revision = revision + 1;
   END;`
 
-test('orders of an earlier release get their marks once, and other tills hear of no change', () => {
+test('orders of 1.1 get their marks once, and other tills hear of no change', () => {
   const database = new Database(':memory:')
   runMigrations(database)
   completeSchema(database)

@@ -219,7 +219,7 @@ export interface HeldLine extends Omit<LineFields, 'vat_rate' | 'parent_item_id'
   dish?: number
   /** The kitchen has it already. */
   in_kitchen?: boolean
-  /** How far it is there. Until 1.3: 1.2 says only that it is. */
+  /** How far it is there. Until 1.3: 1.2.0 says only that it is. */
   status?: LineStatus
 }
 

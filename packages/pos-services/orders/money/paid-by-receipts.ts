@@ -47,10 +47,10 @@ export interface PaidPart {
   id: string
   total: number
   paid_qty: LineQty
-  /** Until 1.3: null of a till of 1.1, and of receipts that one wrote. */
+  /** Null of a till of 1.1, and of receipts that one wrote. */
   settled: Settled | null
   voided: 0 | 1
-  /** Of a share of the bill: between how many it was shared. Until 1.3: tills of 1.2 don't say, nor what follows. */
+  /** Of a share of the bill: between how many it was shared. Until 1.3: tills of 1.2.0 don't say, nor what follows. */
   split_people?: number | null
   /** The sale that it gives back. */
   refund_of?: string | null
@@ -90,7 +90,7 @@ export const partsElsewhere = (db: Db, orderId: string): PaidPart[] =>
     .all(orderId)
     .map(({ paid_qty, settled, ...part }) => {
       const qty = storedPeerQty(paid_qty)
-      // Until 1.3: a till of 1.1 tells only of chosen dishes.
+      // A till of 1.1 told only of chosen dishes.
       const known = settledFrom(storedJson(settled)) ?? (Object.keys(qty).length ? { qty } : null)
       return { ...part, paid_qty: qty, settled: known }
     })

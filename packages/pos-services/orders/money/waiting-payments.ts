@@ -18,7 +18,7 @@ export const writePayments = (tx: Tx, orderId: string, lines: readonly PaymentLi
 export type Spent = readonly { id?: string; media: string; amount?: number }[]
 
 export const isSamePayment = (waiting: PaymentLine, { id, media }: Spent[number]) =>
-  // Until 1.3: payments that a till of 1.1 took lack an id.
+  // Payments that a till of 1.1 took lack an id.
   waiting.id ? id === waiting.id : media === waiting.media
 
 /** Which payments of a receipt waited on its order, each with what the receipt has of it. */

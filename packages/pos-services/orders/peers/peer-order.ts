@@ -27,7 +27,7 @@ export interface PeerOrder {
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null
   loyalty_redeemed?: number | null
-  /** Of what the back office has heard. Until 1.3: tills of 1.2 don't say. */
+  /** Of what the back office has heard. Until 1.3: tills of 1.2.0 don't say. */
   points_told?: unknown
   discount_value?: number | null
   discount_type?: string | null

@@ -55,7 +55,7 @@ function notePaidParts(tx: Tx, orderId: string, told: readonly PaidPart[]): Paid
   return news
 }
 
-/** Until 1.3: a till of 1.2 that repeats what another one told leaves out how many shared the bill. */
+/** Until 1.3: a till of 1.2.0 that repeats what another one told leaves out how many shared the bill. */
 const isNews = (told: PaidPart, known: PaidPart | undefined): boolean =>
   !known ||
   told.voided > known.voided ||

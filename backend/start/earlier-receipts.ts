@@ -14,9 +14,14 @@ import type { Till } from '@zoltpos/till/till'
 
 const IS_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
+const SHARED = `UPDATE receipts SET split_people = (SELECT split_people FROM orders WHERE id = order_id)
+  WHERE split_people IS NULL AND split_mode IS NOT NULL AND refund_of IS NULL AND order_id IN (
+    SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND split_paid_slices > 0)`
+
 /**
- * Until 1.3: receipts of 1.1 say neither what they settled of their order nor, all of them, what they sold. For the
- * next guest of an open one, that is worked out before anything is added to it.
+ * Receipts of 1.1 say neither what they settled of their order nor, all of them, what they sold; those of 1.2.0 not between
+ * how many they shared it. For the next guest of an open one, that is worked out before anything is added to it. It stays:
+ * a till may skip releases while a guest's table is half paid.
  */
 export function settleEarlierReceipts({ db, log }: Pick<Till, 'db' | 'log'>) {
   const open = db
@@ -26,8 +31,8 @@ export function settleEarlierReceipts({ db, log }: Pick<Till, 'db' | 'log'>) {
            OR EXISTS (SELECT 1 FROM receipts WHERE order_id = orders.id AND ${IS_SALE} AND settled IS NULL))`,
     )
     .all()
-  if (open.length === 0) return
   db.write((tx) => {
+    tx.prepare(SHARED).run()
     for (const { id } of open) {
       const settled = tx.attempt(() => settleSales(tx, id))
       if (!settled.ok) log.error('[orders] receipts of an earlier release:', id, settled.error)
