@@ -239,6 +239,20 @@ test('what points alone have paid comes back for them, and a mistake takes them 
   expect(told).toEqual([200, 49, 0, 48, 120, 320])
 })
 
+test('where points paid all but two cents, the last article comes back for its points alone', async () => {
+  const { till, order, pay, refund, row, run } = open()
+  run("UPDATE customers SET loyalty_points = 1000 WHERE id = 'cem'")
+  order('o1', [{ unit_price: 11.67 }, { product_name: 'Wine', qty: 2, unit_price: 16.95 }], {
+    customer_id: 'cem',
+  })
+  await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 1000 })
+  written(await pay('o1', 0.02))
+  expect([written(await refund([['o1-2', 2]])).total, written(await refund([['o1-1', 1]])).total]).toEqual([
+    -0.02, 0,
+  ])
+  expect(row("SELECT loyalty_points AS points FROM customers WHERE id = 'cem'")).toEqual({ points: 1000 })
+})
+
 test('points that paid for one guest’s dish don’t come back with another’s', async () => {
   const { till, order, pay, refund, row } = open()
   order('o1', [{}, { product_name: 'Bread', unit_price: 1 }], { customer_id: 'cem' })

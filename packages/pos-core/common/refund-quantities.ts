@@ -92,7 +92,7 @@ export function buildRefund<L extends SoldLine>(
   // Ninety-nine sweets at half a cent less than their rounded price would come to more than was paid for a hundred.
   const exact = asked.reduce((sum, { src, qty }) => sum + paidFor(src, qty), 0)
   const isRounding = centsOf(lines) > leftToPay && toCents(exact) <= leftToPay
-  if ((isAll || isRounding) && leftToPay > 0) lines = settle(lines, leftToPay)
+  if ((isAll && leftToPay >= 0) || (isRounding && leftToPay > 0)) lines = settle(lines, leftToPay)
 
   const total = r2(lines.reduce((sum, line) => sum + r2(line.qty * line.unitEff), 0))
   return lines.length && total >= 0 ? { ok: true, lines, total } : { ok: false, reason: 'no_items' }

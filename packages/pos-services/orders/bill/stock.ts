@@ -12,10 +12,10 @@ const DUST = 1e-9
 /** A product without a stock row is not tracked and stays so. */
 export function moveProductStock(tx: Tx, productId: string | null | undefined, by: number) {
   if (!productId || !Number.isFinite(by) || by === 0) return
-  tx.prepare(`UPDATE inventory SET qty = qty + ?, updated_at = datetime('now') WHERE product_id = ?`).run(
-    by,
-    productId,
-  )
+  // Guests who shared a dish bring back thirds of it.
+  tx.prepare(
+    `UPDATE inventory SET qty = ROUND(qty + ?, 6), updated_at = datetime('now') WHERE product_id = ?`,
+  ).run(by, productId)
 }
 
 /** A variant whose stock is NULL is not tracked and stays so. */
