@@ -74,5 +74,6 @@ export function prepareRefund(till: Till, request: RefundRequest): PreparedRefun
 const worthGivenBack = (db: Db, saleId: string, sold: readonly SoldItem[]) =>
   linesGivenBack(db, saleId).reduce((sum, { order_item_id, qty, unit_price }) => {
     const line = sold.find(({ id }) => id === order_item_id)
-    return line ? sum - r2(qty * (line.gift_card_code ? line.unit_price : unit_price)) : sum
+    // A half of a cent rounds the other way below zero.
+    return line ? sum + r2(-qty * (line.gift_card_code ? line.unit_price : unit_price)) : sum
   }, 0)

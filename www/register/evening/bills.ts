@@ -202,8 +202,8 @@ export async function refund(evening: Evening) {
   const method = pick('cash', 'card')
   const back = await call['db:receipts:refund']({ number: sale!.receipt_number, items, method })
   if (back.ok) {
-    const cash = method === 'cash' ? back.total : 0
-    take(evening, cash, back.total - cash)
+    const ways = all<PaymentLine>(`SELECT * FROM receipt_payments WHERE receipt_id = '${back.id}'`)
+    take(evening, cashIn(ways), withoutGiftCards(ways) - cashIn(ways))
     repriced.add(sale!.order_id)
   }
   return back

@@ -2,13 +2,18 @@ import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { lineNet } from '@zoltpos/pos-core/bill'
 import { linesTotal } from '@zoltpos/pos-core/bill-split'
-import { r2 } from '@zoltpos/pos-core/money'
-import { keptPayments, type PaymentLine, sumPayments } from '@zoltpos/pos-core/payments'
+import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import {
+  keptPayments,
+  legacyTotalsFromLines,
+  type PaymentLine,
+  sumPayments,
+} from '@zoltpos/pos-core/payments'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { type VatBreakdown, vatBreakdown } from '@zoltpos/pos-core/vat'
 import type { Order } from '@zoltpos/pos-services/orders/bill/order'
-import { linesSold } from '@zoltpos/receipt/sale-pricing'
+import { linesSold, salePricing } from '@zoltpos/receipt/sale-pricing'
 import { expect, test } from 'vitest'
 import { look } from './bills'
 import { type Evening, NOTE, openEvening, PLENTY, spend } from './testing'
@@ -119,10 +124,16 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
     const own = valid.filter(
       ({ order_id, refund_of, settled }) => order_id === id && (!refund_of || settled !== null),
     )
+    const sale = own.findLast(({ refund_of }) => !refund_of)
+    // Whoever brought goods back after it was paid has the points that lowered them.
+    const pointsBack = sale
+      ? numberOf(salePricing(evening.till.db, sale.id, id, 0).deductions.prepaid) -
+        numberOf(order.prepaid_total)
+      : 0
     same(
       `bill ${id}`,
       sumOf(own, ({ total }) => total),
-      isChanged ? bill.total : cost,
+      r2((isChanged ? bill.total : cost) - Math.max(0, pointsBack)),
       // What receipts have rounded is nobody's money.
       CENT * (isChanged ? own.length : 1) + evening.rounding / 2,
     )
@@ -187,16 +198,21 @@ function auditPoints({ all }: Evening, { valid, same }: Books) {
 }
 
 /** A credit note paid what its line says; a deposit voucher was worth its money once. */
-function auditCredits({ all, office, notes, deposits }: Evening, { flaws, same }: Books) {
-  const sold = all<{ id: string; product_name: string; unit_price: number; back: number }>(
-    `SELECT i.*, EXISTS (SELECT 1 FROM receipts r WHERE r.order_id = o.id AND r.refund_of IS NOT NULL) AS back
-     FROM orders o JOIN order_items i ON i.order_id = o.id WHERE o.status = 'closed' AND i.unit_price < 0`,
+function auditCredits({ all, office, notes, deposits }: Evening, { valid, flaws, same }: Books) {
+  const sold = all<{ id: string; product_name: string; unit_price: number }>(
+    `SELECT i.* FROM orders o JOIN order_items i ON i.order_id = o.id
+     WHERE o.status = 'closed' AND i.unit_price < 0`,
   )
+  // While guests sat there, the note paid for the next dish with it.
+  const creditedAgain = valid
+    .filter(({ refund_of, settled }) => refund_of && settled === null)
+    .flatMap(({ split_lines }) => storedList<SplitLine>(split_lines))
   for (const { code, balance, held } of office.giftCards) {
     if (Object.keys(held).length) flaws.push(['still held', code, held])
     const line = sold.find(({ product_name }) => product_name.endsWith(code.slice(-6)))
-    if (notes.has(code) && !(line?.back && balance === NOTE))
-      same(`note ${code}`, NOTE - balance, -(line?.unit_price ?? 0))
+    const back = creditedAgain.filter(({ order_item_id }) => order_item_id === line?.id)
+    if (notes.has(code))
+      same(`note ${code}`, NOTE - balance, -(line?.unit_price ?? 0) - (back.length ? linesTotal(back) : 0))
   }
   const codes = deposits.filter(([, id]) => sold.some((line) => line.id === id)).map(([code]) => code)
   if (new Set(codes).size < codes.length) flaws.push(['deposit vouchers', codes])
@@ -230,16 +246,26 @@ function auditClosures({ all, drawer }: Evening, { receipts, valid, flaws, same,
   const closures = all<{ id: string; totals_json: string; receipt_count: number }>(
     "SELECT * FROM z_closures WHERE status = 'done'",
   ).map(({ totals_json, ...closure }) => ({ ...closure, totals: JSON.parse(totals_json) as ClosureTotals }))
+  // Cards stand there as their terminals have them, also where a guest got a part back in cash.
+  const inCash = all<{ amount: number; paid_with: string }>(
+    'SELECT * FROM cash_movements WHERE paid_with IS NOT NULL',
+  ).flatMap(({ amount, paid_with }): Pick<PaymentLine, 'media' | 'amount'>[] => [
+    ...JSON.parse(paid_with),
+    { media: 'cash', amount: -amount },
+  ])
   for (const { id, receipt_count, totals } of closures) {
     const { voids, corrections } = totals.late ?? { voids: { count: 0 }, corrections: { count: 0 } }
     const documents = receipt_count + voids.count + corrections.count
     same(`count of ${id}`, receipt_count, receipts.filter(({ closed_z_id }) => closed_z_id === id).length)
-    same(`unexplained of ${id}`, totals.unexplained, 0, CENT * documents)
+    // What is handed out is rounded to coins, too.
+    same(`unexplained of ${id}`, totals.unexplained, 0, CENT * (documents + inCash.length))
   }
   const closed = (of: (totals: ClosureTotals) => number) => sumOf(closures, ({ totals }) => of(totals))
-  const cash = sumOf(valid, ({ amount_cash, amount_change }) => amount_cash - amount_change)
-  const card = sumOf(valid, ({ amount_card }) => amount_card)
-  const paid = sumOf(valid, ({ id }) => sumPayments(paymentsOf(id)))
+  const moved = legacyTotalsFromLines(inCash)
+  const cash =
+    sumOf(valid, ({ amount_cash, amount_change }) => amount_cash - amount_change) + moved.amount_cash
+  const card = sumOf(valid, ({ amount_card }) => amount_card) + moved.amount_card
+  const paid = sumOf(valid, ({ id }) => sumPayments(paymentsOf(id))) + sumPayments(inCash)
   same(
     'revenue',
     closed(({ revenue }) => revenue),
