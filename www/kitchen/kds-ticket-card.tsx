@@ -52,7 +52,9 @@ export function KdsTicketCard({ ticket }: { ticket: KdsTicket }) {
         className="flex flex-1 flex-col text-left"
       >
         <span className="flex items-start justify-between gap-3 px-4 pt-3">
-          <span className="min-w-0 truncate text-2xl font-bold leading-tight">{kdsTicketLabel(ticket)}</span>
+          <span className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
+            {kdsTicketLabel(ticket)}
+          </span>
           <span
             className={mergeClassNames(
               'shrink-0 rounded-lg px-2.5 py-1 text-xl font-semibold leading-tight tabular-nums',

@@ -31,7 +31,9 @@ export function KitchenOrderCard({ entry }: { entry: KitchenOrder }) {
   return (
     <article className={mergeClassNames('flex flex-col rounded-2xl border-2 p-3 shadow-sm', CARD[level])}>
       <div className="flex items-start justify-between gap-2 px-1">
-        <h2 className="min-w-0 truncate text-2xl font-bold leading-tight">{orderLabel(order)}</h2>
+        <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
+          {orderLabel(order)}
+        </h2>
         <span
           className={mergeClassNames(
             'shrink-0 rounded-lg px-2.5 py-1 text-xl font-semibold leading-tight tabular-nums',

@@ -26,7 +26,7 @@ export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
   return (
     <article className="flex flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
       <div className="flex items-start justify-between gap-2 px-1">
-        <h2 className="min-w-0 truncate text-2xl font-bold leading-tight">{title}</h2>
+        <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">{title}</h2>
         <Badge variant="outline" className="px-2.5 py-1 text-sm">
           {STATUS[status] ? t(STATUS[status]) : status}
         </Badge>
