@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useLayoutEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 import { create } from 'zustand'
 import { DeviceStatusIndicator } from '../idle/device-status-indicator'
+import { useMinuteClock } from '../idle/use-minute-clock'
 import { api } from '../shell/api'
 import { useAppVersion } from '../state/app-version'
 import { useAuthStore } from '../state/auth'
@@ -16,13 +17,11 @@ import {
 } from '../state/printer-health'
 import { NEXT_TICKET_POLL_MS, nextTicketNumber, useStatusBarStore } from '../state/status-bar'
 import { mergeClassNames } from '../ui/class-names'
-import { useNow } from '../ui/use-now'
 import { PrinterHealthChip } from './printer-fault'
 
 type ModeBadge = 'refund' | 'vidange' | 'loyalty'
 
 const NETWORK_POLL_MS = 10_000
-const CLOCK_MS = 30_000
 
 const STATUS_BADGE_STYLES: Record<ModeBadge | PrinterBadge, string> = {
   refund: 'bg-destructive text-white',
@@ -140,7 +139,7 @@ function StatusBadges({ modes, customer }: { modes: ModeBadge[]; customer?: stri
 }
 
 function Clock() {
-  const now = new Date(useNow(CLOCK_MS))
+  const now = useMinuteClock()
   const date = `${pad2(now.getDate())}/${pad2(now.getMonth() + 1)}/${now.getFullYear()}`
   return <span>{`${date} ${pad2(now.getHours())}:${pad2(now.getMinutes())}`}</span>
 }

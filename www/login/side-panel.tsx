@@ -1,18 +1,16 @@
 import { useTranslation } from 'react-i18next'
 import { DesignIllustration } from '../designs/design-illustration'
 import { dateLocale } from '../format/locale'
+import { useMinuteClock } from '../idle/use-minute-clock'
 import { useConfigStore } from '../state/config'
 import { AppLogo } from '../ui/app-logo'
-import { useNow } from '../ui/use-now'
-
-const CLOCK_MS = 30_000
 
 /** The quiet half of the login page: what this till is, and what time it is. */
 export function SidePanel({ version }: { version: string }) {
   const { t } = useTranslation()
   const companyName = useConfigStore((state) => state.companyName)
-  const now = useNow(CLOCK_MS)
-  const show = (form: Intl.DateTimeFormatOptions) => new Date(now).toLocaleString(dateLocale(), form)
+  const now = useMinuteClock()
+  const show = (form: Intl.DateTimeFormatOptions) => now.toLocaleString(dateLocale(), form)
 
   return (
     <aside className="relative hidden w-[46%] max-w-[56rem] flex-col overflow-hidden border-r bg-primary-soft p-10 lg:flex">
