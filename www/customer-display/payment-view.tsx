@@ -71,8 +71,10 @@ function PaperTicket() {
       <TicketLines />
       <hr className="border-black/40 border-dashed" />
       <dl className="tabular-nums">
-        {vat_total !== undefined && <Sum name={t('common.vat')} amount={vat_total} />}
         <Sum name={t('common.total')} amount={total} strong />
+        {vat_total !== undefined && (
+          <dd>{t('customerDisplay.cart.vat_included', { amount: formatMoney(vat_total) })}</dd>
+        )}
         {(amount_given ?? 0) > 0 && <Sum name={t('customerDisplay.payment.given')} amount={amount_given!} />}
         {(change_due ?? 0) > 0 && <Sum name={t('customerDisplay.payment.change')} amount={change_due!} />}
       </dl>
