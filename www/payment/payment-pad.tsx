@@ -16,7 +16,7 @@ export function PaymentAmounts({ children, ...view }: PaymentView & { children: 
   const { started, fullyCovered, due, rest, rounding } = amounts
   return (
     <section className="flex min-w-0 flex-col gap-4 low:flex-row low:gap-3">
-      <header className="flex min-w-0 gap-4 low:min-w-fit low:flex-1 low:flex-col low:gap-1">
+      <header className="flex min-w-0 gap-4 low:min-w-fit low:flex-1 low:flex-col low:gap-2.5">
         <div className="min-w-0 flex-1">
           <p className="text-base font-medium text-muted-foreground">
             {t(started ? 'pos.pay_remaining' : 'pos.total_to_pay')}
