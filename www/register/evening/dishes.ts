@@ -1,23 +1,17 @@
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
-import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
+import { rungUp } from '../../../tools/back-office/trades'
 import { look } from './bills'
 import { type Evening, NOTE } from './testing'
 
 // What somebody at a till does about goods and tables, on an evening of which nobody knows how it goes.
 
-export async function addGoods({ call, pick, below, edited }: Evening, id: string) {
+export async function addGoods({ call, pick, below, edited, articles }: Evening, id: string) {
   edited.add(id)
+  const ofTrade = () => rungUp(pick(...articles), 1 + below(3), 50 + below(900))
   const goods = pick<Record<string, unknown>>(
+    ...[ofTrade(), ofTrade(), ofTrade(), ofTrade()],
     { product_id: 'pizza', product_name: 'Pizza', unit_price: 9.99, vat_rate: 12, qty: 1 + below(3) },
-    { product_id: 'beer', product_name: 'Beer', unit_price: 4.35, vat_rate: 21, qty: 1 + below(2) },
-    {
-      product_id: 'bag',
-      product_name: 'Bag (kg)',
-      unit_price: 18,
-      vat_rate: 6,
-      qty: toThousandths(0.05 + below(900) / 1000),
-    },
     { product_id: 'beer', product_name: 'Free beer', unit_price: 0, vat_rate: 21, qty: 1 },
     {
       product_id: 'pizza',

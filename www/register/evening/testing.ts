@@ -11,6 +11,7 @@ import { receiptChannels } from '../../../backend/receipts/channels'
 import { tableChannels } from '../../../backend/tables/channels'
 import { PATHS } from '../../../tools/back-office/routes'
 import { demoShop } from '../../../tools/back-office/shop'
+import { stockTrades, TRADES } from '../../../tools/back-office/trades'
 import {
   cancel,
   correctPayment,
@@ -94,6 +95,8 @@ export function openEvening(seed: number) {
   run(`UPDATE customers SET loyalty_points = ${PLENTY}`)
   run("INSERT OR REPLACE INTO feature_flags (key, enabled) VALUES ('module.loyalty', 1)")
   run("INSERT INTO tables (id, room_id, name) VALUES ('t6', 'room', '6')")
+  stockTrades(run)
+  const trades = Object.values(TRADES)
   const rounding = seed % 2 ? 0 : 0.05
   till.settings.set('cash_rounding', String(rounding))
   till.settings.set('app_language', 'en')
@@ -123,6 +126,8 @@ export function openEvening(seed: number) {
     call,
     saidBy,
     rounding,
+    /** What the shop of this evening sells. */
+    articles: trades[seed % trades.length]!,
     office,
     all,
     below,
