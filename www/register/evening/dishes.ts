@@ -1,14 +1,12 @@
 import { lineFields } from '@zoltpos/pos-core/line-fields'
 import { r2 } from '@zoltpos/pos-core/money'
-import { rungUp } from '../../../tools/back-office/trades'
 import { look } from './bills'
 import { type Evening, NOTE } from './testing'
 
 // What somebody at a till does about goods and tables, on an evening of which nobody knows how it goes.
 
-export async function addGoods({ call, pick, below, edited, articles }: Evening, id: string) {
+export async function addGoods({ call, pick, below, edited, ofTrade }: Evening, id: string) {
   edited.add(id)
-  const ofTrade = () => rungUp(pick(...articles), 1 + below(3), 50 + below(900))
   const goods = pick<Record<string, unknown>>(
     ...[ofTrade(), ofTrade(), ofTrade(), ofTrade()],
     { product_id: 'pizza', product_name: 'Pizza', unit_price: 9.99, vat_rate: 12, qty: 1 + below(3) },

@@ -125,7 +125,9 @@ function auditBills(evening: Evening, { valid, flaws, same }: Books) {
       ({ order_id, refund_of, settled }) => order_id === id && (!refund_of || settled !== null),
     )
     // Whoever brought goods back after it was paid has the points that lowered them.
-    const wasRefunded = valid.some(({ order_id, refund_of }) => order_id === id && refund_of)
+    const wasRefunded = valid.some(
+      ({ order_id, refund_of, settled }) => order_id === id && refund_of && settled === null,
+    )
     const sale = wasRefunded && own.findLast(({ refund_of }) => !refund_of)
     const pointsBack = sale
       ? numberOf(salePricing(evening.till.db, sale.id, id, 0).deductions.prepaid) -

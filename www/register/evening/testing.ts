@@ -11,7 +11,7 @@ import { receiptChannels } from '../../../backend/receipts/channels'
 import { tableChannels } from '../../../backend/tables/channels'
 import { PATHS } from '../../../tools/back-office/routes'
 import { demoShop } from '../../../tools/back-office/shop'
-import { stockTrades, TRADES } from '../../../tools/back-office/trades'
+import { rungUp, stockTrades, TRADES } from '../../../tools/back-office/trades'
 import {
   cancel,
   correctPayment,
@@ -110,6 +110,7 @@ export function openEvening(seed: number) {
   }
   const all = <Row>(sql: string) => till.db.prepare<Row>(sql).all()
   const below = randomNumbers(seed)
+  const pick = <T>(...choices: T[]): T => choices[below(choices.length)]!
   /** What a receipt sold, and the amounts on its paper down to the total: a payment may be corrected. */
   const saidBy = (id: string) => {
     const { order_id } = call['db:receipts:get'](id)!
@@ -126,12 +127,12 @@ export function openEvening(seed: number) {
     call,
     saidBy,
     rounding,
-    /** What the shop of this evening sells. */
-    articles: trades[seed % trades.length]!,
+    /** Something that the shop of this evening sells. */
+    ofTrade: () => rungUp(pick(...trades[seed % trades.length]!), 1 + below(3), 50 + below(900)),
     office,
     all,
     below,
-    pick: <T>(...choices: T[]): T => choices[below(choices.length)]!,
+    pick,
     log: [] as string[],
     /** Codes of credit notes that a bill has. */
     notes: new Set<string>(),
