@@ -206,7 +206,13 @@ test('the module hears of a dish that a credit note paid for after the others ha
   order('o1', [{ unit_price: 20 }, { product_name: 'Soup', unit_price: 15 }])
   const split_lines = [{ order_item_id: 'o1-1', product_name: 'Pizza', qty: 1, unit_price: 20, vat_rate: 12 }]
   written(await pay('o1', 20, { ...by, split_mode: 'items', split_lines }))
-  await add({ order_id: 'o1', product_name: 'BON À AVOIR 123456', unit_price: -15, vat_rate: 0 })
+  await add({
+    order_id: 'o1',
+    product_name: 'BON À AVOIR 123456',
+    credit_note: '123456',
+    unit_price: -15,
+    vat_rate: 0,
+  })
   written(await pay('o1', 0, { ...by, payments: [] }))
   expect(signed()).toEqual(['1 SALE 20', '2 SALE 0'])
   expect(fdm.log.at(-1)!.input.transaction?.transactionLines).toMatchObject([

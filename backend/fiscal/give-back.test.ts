@@ -121,7 +121,13 @@ test('a bill that is given up instead gives all back to the card, and the drawer
 
 test('returned bottles stay on the bill until somebody is told to pay them out', async () => {
   const { order, orders, loseAnswer, cash, till } = await openOverpaid()
-  const bottles = { product_name: 'VIDANGE Cola', qty: 10, unit_price: -0.5, vat_rate: 0 }
+  const bottles = {
+    product_name: 'VIDANGE Cola',
+    bottles: 'returned',
+    qty: 10,
+    unit_price: -0.5,
+    vat_rate: 0,
+  }
   order('o2', [{ unit_price: 3 }, { product_id: null, ...bottles }])
   loseAnswer()
   expect(await orders['db:orders:give-back']('o2', by)).toMatchObject({ ok: false })
@@ -133,7 +139,7 @@ test('returned bottles stay on the bill until somebody is told to pay them out',
 test.each([
   ['was not heard of yet', true],
   ['had no record yet', false],
-])('what an earlier version was giving back, and %s, is owed after the update', async (_, isLost) => {
+])('what 1.1 was giving back, and %s, is owed after the update', async (_, isLost) => {
   const { till, fdm, giveBack, waiting, cash } = await openOverpaid()
   const movement = {
     type: 'out',

@@ -108,7 +108,7 @@ test('a module that once gave no answer signs the next sale, though the clock wa
   written(await pay(order('o2'), 10, by))
 })
 
-test('what an earlier version was having signed gets its record after the update', async () => {
+test('what 1.1 was having signed gets its record after the update', async () => {
   const { till, order, pay, run, row } = await openBelgianShop()
   run("CREATE TRIGGER full BEFORE INSERT ON receipts BEGIN SELECT RAISE(ABORT, 'disk full'); END")
   await expect(pay(order('o1'), 10, by)).rejects.toThrow('disk full')
