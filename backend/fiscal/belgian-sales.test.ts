@@ -1,4 +1,4 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf } from '@zoltpos/bill/totals'
 import { createVault } from '@zoltpos/local-db/vault'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { renderReceiptTicket } from '@zoltpos/receipt/receipt-ticket'
@@ -128,7 +128,7 @@ test('what can be sold adds up to the cent, whatever was taken off it', async ()
     ],
     { discount_type: 'percent', discount_value: 7, prepaid_total: 5 },
   )
-  const { total } = computeBillTotals(till.db, 'o1', till.clock.now())
+  const { total } = billOf(till.db, 'o1', till.clock.now())
   written(await pay('o1', total, by))
   const { transaction, financials } = fdm.log[0]!.input
   expect(transaction?.transactionTotal).toBe(total)

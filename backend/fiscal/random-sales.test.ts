@@ -1,4 +1,4 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf } from '@zoltpos/bill/totals'
 import type { Transaction } from '@zoltpos/fdm/event'
 import { balancePayments, financialLine } from '@zoltpos/fdm/lines/financials'
 import { baseLine, orderItems } from '@zoltpos/fdm/lines/order-lines'
@@ -66,7 +66,7 @@ test('whatever is on a bill and however it is split, the module gets lines that 
       ...(below(5) === 0 && { prepaid_total: euros(10) }),
     })
     const context = { db: till.db, orderId: id, language: 'FR' as const, now: till.clock.now() }
-    const { total } = computeBillTotals(till.db, id, context.now)
+    const { total } = billOf(till.db, id, context.now)
     const sign = (amount: number, part: Partial<SaleRequest> = {}) => {
       const transaction = buildTransaction(fdmSaleLines(context, part))
       const flaw = transactionFlaw(transaction as NonNullable<Input['transaction']>)

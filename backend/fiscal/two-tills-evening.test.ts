@@ -49,7 +49,7 @@ async function pay({ till }: Till, order_id: string, parts: number) {
     split_mode: 'equal',
     split_people: parts,
     split_paid_slices: orderById(db, order_id)!.split_paid_slices + 1,
-    split_lines: splitByAmount(openLines(bill.lines, bill.settled), total, r2(bill.total - bill.paidAmount)),
+    split_lines: splitByAmount(openLines(bill.lines, bill.settled), total, bill.due),
   }
   await createReceipt(till, { order_id, total, payments: [{ media: 'cash', amount: total }], ...part })
 }

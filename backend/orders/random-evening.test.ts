@@ -1,4 +1,4 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf } from '@zoltpos/bill/totals'
 import { takePayments } from '@zoltpos/pos-core/bill-split'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
@@ -31,8 +31,7 @@ async function evening(seed: number): Promise<string[]> {
   const cash = new Map<string, number>()
 
   async function pay(id: string, parts: number) {
-    const { total, paidAmount } = computeBillTotals(till.db, id, till.clock.now())
-    const due = r2(Math.max(0, total - paidAmount) / parts)
+    const due = r2(billOf(till.db, id, till.clock.now()).due / parts)
     // Every third window hasn't heard of the payments that wait.
     const waiting = roll(3) ? (orders['db:orders:money-taken'](id)?.payments ?? []) : []
     const { used } = takePayments(waiting, due)

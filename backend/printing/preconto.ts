@@ -108,21 +108,21 @@ function noteOf(order: Order): TicketLine[] {
 function deductionsOf(bill: GuestBill, language?: string): TicketLine[] {
   const rows = deductionRows({
     manual: r2(bill.lineDiscount + bill.orderDiscount),
-    promo: bill.promoTotal,
+    promo: bill.promo,
     prepaid: bill.prepaid,
-    paid: bill.paid,
+    paid: bill.taken,
   })
   if (rows.length === 0) return []
   return [
     ...deductionLines(bill.gross, rows, language),
-    ...(bill.paid > 0 ? [leftToPay(bill, language)] : []),
+    ...(bill.taken > 0 ? [leftToPay(bill, language)] : []),
     { kind: 'feed', lines: 1 },
   ]
 }
 
 /** The module knows what receipts have sold, not who has paid without one. */
 function waitingOn(bill: GuestBill, language?: string): TicketLine[] {
-  const waiting = r2(bill.paid - bill.paidAmount)
+  const waiting = r2(bill.taken - bill.paid)
   if (waiting <= 0) return []
   const paid = { left: ticketLabels(language).paid, right: `-${fmtMoney(waiting)}` }
   return [{ kind: 'two-col', ...paid }, leftToPay(bill, language)]

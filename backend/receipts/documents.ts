@@ -71,9 +71,9 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
     total: bill.left,
     grossTotal: bill.gross,
     discount: r2(bill.lineDiscount + bill.orderDiscount),
-    promoTotal: bill.promoTotal,
+    promoTotal: bill.promo,
     prepaid: bill.prepaid,
-    paid: bill.paid,
+    paid: bill.taken,
     createdAt: isoStamp(till.clock.now()),
   })
   const local = till.peers.publishPdf(pdf, `preconto-${orderId.slice(-6)}.pdf`)

@@ -45,7 +45,7 @@ function settleSales(tx: Tx, orderId: string) {
   const sales = tx
     .prepare<ReceiptRow>(`SELECT * FROM receipts WHERE order_id = ? AND ${IS_SALE} ORDER BY rowid`)
     .all(orderId)
-  let [settled, paidAmount] = [NOTHING_SETTLED, 0]
+  let [settled, paid] = [NOTHING_SETTLED, 0]
   for (const sale of sales) {
     const { id, total, split_mode } = sale
     const soldAt = readStamp(sale.created_at) ?? 0
@@ -55,7 +55,7 @@ function settleSales(tx: Tx, orderId: string) {
       lines,
       settled,
       promotions: { promos: { [KEPT]: promo } },
-      paidAmount,
+      paid,
       total: computeBill(lines, order, promo).total,
     }
     const chosen = split_mode === 'items' ? chosenQty(storedList(sale.split_lines)) : null
@@ -67,7 +67,7 @@ function settleSales(tx: Tx, orderId: string) {
       tx.prepare('UPDATE receipts SET settled = ? WHERE id = ?').run(JSON.stringify(part), id)
     }
     settled = addSettled(settled, part)
-    paidAmount += total
+    paid += total
   }
   recomputePaidAmount(tx, orderId)
 }

@@ -40,7 +40,7 @@ export function chosenQty(lines: readonly ({ order_item_id?: unknown; qty?: unkn
 }
 
 /** As it stood before the receipt. */
-interface BillToPay extends Pick<OrderBill, 'settled' | 'total' | 'paidAmount'> {
+interface BillToPay extends Pick<OrderBill, 'settled' | 'total' | 'paid'> {
   lines: readonly Line[]
   promotions: Pick<OrderBill['promotions'], 'promos'>
 }
@@ -56,7 +56,7 @@ interface Part {
 /** What a receipt settles of a bill: all that is left, what its guest chose, or as much of each line as it pays. */
 export function settledBy(bill: BillToPay, { total, chosen, coin }: Part): Settled {
   const open = openPartOf(bill.lines, bill.settled)
-  const due = r2(bill.total - bill.paidAmount)
+  const due = r2(bill.total - bill.paid)
   const left = Math.max(0, r2(due - total))
   // A receipt of nothing pays a bill below the smallest coin.
   const isAll = roundToCashStep(left, coin) === 0 && !(chosen && leavesGoods(open, chosen))

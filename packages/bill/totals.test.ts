@@ -2,7 +2,7 @@ import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { beforeEach, expect, test } from 'vitest'
 import { loadAutoPromos, promoContextOf } from './promotions'
-import { computeBillTotals } from './totals'
+import { billOf } from './totals'
 
 const now = Date.UTC(2027, 0, 4, 9)
 let db: Store
@@ -35,33 +35,30 @@ const promote = (values: string) =>
 
 test('a stored order costs what the register shows', () => {
   promote(`'p', 'Starters', 'percent', 50, 'category', 'starters', 0, 0`)
-  const { lines, ...figures } = computeBillTotals(db, 'o', now)
+  const { lines, ...figures } = billOf(db, 'o', now)
   expect(lines.map((line) => [line.product_name, line.line_total])).toEqual([
     ['Soup', 8.99],
     ['Bread', 3],
     ['Coffee', 2],
   ])
-  expect(figures).toEqual({
+  expect(figures).toMatchObject({
     gross: 14.99,
     lineDiscount: 1,
     orderDiscount: 1,
-    promoTotal: 4.5,
+    promo: 4.5,
     prepaid: 0,
-    paidAmount: 0,
-    discountTotal: 6.5,
+    paid: 0,
     total: 8.49,
-    vat: 0.77,
-    subtotal: 7.72,
   })
 })
 
-test('an order that was prepaid in full owes neither money nor VAT', () => {
+test('an order that was prepaid in full owes nothing', () => {
   run(`UPDATE orders SET prepaid_total = 100 WHERE id = 'o'`)
-  expect(computeBillTotals(db, 'o', now)).toMatchObject({ prepaid: 12.99, total: 0, vat: 0, subtotal: 0 })
+  expect(billOf(db, 'o', now)).toMatchObject({ prepaid: 12.99, total: 0 })
 })
 
 test('an unknown order is a bill of zeros', () => {
-  expect(computeBillTotals(db, 'nobody', now)).toMatchObject({ gross: 0, total: 0, vat: 0, lines: [] })
+  expect(billOf(db, 'nobody', now)).toMatchObject({ gross: 0, total: 0, lines: [] })
 })
 
 test('promotions with a coupon are not listed, the others in the order they came', () => {
@@ -78,14 +75,14 @@ test('a database from before translated names still has promotions', () => {
   expect(loadAutoPromos(db)).toHaveLength(1)
   run('DROP TABLE promotions')
   expect(loadAutoPromos(db)).toEqual([])
-  expect(computeBillTotals(db, 'o', now).total).toBe(12.99)
+  expect(billOf(db, 'o', now).total).toBe(12.99)
 })
 
 test('a promotion for customers needs one on the order', () => {
   promote(`'p', 'Regulars', 'fixed_euro', 2, 'all', NULL, 0, 1`)
-  expect(computeBillTotals(db, 'o', now).promoTotal).toBe(0)
+  expect(billOf(db, 'o', now).promo).toBe(0)
   run(`UPDATE orders SET customer_id = 'ada' WHERE id = 'o'`)
-  expect(computeBillTotals(db, 'o', now).promoTotal).toBe(2)
+  expect(billOf(db, 'o', now).promo).toBe(2)
 })
 
 test('names are in the customer’s language, else in the till’s, else as they are', () => {

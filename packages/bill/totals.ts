@@ -1,27 +1,12 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { underTheirDish } from '@zoltpos/pos-core/add-ons'
-import { computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
+import { type Bill, computeBill, lineNet, type OrderAmounts } from '@zoltpos/pos-core/bill'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { PromotableLine, PromotionsOn } from '@zoltpos/pos-core/promotions'
 import { KEPT, type Settled } from '@zoltpos/pos-core/settled'
 import type { Instant } from '@zoltpos/pos-core/time'
-import { type TaxedLine, vatWithin } from '@zoltpos/pos-core/vat'
+import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import { promotionsOnOrder } from './promotions'
 import { settledOf } from './settled'
-
-export interface BillFigures {
-  gross: number
-  lineDiscount: number
-  orderDiscount: number
-  promoTotal: number
-  prepaid: number
-  paidAmount: number
-  discountTotal: number
-  /** What is charged after the prepaid amount; `vat` and `subtotal` are parts of it. */
-  total: number
-  vat: number
-  subtotal: number
-}
 
 interface BillLine extends TaxedLine, PromotableLine {
   id: string
@@ -34,30 +19,8 @@ interface BillLine extends TaxedLine, PromotableLine {
   ordered_as: string | null
 }
 
-function computeBillMath(
-  lines: readonly TaxedLine[],
-  order: OrderAmounts,
-  promotion = 0,
-): BillFigures & { lineTotals: number[] } {
-  const bill = computeBill(lines, order, promotion)
-  const vat = vatWithin(lines, bill.total)
-  return {
-    lineTotals: lines.map((line) => r2(lineNet(line))),
-    gross: bill.gross,
-    lineDiscount: bill.lineDiscount,
-    orderDiscount: bill.orderDiscount,
-    promoTotal: bill.promo,
-    prepaid: bill.prepaid,
-    paidAmount: bill.paid,
-    discountTotal: r2(bill.lineDiscount + bill.orderDiscount + bill.promo),
-    total: bill.total,
-    vat,
-    subtotal: r2(bill.total - vat),
-  }
-}
-
 /** The bill of a stored order, with how it came about. */
-export interface OrderBill extends BillFigures {
+export interface OrderBill extends Bill {
   /** In the order of the bill, add-ons not yet under their dish. */
   lines: (BillLine & { line_total: number })[]
   /** By receipts. */
@@ -83,9 +46,8 @@ export function billOf(db: Db, orderId: string, at: Instant, promotion?: number)
   const settled = settledOf(order, lines)
   const own = promotionsOnOrder(db, lines, settled, orderId, at)
   const promotions = asTold(own, computeBill(lines, order, own.total).promo, promotion)
-  const { lineTotals, ...figures } = computeBillMath(lines, order ?? {}, promotions.total)
-  const priced = lines.map((line, at) => ({ ...line, line_total: lineTotals[at]! }))
-  return { ...figures, lines: priced, settled, promotions }
+  const priced = lines.map((line) => ({ ...line, line_total: r2(lineNet(line)) }))
+  return { ...computeBill(lines, order, promotions.total), lines: priced, settled, promotions }
 }
 
 /** What the register says, when it is something else, isn't worked out again. */
@@ -93,12 +55,4 @@ function asTold(promotions: PromotionsOn, takenOff: number, told?: number): Prom
   if (told === undefined || [promotions.total, takenOff].some((own) => Math.abs(told - own) < 0.005))
     return promotions
   return { ...promotions, total: told, promos: { [KEPT]: told }, ...(told > 0 ? {} : { perLine: [] }) }
-}
-
-/** The figures of `billOf`, with add-ons under their dish. */
-export function computeBillTotals(
-  ...asked: Parameters<typeof billOf>
-): BillFigures & Pick<OrderBill, 'lines'> {
-  const { settled, promotions, ...bill } = billOf(...asked)
-  return { ...bill, lines: underTheirDish(bill.lines) }
 }

@@ -65,8 +65,8 @@ function openOf(db: Db, orderId: string) {
 function explainedCents({ db, clock, log }: RtTill, sale: SaleRequest): number {
   try {
     const bill = billShown(db, sale.order_id, clock.now(), sale)
-    const { lineDiscount, orderDiscount, promoTotal, prepaid } = bill
-    return toCents(lineDiscount + orderDiscount + promoTotal + prepaid)
+    const { lineDiscount, orderDiscount, promo, prepaid } = bill
+    return toCents(lineDiscount + orderDiscount + promo + prepaid)
   } catch (error) {
     log.error('[rt] bill not computed:', error)
     return 0

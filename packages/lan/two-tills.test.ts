@@ -1,4 +1,4 @@
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf } from '@zoltpos/bill/totals'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
@@ -124,7 +124,7 @@ async function evening(seed: number, parted = false) {
           const sold = receipts.filter(({ order_id }) => order_id === id)
           const isOwn = sold.some((receipt) => receipt.at === at)
           const paid = r2(sold.reduce((sum, { total }) => sum + total, 0))
-          const totals = tills.map((each) => computeBillTotals(each.till.db, id, clock.now()).total)
+          const totals = tills.map((each) => billOf(each.till.db, id, clock.now()).total)
           const total = totals[at]!
           // Whoever took a part may not have heard of the last dish before the rest was paid.
           const isPaid = paid >= total && (!isOwn || paid === Math.max(...totals))

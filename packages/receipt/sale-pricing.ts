@@ -135,7 +135,7 @@ const pricingOf = (bill: OrderBill): SalePricing => ({
   labels: promoLabels(bill),
   deductions: {
     manual: r2(bill.lineDiscount + bill.orderDiscount),
-    promo: bill.promoTotal,
+    promo: bill.promo,
     prepaid: bill.prepaid,
   },
 })

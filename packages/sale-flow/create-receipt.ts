@@ -73,8 +73,8 @@ async function recordSale(till: Till, request: SaleRequest): Promise<CreatedRece
 function withNotesTrimmed({ db, clock }: Till, sale: CheckedSale): CheckedSale {
   const { order_id, request } = sale
   if (!creditNotesOn(db, order_id).length) return sale
-  const { promotions, promoTotal } = billOf(db, order_id, request.priced_at ?? clock.now())
-  const promo_total = request.promo_total === promoTotal ? promotions.total : request.promo_total
+  const { promotions, promo } = billOf(db, order_id, request.priced_at ?? clock.now())
+  const promo_total = request.promo_total === promo ? promotions.total : request.promo_total
   const priced = { ...request, promo_total }
   db.write((tx) => trimCreditNotes(tx, order_id, clock.now(), priced))
   return { ...sale, request: priced }

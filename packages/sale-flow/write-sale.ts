@@ -162,7 +162,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   const bill = billShown(tx, order_id, now, sale.request)
   const chosen = chosenIn(tx, asked, bill)
   const coin = cashStep(tx, sale.request.cash_rounding)
-  const due = Math.max(0, r2(bill.total - bill.paidAmount))
+  const due = bill.due
   // Credit notes may have been trimmed since the register worked it out.
   if (!total && roundToCashStep(due, coin) === 0 && !signed.fdm?.vat)
     receipt.vat_breakdown = vatOnReceipt(openPartOf(bill.lines, bill.settled), 0)
@@ -195,7 +195,7 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   // With the receipt: an order that waited for somebody to close it would take in the next customer's goods.
   const left = {
     ...bill,
-    paidAmount: r2(bill.paidAmount + total),
+    paid: r2(bill.paid + total),
     settled: addSettled(bill.settled, settled),
   }
   const paid = closeWhenPaid(tx, order, now, () => leftOfBill(tx, left, sale.request))

@@ -1,5 +1,5 @@
 import '../shell/testing'
-import { computeBillTotals } from '@zoltpos/bill/totals'
+import { billOf } from '@zoltpos/bill/totals'
 import type { OrderOrigin } from '@zoltpos/pos-services/orders/bill/answers'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { uiLocale } from '../format/locale'
@@ -192,7 +192,7 @@ test('what was priced elsewhere keeps its price, whatever promotion, catalogue o
   await addProduct(shop.product('pizza'))
   await persistAllNewItems()
   const due = () => {
-    const { total } = computeBillTotals(shop.till.db, order_id, shop.till.clock.now())
+    const { total } = billOf(shop.till.db, order_id, shop.till.clock.now())
     return [currentBill().amountDue, total]
   }
   expect(due()).toEqual([5, 5])

@@ -136,10 +136,10 @@ export function wholeOrderLines(sale: SaleContext, bill = billOf(sale.db, sale.o
     addEventChange(lines, change, toCents(bill.orderDiscount))
   }
   const takePromotions = (lines: ReducedLine[]) => {
-    if (bill.promoTotal <= 0) return
+    if (bill.promo <= 0) return
     const given = addPromotions(bill, lines)
     const change = { id: 'promo-adjust', name: changeLabel('bill', language) }
-    addEventChange(lines, change, toCents(bill.promoTotal) - given)
+    addEventChange(lines, change, toCents(bill.promo) - given)
   }
   let lines = pricedLines(db, bill.lines, context)
   takeDiscount(lines)

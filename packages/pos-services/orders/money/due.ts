@@ -20,16 +20,16 @@ export const leftOfOrder = (db: Db, orderId: string, now: number, sale: SaleShow
   leftOfBill(db, billShown(db, orderId, now, sale), sale)
 
 export function leftOfBill(db: Db, bill: OrderBill, { cash_rounding }: SaleShown = {}): BillLeft {
-  const { lines, settled, promotions, paidAmount: paid } = bill
-  return leftOf(lines, settled, { ...bill, paid, promotion: promotions.total }, cashStep(db, cash_rounding))
+  const { lines, settled, promotions } = bill
+  return leftOf(lines, settled, { ...bill, promotion: promotions.total }, cashStep(db, cash_rounding))
 }
 
 /** What an order still owes, by the rule of the payment screen. */
 export const stillDue = (...asked: Parameters<typeof leftOfOrder>): number => leftOfOrder(...asked).due
 
 export interface GuestBill extends OrderBill {
-  /** By others, with a receipt or still without one. */
-  paid: number
+  /** From others, on receipts or before them. */
+  taken: number
   left: number
   /** What the VAT of that is in. */
   linesLeft: readonly TaxedLine[]
@@ -42,7 +42,7 @@ export function guestBill(db: Db, orderId: string, now: number): GuestBill {
   const left = Math.max(0, r2(leftOfBill(db, bill).due - waiting))
   return {
     ...bill,
-    paid: r2(bill.paidAmount + waiting),
+    taken: r2(bill.paid + waiting),
     left,
     linesLeft: linesLeft(bill.lines, bill.settled, left),
   }

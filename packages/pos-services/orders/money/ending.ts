@@ -48,9 +48,9 @@ export function closeWhenPaid(
 /** Before an order ends: points that take nothing off its bill any more are their owner's again. */
 export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleShown): OrderCredit[] {
   if (!(order.loyalty_redeemed > 0)) return []
-  const { prepaid, total, paidAmount } = billShown(tx, order.id, till.clock.now(), sale)
+  const { prepaid, total, paid } = billShown(tx, order.id, till.clock.now(), sale)
   // Nor do they where receipts have taken more than a promotion has left.
-  const used = Math.min(prepaid, Math.max(0, prepaid + total - paidAmount))
+  const used = Math.min(prepaid, Math.max(0, prepaid + total - paid))
   const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - used))
   givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
