@@ -1,4 +1,6 @@
 import { createOrderClaims, type OrderClaims } from '@zoltpos/lan/peers/claims'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
@@ -22,11 +24,12 @@ async function openTwoTills() {
       id: String(at),
       ready: Promise.resolve(),
       peers: () => [{ url: '' }],
-      async fetch(_, { body = '' } = {}) {
-        const text = JSON.stringify(claims[1 - at]!.answer(JSON.parse(body).order_id, String(at)))
-        return { ok: true, status: 200, verified: true, text }
+      async ask(_, { body } = {}) {
+        // On a network, both may ask before one of them has answered.
+        await new Promise(setImmediate)
+        const answer = claims[1 - at]!.answer(textOf(fieldsOf(body).order_id), String(at))
+        return storedRecord(JSON.stringify(answer))
       },
-      scope: () => '',
     })
     return shop
   }

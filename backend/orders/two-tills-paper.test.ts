@@ -2,11 +2,12 @@ import { createOrderClaims } from '@zoltpos/lan/peers/claims'
 import { takePeerNews } from '@zoltpos/lan/peers/news'
 import { createPeerPoll } from '@zoltpos/lan/peers/poll'
 import { peerRoutes } from '@zoltpos/lan/peers/routes'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { activeOrderOf } from '@zoltpos/pos-services/orders/bill/order'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
 import { takeOverTable } from '@zoltpos/pos-services/tables/take-over'
 import { handClock } from '@zoltpos/runtime/clock'
-import { noPeers } from '@zoltpos/till/peers'
+import { noPeers, type PeersDoor } from '@zoltpos/till/peers'
 import { expect, test } from 'vitest'
 import { randomNumbers } from '../fiscal/testing'
 import { paperCooks, wantedDishes } from './paper-cooks'
@@ -22,27 +23,20 @@ function openTills(shared: Parameters<typeof openShop>[0]) {
     const shop = openShop(shared)
     const { till } = shop
     till.settings.set('cloud.company_id', 'shop')
-    type Asked = Parameters<typeof till.peers.fetch>
-    const fetch = async (...[url, { method = 'GET', body = '{}' } = {}]: Asked) => {
-      const other = tills.find((one) => one.id !== id)!
-      const { pathname, searchParams: query } = new URL(url)
-      const answer =
-        line.isUp &&
-        (await other.routes[`${method} ${pathname}`]!.answer({ query, body: JSON.parse(body) } as never))
-      return {
-        ok: Boolean(answer),
-        verified: true,
-        status: 200,
-        text: JSON.stringify(answer && 'json' in answer && answer.json),
-      }
-    }
     const scope = () => 'shop'
+    const ask: PeersDoor['ask'] = async (url, { query, body } = {}) => {
+      const other = tills.find((one) => one.id !== id)!
+      const route = `${body ? 'POST' : 'GET'} ${new URL(url).pathname}`
+      const asked = { query: new URLSearchParams(query), body: { ...body, company_id: scope() } }
+      const answer = line.isUp && (await other.routes[route]!.answer(asked as never))
+      return answer && 'json' in answer ? storedRecord(JSON.stringify(answer.json)) : null
+    }
     const peers = () => [{ url: 'http://other' }]
-    const claims = createOrderClaims(till, { id, ready: Promise.resolve(), peers, fetch, scope })
+    const claims = createOrderClaims(till, { id, ready: Promise.resolve(), peers, ask })
     const routes = peerRoutes(till, { id, claims, scope, online: () => false } as never)
     const live = () => [{ id: 'other', urls: ['http://other'], answeredAt: 0 }]
-    const poll = createPeerPoll({ db: till.db, discovery: { live, prefer: () => {} }, fetch, scope })
-    till.peers = { ...noPeers, scope, fetch, claim: claims.claim }
+    const poll = createPeerPoll({ db: till.db, discovery: { live, prefer: () => {} }, ask })
+    till.peers = { ...noPeers, scope, ask, claim: claims.claim }
     return { ...shop, id, routes, hear: async () => takePeerNews(till, await poll()) }
   })
   return { tills, line }

@@ -3,7 +3,7 @@ import { openTestStore } from '@zoltpos/local-db/testing'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import { type FdmTableMove, noFiscalDevices } from '@zoltpos/till/fiscal'
-import { noPeers, type PeerAnswer } from '@zoltpos/till/peers'
+import { noPeers } from '@zoltpos/till/peers'
 import { testTill } from '@zoltpos/till/testing'
 import type { Till } from '@zoltpos/till/till'
 import { beforeEach, describe, expect, test } from 'vitest'
@@ -258,13 +258,7 @@ test('rooms have a sensible size and go only when they are empty', () => {
 })
 
 test('a table goes into the trash only when no till has guests at it', async () => {
-  const answers: Record<string, PeerAnswer> = {}
-  const state = (company_id: string, verified = true) => ({
-    ok: true,
-    status: 200,
-    verified,
-    text: JSON.stringify({ company_id, tables: [{ id: 'A' }] }),
-  })
+  let answer: object | null = { tables: [{ id: 'A' }] }
   const cloud = testCloud(() =>
     accepted({ states: [{ entity_type: 'table', entity_id: 'B', payload: { occupied: true } }] }),
   )
@@ -274,14 +268,12 @@ test('a table goes into the trash only when no till has guests at it', async () 
       ...noPeers,
       scope: () => 'shop',
       list: () => [{ id: 'bar', url: 'http://bar' }],
-      fetch: async () => answers.now!,
+      ask: async () => answer && { ...answer },
     },
   })
-  answers.now = state('shop')
   expect(await call['db:tables:delete']('A')).toEqual({ ok: false, reason: 'occupied_on_peer' })
-  answers.now = state('other')
+  answer = null
   expect(await call['db:tables:delete']('A')).toEqual({ ok: true })
-  answers.now = state('shop', false)
   expect(await call['db:tables:delete']('B')).toEqual({ ok: false, reason: 'occupied_on_peer' })
   cloud.reply = () => refused(500)
   expect(await call['db:tables:delete']('B')).toEqual({ ok: true })

@@ -59,19 +59,17 @@ test('tills of one shop read each other; those of another only with its key', as
   const terrace = await start()
   const stranger = await start({ key: 'cd'.repeat(32) })
   seat(bar, 'order-1')
-  const state = await terrace.lan.fetch(`${bar.url}/peer/state?company_id=company-1`)
-  expect(state).toMatchObject({ ok: true, verified: true })
-  expect(JSON.parse(state.text)).toMatchObject({
+  expect(await terrace.lan.door.ask(`${bar.url}/peer/state`)).toMatchObject({
     pos_name: 'Bar',
     version: '2.0.0',
     online: true,
     tables: [{ order_id: 'order-1', total: 10, items: [{ product_name: 'Soup', qty: 1 }] }],
   })
-  expect(await terrace.lan.fetch(`${bar.url}/peer/state?company_id=other`)).toMatchObject({
+  expect(await terrace.fetch(`${bar.url}/peer/state?company_id=other`)).toMatchObject({
     status: 403,
     verified: true,
   })
-  expect(await stranger.lan.fetch(`${bar.url}/peer/state`)).toMatchObject({
+  expect(await stranger.fetch(`${bar.url}/peer/state`)).toMatchObject({
     ok: false,
     status: 401,
     verified: false,
@@ -82,7 +80,7 @@ test('tills whose clocks differ go by the back office, and say so where they nev
   const noon = Date.UTC(2027, 0, 4, 12)
   const bar = await start({ clock: handClock(noon) })
   const terrace = await start({ clock: handClock(noon + 5 * 60_000) })
-  const ask = () => terrace.lan.fetch(`${bar.url}/peer/state`)
+  const ask = () => terrace.fetch(`${bar.url}/peer/state`)
   expect((await ask()).status).toBe(401)
   expect(bar.till.events.sent).toMatchObject([{ name: 'peer:events', args: [{ clocksDiffer: 5 }] }])
   for (const { cloud } of [bar, terrace]) cloud.time = () => noon
@@ -104,8 +102,8 @@ test('tills find each other, show their tables and forget a till that fell silen
     expect(elsewhere.lan.door.list()).toEqual([])
 
     seat(bar, 'order-1')
-    const { discovery, fetch, door } = terrace.lan
-    const poll = createPeerPoll({ db: terrace.till.db, discovery, fetch, scope: door.scope })
+    const { discovery, door } = terrace.lan
+    const poll = createPeerPoll({ db: terrace.till.db, discovery, ask: door.ask })
     expect(await poll()).toMatchObject({
       events: [],
       states: [{ entity_id: 'table-5', payload: { by: 'Bar', order_id: 'order-1', total: 10 } }],
@@ -410,11 +408,8 @@ test('whoever adds to a table that another till holds joins its bill', async () 
     tx.prepare("UPDATE orders SET table_id = 'table-6'").run()
   })
   meet([bar, terrace])
-  const { discovery, fetch, door } = terrace.lan
-  takePeerNews(
-    terrace.till,
-    await createPeerPoll({ db: terrace.till.db, discovery, fetch, scope: door.scope })(),
-  )
+  const { discovery, door } = terrace.lan
+  takePeerNews(terrace.till, await createPeerPoll({ db: terrace.till.db, discovery, ask: door.ask })())
 
   expect(phoneTables(terrace.till)).toMatchObject([
     { id: 'table-5', occupied: true, order_id: 'order-1' },
@@ -445,13 +440,13 @@ test("a kitchen sees another till's dishes and says when they are done", async (
   const bar = await start({ name: 'Bar' })
   const kitchen = await start()
   seat(bar, 'order-1')
-  const tickets = async () => JSON.parse((await kitchen.lan.fetch(`${bar.url}/peer/kds`)).text).tickets
+  const tickets = async () => (await kitchen.lan.door.ask(`${bar.url}/peer/kds`))?.tickets
   expect(await tickets()).toMatchObject([
     { id: 'peer:order-1:kitchen', table_name: '5', status: 'new', items: [{ name: 'Soup', qty: 1 }] },
   ])
   const bump = (company_id: string) => {
     const body = JSON.stringify({ company_id, item_ids: ['order-1-1'], status: 'served' })
-    return kitchen.lan.fetch(`${bar.url}/peer/kds/bump`, { method: 'POST', body })
+    return kitchen.fetch(`${bar.url}/peer/kds/bump`, { method: 'POST', body })
   }
   expect(await bump('company-2')).toMatchObject({ status: 403, verified: true })
   expect(await bump('company-1')).toMatchObject({ ok: true, verified: true })
@@ -469,6 +464,7 @@ test('without the back office, a kitchen also sees what was paid at the counter 
     tx.prepare("UPDATE orders SET status = 'closed', created_at = ?").run(utcStamp(bar.till.clock.now())),
   )
   bar.till.db.write((tx) => tx.prepare("UPDATE orders SET table_id = NULL WHERE id = 'order-2'").run())
-  const { tickets } = JSON.parse((await kitchen.lan.fetch(`${bar.url}/peer/kds`)).text)
-  expect(tickets).toMatchObject([{ id: 'peer:order-2:kitchen', items: [{ name: 'Soup' }] }])
+  expect(await kitchen.lan.door.ask(`${bar.url}/peer/kds`)).toMatchObject({
+    tickets: [{ id: 'peer:order-2:kitchen', items: [{ name: 'Soup' }] }],
+  })
 })

@@ -5,7 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { bookingRoutes } from './booking/routes'
 import { createBell } from './peers/bell'
 import { createOrderClaims } from './peers/claims'
-import { createPeerFetch, createPeerSign, type PeerFetch } from './peers/client'
+import { createPeerAsk, createPeerFetch, createPeerSign, type PeerFetch } from './peers/client'
 import { broadcastPeerEvents } from './peers/cloud-events'
 import { createDiscovery, newPeerId } from './peers/discovery'
 import { createPeerGuard } from './peers/guard'
@@ -50,12 +50,13 @@ export function createLan(parts: LanParts, options: LanOptions) {
   // No two tills' clocks agree, but they hear the same back office.
   const now = () => cloud.time() ?? clock.now()
   const sign = createPeerSign({ now }, key)
-  const ask = createPeerFetch(sign)
+  const request = createPeerFetch(sign)
   const fetch: PeerFetch = async (url, options) => {
-    const answer = await ask(url, options)
+    const answer = await request(url, options)
     if (answer.ok && answer.verified) discovery.answeredAt(url)
     return answer
   }
+  const ask = createPeerAsk(fetch, scope)
   const documents = createDocuments(clock)
   const pairing = createPairing(parts)
 
@@ -83,19 +84,15 @@ export function createLan(parts: LanParts, options: LanOptions) {
     key,
   })
   const list = () => discovery.live().map((peer) => ({ id: peer.id, url: peer.urls[0]! }))
-  const claims = createOrderClaims(
-    { db, clock },
-    { id, ready: discovery.lookedAround, peers: list, fetch, scope },
-  )
-  const bell = createBell({ clock }, { peers: list, fetch, scope })
+  const claims = createOrderClaims({ db, clock }, { id, ready: discovery.lookedAround, peers: list, ask })
+  const bell = createBell({ clock }, { peers: list, ask })
   const relay = createRelay(parts, {
     primaryBase,
     started: options.relayStarted,
     interfaces,
     peers: discovery.live,
-    fetch,
+    ask,
     key,
-    scope,
   })
 
   const door: PeersDoor = {
@@ -106,7 +103,7 @@ export function createLan(parts: LanParts, options: LanOptions) {
     },
     list,
     holdTable: (id) => orderElsewhere({ db }, id) !== null,
-    fetch,
+    ask,
     open(sealed) {
       const shopKey = key.current()
       return shopKey ? peerOpen(shopKey, sealed) : undefined
@@ -141,7 +138,6 @@ export function createLan(parts: LanParts, options: LanOptions) {
     relay,
     pairing,
     bell,
-    fetch,
     sign,
     candidates: () => listLanCandidates(interfaces()),
     urlOf,

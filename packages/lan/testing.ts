@@ -5,6 +5,7 @@ import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { HandClock } from '@zoltpos/runtime/clock'
 import { testTill } from '@zoltpos/till/testing'
 import { createLan, type LanOptions } from './lan'
+import { createPeerFetch } from './peers/client'
 
 const LOOPBACK = '127.0.0.1'
 const KEY = 'ab'.repeat(32)
@@ -34,7 +35,8 @@ export async function shopTill({
   till.settings.set('peer.secret', JSON.stringify({ k: key, c: company, t: null }))
   lan.key.load()
   await lan.startServer(till)
-  return { till, cloud, lan, url: lan.urlOf(LOOPBACK) }
+  // Also what is no answer to `ask`.
+  return { till, cloud, lan, url: lan.urlOf(LOOPBACK), fetch: createPeerFetch(lan.sign) }
 }
 
 export type ShopTill = Awaited<ReturnType<typeof shopTill>>

@@ -1,13 +1,13 @@
 import type { PeerEvent, PeerState } from '@zoltpos/pos-core/events'
+import type { Fields } from '@zoltpos/pos-core/fields'
 import type { Clock } from '@zoltpos/runtime/clock'
 import { pause } from '@zoltpos/runtime/clock'
 
-export interface PeerAnswer {
-  ok: boolean
-  status: number
-  text: string
-  /** The answer carried a valid signature of the shop's peer key. */
-  verified: boolean
+export interface PeerQuestion {
+  query?: Record<string, string>
+  /** For what changes something there. */
+  body?: object
+  timeoutMs?: number
 }
 
 export type Claim =
@@ -27,7 +27,8 @@ export interface PeersDoor {
   list(): { id: string; url: string }[]
   /** Whether one of them has a bill open on the table, as far as this till has heard. */
   holdTable(tableId: string): boolean
-  fetch(url: string, options?: { method?: string; body?: string; timeoutMs?: number }): Promise<PeerAnswer>
+  /** What a till of the shop answers, who has signed it; null for anything else. Never throws. */
+  ask(url: string, question?: PeerQuestion): Promise<Fields | null>
   /** What another till of the shop sealed with their common key; undefined for anything else. */
   open(sealed: string): unknown
   /** Addresses under which this till's web server can be reached; empty while it is stopped. */
@@ -61,7 +62,7 @@ export const noPeers: PeersDoor = {
   broadcast: async () => ({ ok: false }),
   list: () => [],
   holdTable: () => false,
-  fetch: async () => ({ ok: false, status: 0, text: '', verified: false }),
+  ask: async () => null,
   open: () => undefined,
   urls: () => [],
   publishPdf: () => null,

@@ -54,20 +54,8 @@ function lanSource({ settings, peers }: FdmTill): TerminalSource {
 
   /** Asks every till at once; one that hangs only costs its own time. */
   async function askAll(path: string, query: Record<string, string>, timeoutMs: number): Promise<Fields[]> {
-    const search = new URLSearchParams({ company_id: company(), ...query })
-    const answers = await Promise.all(
-      peers.list().map(async ({ url }) => {
-        const answer = await peers.fetch(`${url}${path}?${search}`, { timeoutMs }).catch(() => null)
-        if (!answer?.ok || !answer.verified) return null
-        try {
-          const json: unknown = JSON.parse(answer.text)
-          return isRecord(json) && json.company_id === company() ? json : null
-        } catch {
-          return null
-        }
-      }),
-    )
-    return answers.filter(isRecord)
+    const asked = peers.list().map(({ url }) => peers.ask(url + path, { query, timeoutMs }))
+    return (await Promise.all(asked)).filter((answer) => answer !== null)
   }
 
   return {

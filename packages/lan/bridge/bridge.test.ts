@@ -40,14 +40,10 @@ test('a till without internet gets the newest version from one that has it, chec
     sha256: 'ab'.repeat(32),
     size: 10,
     port: 80,
-    company_id: 'company-1',
     channel: 'general',
   }
-  const answer = await bridge.lan.fetch(`${old.url}/peer/apply-update`, {
-    method: 'POST',
-    body: JSON.stringify(offer),
-  })
-  expect(JSON.parse(answer.text)).toEqual({ ok: true, accepted: false, reason: 'release_signature_invalid' })
+  const answer = await bridge.lan.door.ask(`${old.url}/peer/apply-update`, { body: offer })
+  expect(answer).toEqual({ ok: true, accepted: false, reason: 'release_signature_invalid' })
 })
 
 test('a till without internet gets the catalogue once, without what belongs to one register', async () => {

@@ -1,13 +1,12 @@
 import { endQuestion, openQuestion, type Question } from '@zoltpos/cloud-sync/line/question'
 import { applyCloudSnapshot, pullCloudSnapshot } from '@zoltpos/cloud-sync/pull/snapshot'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { OutdatedPeer } from '@zoltpos/pos-core/events'
 import { type Fields, isRecord, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { isNewer } from '@zoltpos/pos-core/versions'
 import { startLoop } from '@zoltpos/runtime/loop'
 import { inTurn } from '@zoltpos/runtime/memory'
-import { fetchPeerState } from '../peers/poll'
+import { askForState } from '../peers/poll'
 import { dataRevision } from '../peers/state'
 import { ensureInstaller, refreshLatest } from './installer'
 import { type BridgeTill, bridgeMemory } from './memory'
@@ -17,14 +16,14 @@ const SECOND = 1000
 type Found = OutdatedPeer & { id: string }
 
 export async function scanOutdatedPeers(till: BridgeTill): Promise<Found[]> {
-  const { cloud, settings, peers, lan, updates } = till
+  const { cloud, settings, peers, updates } = till
   if (!cloud.online()) return []
   const { latest: release, sent } = bridgeMemory(till)
   const latest = release?.version || updates.platform.appVersion
   const revision = dataRevision(settings)
   const found = await Promise.all(
     peers.list().map(async ({ id, url }) => {
-      const state = (await fetchPeerState(lan.fetch, [url], peers.scope(), { timeoutMs: 2 * SECOND }))?.state
+      const state = (await askForState(peers.ask, [url], { timeoutMs: 2 * SECOND }))?.state
       if (!state) return null
       const version = textOf(state.version)
       const appOutdated = version !== '' && isNewer(latest, version)
@@ -73,9 +72,8 @@ export const pushToPeers = (
 async function sendCatalogue(till: BridgeTill, peers: Found[]) {
   if (!till.cloud.token()) return 0
   const revision = dataRevision(till.settings)
-  const company_id = till.peers.scope()
   const send = (url: string, body: object, timeoutMs: number) =>
-    tell(till, `${url}/peer/apply-catalog`, { ...body, company_id }, timeoutMs)
+    till.peers.ask(`${url}/peer/apply-catalog`, { body, timeoutMs })
   // Each hears of it before the back office is asked: what is changed there from now on is newer than the answer.
   const announced = await Promise.all(
     peers.map(async (peer) => ({ ...peer, question: (await send(peer.url, {}, 2 * SECOND))?.question })),
@@ -102,32 +100,21 @@ async function offerInstaller(till: BridgeTill, peers: Found[]) {
   const port = lan.port()
   if (!installer || !port) return 0
   const { version, sha256, size, signed } = installer
-  const offer = {
+  const body = {
     version,
     sha256,
     size,
     port,
-    company_id: till.peers.scope(),
     channel: updates.channel,
     release_signature: signed?.sig,
     release_key_id: signed?.keyId,
   }
   let taken = 0
   for (const { url } of peers) {
-    const answer = await tell(till, `${url}/peer/apply-update`, offer, 15 * SECOND)
+    const answer = await till.peers.ask(`${url}/peer/apply-update`, { body, timeoutMs: 15 * SECOND })
     if (answer?.accepted === true) taken++
   }
   return taken
-}
-
-async function tell(
-  { lan }: BridgeTill,
-  url: string,
-  body: object,
-  timeoutMs: number,
-): Promise<Fields | null> {
-  const answer = await lan.fetch(url, { method: 'POST', body: JSON.stringify(body), timeoutMs })
-  return answer.ok && answer.verified ? storedRecord(answer.text) : null
 }
 
 const OF_ONE_REGISTER = ['fiscal_config', 'idle_config', 'idle_scope', 'printer_config']

@@ -1,5 +1,5 @@
 import type { Clock } from '@zoltpos/runtime/clock'
-import type { PeerFetch } from './client'
+import type { PeerAsk } from './client'
 
 /** What follows the first change is told together. */
 const TOGETHER_MS = 100
@@ -17,11 +17,10 @@ export interface Bell {
 
 interface BellOptions {
   peers(): { url: string }[]
-  fetch: PeerFetch
-  scope(): string
+  ask: PeerAsk
 }
 
-export function createBell({ clock }: { clock: Clock }, { peers, fetch, scope }: BellOptions): Bell {
+export function createBell({ clock }: { clock: Clock }, { peers, ask }: BellOptions): Bell {
   let isResting = false
   let isMissed = false
   let look = () => {}
@@ -36,8 +35,7 @@ export function createBell({ clock }: { clock: Clock }, { peers, fetch, scope }:
       isResting = false
       if (isMissed) ring()
     })
-    const body = JSON.stringify({ company_id: scope() })
-    for (const { url } of peers()) void fetch(`${url}/peer/news`, { method: 'POST', body })
+    for (const { url } of peers()) void ask(`${url}/peer/news`, { body: {} })
   }
   return {
     ring,

@@ -1,5 +1,4 @@
 import type { Db, Store } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, numberOr } from '@zoltpos/pos-core/fields'
 import { r2 } from '@zoltpos/pos-core/money'
@@ -25,7 +24,7 @@ import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
 import { chargingNow } from '@zoltpos/terminals/card-charges'
 import type { Claim } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
-import type { PeerFetch } from './client'
+import type { PeerAsk } from './client'
 
 /**
  * A till that is busy for a moment may have taken the money. Nobody at the counter waits longer for one that hangs, and
@@ -68,24 +67,21 @@ interface ClaimOptions {
   /** When this till knows the others. */
   ready: Promise<void>
   peers(): { url: string }[]
-  fetch: PeerFetch
-  scope(): string
+  ask: PeerAsk
 }
 
 export function createOrderClaims(
   { db, clock }: Pick<Till, 'db' | 'clock'>,
-  { id, ready, peers, fetch, scope }: ClaimOptions,
+  { id, ready, peers, ask }: ClaimOptions,
 ): OrderClaims {
   const claims = new Map<string, OwnClaim>()
   /** The tills that gave no answer the last time. */
   let silent: string[] = []
 
-  async function ask(url: string, orderId: string) {
-    const receipts = paidParts(db, orderId)
-    const body = JSON.stringify({ company_id: scope(), order_id: orderId, till: id, receipts })
+  function askFor(url: string, orderId: string) {
+    const body = { order_id: orderId, till: id, receipts: paidParts(db, orderId) }
     const timeoutMs = silent.includes(url) ? PATIENCE_MS.again : PATIENCE_MS.first
-    const answer = await fetch(`${url}/peer/paying`, { method: 'POST', body, timeoutMs })
-    return answer.ok && answer.verified ? storedRecord(answer.text) : null
+    return ask(`${url}/peer/paying`, { body, timeoutMs })
   }
 
   return {
@@ -95,7 +91,7 @@ export function createOrderClaims(
       const end = () => void (claims.get(orderId) === claim && claims.delete(orderId))
       await ready
       const urls = peers().map(({ url }) => url)
-      const answers = await Promise.all(urls.map((url) => ask(url, orderId)))
+      const answers = await Promise.all(urls.map((url) => askFor(url, orderId)))
       silent = urls.filter((_, at) => !answers[at])
       const refused = answers.filter((answer) => answer?.taken === true)
       if (claim.lost || refused.length > 0) {

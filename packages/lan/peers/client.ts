@@ -1,25 +1,50 @@
 import { randomBytes } from 'node:crypto'
 import { netFetch } from '@zoltpos/cloud-sync/line/http'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { Clock } from '@zoltpos/runtime/clock'
-import type { PeerAnswer } from '@zoltpos/till/peers'
+import type { PeersDoor } from '@zoltpos/till/peers'
 import type { PeerKey } from './key'
+import { sameStore } from './scope'
 import { canonicalRequest, canonicalResponse, hmacHex, safeEqualHex, sha256Of } from './signing'
 
-interface PeerAsk {
+interface PeerRequest {
   method?: string
   /** JSON. */
   body?: string
   timeoutMs?: number
 }
 
-export type PeerFetch = (url: string, ask?: PeerAsk) => Promise<PeerAnswer>
+interface PeerAnswer {
+  ok: boolean
+  status: number
+  text: string
+  /** The answer carried a valid signature of the shop's peer key. */
+  verified: boolean
+}
+
+/** Whatever is at that address may answer: only who looks for tills asks so, all others with `PeerAsk`. */
+export type PeerFetch = (url: string, request?: PeerRequest) => Promise<PeerAnswer>
+
+export type PeerAsk = PeersDoor['ask']
+
+/** Says for which company it asks, and believes only what a till of the same one has signed. */
+export const createPeerAsk =
+  (fetch: PeerFetch, scope: () => string): PeerAsk =>
+  async (url, { query = {}, body, timeoutMs } = {}) => {
+    const company_id = scope()
+    const answer = body
+      ? await fetch(url, { method: 'POST', body: JSON.stringify({ ...body, company_id }), timeoutMs })
+      : await fetch(`${url}?${new URLSearchParams({ company_id, ...query })}`, { timeoutMs })
+    const told = answer.ok && answer.verified ? storedRecord(answer.text) : null
+    return told && sameStore(scope(), told.company_id ?? company_id) ? told : null
+  }
 
 /** Whatever answers at that address: it has shown no key yet. */
 const LONGEST_ANSWER = 32 * 1024 * 1024
 
 const failure: PeerAnswer = { ok: false, status: 0, text: '', verified: false }
 
-/** Asks another till; never throws. Only an answer that is `ok` and `verified` comes from a till of the shop. */
+/** Never throws. Only an answer that is `ok` and `verified` comes from a till of the shop. */
 export const createPeerFetch =
   (sign: PeerSign): PeerFetch =>
   async (url, { method = 'GET', body, timeoutMs = 5000 } = {}) => {

@@ -1,5 +1,4 @@
 import type { Db } from '@zoltpos/local-db/store'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import type { PeerEvent, PeerNews, PeerState } from '@zoltpos/pos-core/events'
 import { type Fields, fieldsOf, itemsOf, numberOr, recordsOf, textOf } from '@zoltpos/pos-core/fields'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -7,11 +6,10 @@ import { endedLately } from '@zoltpos/pos-services/orders/peers/ended-here'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import type { Bell } from './bell'
-import type { PeerFetch } from './client'
+import type { PeerAsk } from './client'
 import type { Discovery, LanPeer } from './discovery'
 import { takePeerNews } from './news'
 import { askForSilent } from './office-tables'
-import { sameStore } from './scope'
 
 const PERIOD_MS = 4000
 const ANSWER_MS = 1500
@@ -20,11 +18,8 @@ const SEEN_KEPT = 2000
 const MOST_NAMED = 100
 
 /** Finds the shop's other tills and keeps their tables on this one's floor plan. */
-export function startLanPeer(
-  till: Till,
-  { discovery, fetch, bell }: { discovery: Discovery; fetch: PeerFetch; bell: Bell },
-) {
-  const poll = createPeerPoll({ db: till.db, discovery, fetch, scope: till.peers.scope })
+export function startLanPeer(till: Till, { discovery, bell }: { discovery: Discovery; bell: Bell }) {
+  const poll = createPeerPoll({ db: till.db, discovery, ask: till.peers.ask })
   const look = async () => {
     const { lost, ...news } = await poll()
     if (news.events.length > 0 || news.states.length > 0) takePeerNews(till, news)
@@ -58,8 +53,7 @@ function latestOnly(look: () => Promise<void>): () => Promise<void> {
 interface PollOptions {
   db: Db
   discovery: Pick<Discovery, 'live' | 'prefer'>
-  fetch: PeerFetch
-  scope(): string
+  ask: PeerAsk
 }
 
 interface Heard extends PeerNews {
@@ -68,7 +62,7 @@ interface Heard extends PeerNews {
 }
 
 /** Asks every till around for its tables; the answer says which are taken, which are free again and what was cashed. */
-export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
+export function createPeerPoll({ db, discovery, ask }: PollOptions) {
   /** What each till said last: one that misses a question keeps its tables. */
   const tablesOf = new Map<string, PeerState[]>()
   const seenEnded = new Set<string>()
@@ -76,8 +70,8 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   let unnamed: string[] = []
   let occupied = new Set<string>()
 
-  async function ask(peer: LanPeer, open: string[]): Promise<Fields | null> {
-    const found = await fetchPeerState(fetch, peer.urls, scope(), { open })
+  async function stateOf(peer: LanPeer, open: string[]): Promise<Fields | null> {
+    const found = await askForState(ask, peer.urls, { open })
     if (!found) return null
     if (found.url !== peer.urls[0]) discovery.prefer(peer, found.url)
     return found.state
@@ -91,7 +85,7 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
     const all = [...endedLately(db), ...remembered, ...openOrders(db).keys(), ...unnamed]
     const named = all.filter((id, at) => all.lastIndexOf(id) === at).slice(-MOST_NAMED)
     unnamed = []
-    const answers = await Promise.all(live.map((peer) => ask(peer, named)))
+    const answers = await Promise.all(live.map((peer) => stateOf(peer, named)))
     const open = openOrders(db)
     const events: PeerEvent[] = []
     for (const [at, { id }] of live.entries()) {
@@ -136,18 +130,16 @@ export function createPeerPoll({ db, discovery, fetch, scope }: PollOptions) {
   }
 }
 
-/** The first of a till's addresses that gives a signed answer for the same company. */
-export async function fetchPeerState(
-  fetch: PeerFetch,
+/** By the first of a till's addresses that answers. */
+export async function askForState(
+  ask: PeerAsk,
   urls: readonly string[],
-  scope: string,
   { timeoutMs = ANSWER_MS, open = [] }: { timeoutMs?: number; open?: readonly string[] } = {},
 ) {
-  const query = new URLSearchParams({ company_id: scope, open: open.join(',') })
+  const query = { open: open.join(',') }
   for (const url of urls) {
-    const answer = await fetch(`${url}/peer/state?${query}`, { timeoutMs })
-    const state = answer.ok && answer.verified ? storedRecord(answer.text) : null
-    if (state && sameStore(scope, state.company_id)) return { url, state }
+    const state = await ask(`${url}/peer/state`, { query, timeoutMs })
+    if (state) return { url, state }
   }
   return null
 }
@@ -216,12 +208,12 @@ export function endedOrderEvents(
   cap = SEEN_KEPT,
 ): PeerEvent[] {
   const events: PeerEvent[] = []
-  for (const { order_id, status, paid_here, ...told } of recordsOf(ended) ?? []) {
-    const { revision, merged_into, lines, items, paid, receipts } = told
+  for (const { paid_here, ...payload } of recordsOf(ended) ?? []) {
+    const { order_id, status, revision, merged_into, paid, receipts } = payload
     if (typeof order_id !== 'string' || !order_id) continue
+    const event = { event_type: 'order.ended', payload }
     if (merged_into) {
-      if (open.has(order_id))
-        events.push({ event_type: 'order.ended', payload: { order_id, status, merged_into, lines, items } })
+      if (open.has(order_id)) events.push(event)
       continue
     }
     if (status === 'cancelled') {
@@ -230,10 +222,7 @@ export function endedOrderEvents(
       const word = `${order_id} ${revision} ${recordsOf(receipts)?.length} ${own?.version}`
       if (!own || seen.has(word)) continue
       seen.add(word)
-      events.push({
-        event_type: 'order.ended',
-        payload: { order_id, status, revision, receipts, lines, items },
-      })
+      events.push(event)
     }
     if (status !== 'closed') continue
     const isNews = paid_here === true && open.has(order_id)
@@ -241,7 +230,7 @@ export function endedOrderEvents(
     const word = [order_id, fieldsOf(paid).receipt ?? []].flat().join(' ')
     if (!isNews && (seen.has(word) || open.get(order_id)?.reopened)) continue
     seen.add(word)
-    events.push({ event_type: 'order.ended', payload: { order_id, status, lines, items, paid } })
+    events.push(event)
   }
   for (const oldest of seen) {
     if (seen.size <= cap) break

@@ -24,9 +24,8 @@ test.each([
     started: () => {},
     interfaces: () => interfaces,
     peers: () => [],
-    fetch: async () => ({ ok: false, status: 0, verified: false, text: '' }),
+    ask: async () => null,
     key: { current: () => null },
-    scope: () => '',
     probe: async (_, from) => from === open,
   })
   await relay.refresh()

@@ -5,15 +5,14 @@ import {
   isHealthy,
   netFetch,
 } from '@zoltpos/cloud-sync/line/http'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, numberOr, textOf } from '@zoltpos/pos-core/fields'
 import { isNewer } from '@zoltpos/pos-core/versions'
 import type { Till } from '@zoltpos/till/till'
 import { type Interfaces, waysOut } from '../web/addresses'
-import type { PeerFetch } from './client'
+import type { PeerAsk } from './client'
 import type { RelayedAsk } from './cloud-proxy'
 import type { PeerKey } from './key'
-import { fetchPeerState } from './poll'
+import { askForState } from './poll'
 import { peerOpen, peerSeal } from './signing'
 
 // The way to the back office when the straight one is closed: another of this machine's addresses, or another till.
@@ -29,15 +28,14 @@ interface RelayOptions {
   started(): void
   interfaces(): Interfaces
   peers(): { urls: string[] }[]
-  fetch: PeerFetch
+  ask: PeerAsk
   key: Pick<PeerKey, 'current'>
-  scope(): string
   probe?: typeof probeAddr
 }
 
 export function createRelay(
   { cloud, log }: Pick<Till, 'cloud' | 'log'>,
-  { primaryBase, started, interfaces, peers, fetch, key, scope, probe = probeAddr }: RelayOptions,
+  { primaryBase, started, interfaces, peers, ask, key, probe = probeAddr }: RelayOptions,
 ) {
   let localAddress: string | undefined
   let peerBase: string | null = null
@@ -61,7 +59,7 @@ export function createRelay(
 
   async function findProxyPeer() {
     for (const { urls } of peers()) {
-      const found = await fetchPeerState(fetch, urls, scope())
+      const found = await askForState(ask, urls)
       const version = textOf(found?.state.version)
       if (found?.state.online === true && version && !isNewer(FIRST_RELAY_VERSION, version)) {
         return found.url
@@ -98,13 +96,9 @@ export function createRelay(
       if (!secret || !peerBase) throw new Error('no_relay')
       const enc = peerSeal(secret, { method, path, headers, body } satisfies RelayedAsk)
       leaving?.()
-      const relayed = fetch(`${peerBase}/peer/cloud-proxy`, {
-        method: 'POST',
-        body: JSON.stringify({ enc, company_id: scope() }),
-        timeoutMs: RELAY_MS,
-      })
+      const relayed = ask(`${peerBase}/peer/cloud-proxy`, { body: { enc }, timeoutMs: RELAY_MS })
       const answer = await Promise.race([relayed, aborted(signal)])
-      const opened = answer.ok && answer.verified ? peerOpen(secret, storedRecord(answer.text)?.enc) : null
+      const opened = answer && peerOpen(secret, answer.enc)
       if (!opened) throw new Error('relay_failed')
       const { body: text, sha256, bytes: size, ...rest } = fieldsOf(opened)
       const status = numberOr(rest.status, 0)

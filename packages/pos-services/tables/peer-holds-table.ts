@@ -1,5 +1,4 @@
 import { peerStates } from '@zoltpos/cloud-sync/shop/peer-states'
-import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
@@ -10,18 +9,8 @@ export async function peerHoldsTable(till: Till, tableId: string): Promise<boole
 }
 
 async function tillHoldsTable({ peers }: Till, url: string, tableId: string): Promise<boolean> {
-  const own = peers.scope()
-  try {
-    const answer = await peers.fetch(`${url}/peer/state?company_id=${encodeURIComponent(own)}`, {
-      timeoutMs: 1500,
-    })
-    if (!answer.ok || !answer.verified) return false
-    const state = storedRecord(answer.text)
-    if (String(state?.company_id ?? '').trim() !== own) return false
-    return (recordsOf(state?.tables) ?? []).some((table) => table.id === tableId)
-  } catch {
-    return false
-  }
+  const state = await peers.ask(`${url}/peer/state`, { timeoutMs: 1500 })
+  return (recordsOf(state?.tables) ?? []).some((table) => table.id === tableId)
 }
 
 async function cloudHoldsTable(till: Till, tableId: string): Promise<boolean> {
