@@ -9,24 +9,12 @@ import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold, type OrderedLine } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 
-export interface SoldItem {
-  id: string
-  product_id: string | null
-  combo_id: string | null
-  parent_item_id: string | null
-  product_name: string
-  qty: number
-  unit_price: number
-  vat_rate: number
+export interface SoldItem extends Omit<OrderedLine, 'created_at'> {
   discount_value: number
   discount_type: string | null
-  gift_card_code: string | null
-  bottles: string | null
-  credit_note: string | null
   signed?: true
   /** What promotions took off it, where that was signed. */
   offers?: number
-  ordered_as: string | null
 }
 
 /** What a credit note has paid: no goods, and nothing that anybody brings back. */
