@@ -19,7 +19,7 @@ const LOCAL = '127.0.0.1'
 const LOOK_MS = 500
 const here = (name: string) => fileURLToPath(new URL(name, import.meta.url))
 
-export async function startRelay(desk: Desk, port = 0): Promise<Relay> {
+export async function startRelay(desk: Desk): Promise<Relay> {
   const script = await bundled()
   const sides = new Map<Role, ServerResponse>()
   const other = (role: Role): Role => (role === 'till' ? 'technician' : 'till')
@@ -76,7 +76,7 @@ export async function startRelay(desk: Desk, port = 0): Promise<Relay> {
   })
   await new Promise<void>((listening, failed) => {
     server.once('error', failed)
-    server.listen(port, LOCAL, listening)
+    server.listen(0, LOCAL, listening)
   })
   const url = `http://${LOCAL}:${(server.address() as AddressInfo).port}`
   desk.relayAt(`${url}/room`)

@@ -127,14 +127,14 @@ export function placeOrder(shop: Shop, source: GuestSource): Item {
 const MOST_WAITING = 3
 
 /** Now and then somebody orders, as long as the others don't wait too long. */
-export function startGuests(change: (edit: (shop: Shop) => void) => void, everyMs = 2 * MINUTE) {
+export function startGuests(change: (edit: (shop: Shop) => void) => void) {
   const timer = setInterval(
     () =>
       change((shop) => {
         const source = pick(GUEST_SOURCES)
         if ((shop.orders[source] ?? []).length < MOST_WAITING) placeOrder(shop, source)
       }),
-    everyMs,
+    2 * MINUTE,
   )
   timer.unref()
   return () => clearInterval(timer)

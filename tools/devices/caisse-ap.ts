@@ -9,7 +9,7 @@ interface CaisseApStandIn {
   close(): Promise<void>
 }
 
-export async function startCaisseAp(port = 0): Promise<CaisseApStandIn> {
+export async function startCaisseAp(): Promise<CaisseApStandIn> {
   const server = createServer((socket) => {
     socket.on('error', () => {})
     socket.on('data', async (chunk) => {
@@ -21,7 +21,7 @@ export async function startCaisseAp(port = 0): Promise<CaisseApStandIn> {
       if (!terminal.answer) socket.destroy()
     })
   })
-  await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   const terminal: CaisseApStandIn = {
     port: (server.address() as AddressInfo).port,
     requests: [],

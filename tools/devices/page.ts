@@ -21,7 +21,7 @@ export interface Devices {
 type Act = { printer: number; change?: Partial<Condition>; pull?: true } | { pay: Deed } | { trouble: string }
 
 /** Shows what a shop's devices do, and lets somebody play its paper, its cables and its customers. */
-export async function serveDevices({ printers, terminal, fiscal }: Devices, port = 0) {
+export async function serveDevices({ printers, terminal, fiscal }: Devices) {
   const watching = new Set<ServerResponse>()
 
   const state = () => ({
@@ -88,7 +88,7 @@ export async function serveDevices({ printers, terminal, fiscal }: Devices, port
     }
   }
   const server = createServer(guarded(consoleLog, answer))
-  await new Promise<void>((listening) => server.listen(port, '127.0.0.1', listening))
+  await new Promise<void>((listening) => server.listen(0, '127.0.0.1', listening))
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     async close() {

@@ -59,7 +59,7 @@ export const healthy: Condition = {
 
 const FIXED = 0x12
 
-export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<PrinterStandIn> {
+export async function startPrinter(): Promise<PrinterStandIn> {
   const heard: (() => void)[] = []
   const say = () => {
     for (const each of heard) each()
@@ -88,7 +88,7 @@ export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<Pri
   }
 
   const paper = loadPaper({
-    columns,
+    columns: 42,
     cut: (lines) => void printer.tickets.push({ at: Date.now(), lines }),
     drawer: () => void printer.drawer++,
     unknown: (bytes) => console.warn('[printer] unknown command', bytes),
@@ -151,7 +151,7 @@ export async function startPrinter({ port = 0, columns = 42 } = {}): Promise<Pri
       reporting.delete(socket)
     })
   })
-  let taken = port
+  let taken = 0
   let isOn = true
   await listen()
   taken = (server.address() as AddressInfo).port
