@@ -71,7 +71,10 @@ export const FloorTableShape = memo(function FloorTableShape(props: FloorTableSh
             <span className="flex flex-wrap justify-center gap-x-1">
               {t('tbl.reserved')} <b className="font-semibold tabular-nums">{mark.slotTime.slice(0, 5)}</b>
             </span>
-            <span className="truncate px-1">{mark.guestName}</span>
+            {/* A round table is narrower down there. */}
+            <span className={table.shape === 'circle' ? 'truncate px-3' : 'truncate px-1'}>
+              {mark.guestName}
+            </span>
           </span>
         ) : (
           <span className="text-xs text-muted-foreground tabular-nums">{table.seats}</span>
