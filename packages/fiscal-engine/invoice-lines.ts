@@ -2,6 +2,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { lineGross, lineNet } from '@zoltpos/pos-core/bill'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
 import { numberOf, r2, toCents } from '@zoltpos/pos-core/money'
+import { splitLineOf } from '@zoltpos/pos-core/sale'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
 
 export interface InvoiceLine {
@@ -25,13 +26,7 @@ export function invoiceLinesFromReceipt(
 ): InvoiceLine[] {
   const split = storedList<Partial<InvoiceLine>>(receipt.split_lines)
   if (split.length > 0) {
-    return split.map((line) => ({
-      product_name: String(line.product_name ?? ''),
-      qty: numberOf(line.qty ?? 1),
-      unit_price: numberOf(line.unit_price),
-      vat_rate: numberOf(line.vat_rate),
-      notes: line.notes ?? null,
-    }))
+    return split.map(splitLineOf).map(({ order_item_id, product_id, ...line }) => line)
   }
   const lines = ordered.filter((line) => numberOf(line.qty) !== 0)
   const cents = chargedCents(lines, toCents(receipt.total))

@@ -1,9 +1,9 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
-import { numberOf, toCents } from '@zoltpos/pos-core/money'
+import { toCents } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import type { SplitLine } from '@zoltpos/pos-core/sale'
+import { type SplitLine, splitLineOf } from '@zoltpos/pos-core/sale'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { RtSaleItem } from './client'
 
@@ -23,20 +23,11 @@ export const soldLines = (
   db: Db,
   split: readonly Partial<SplitLine>[],
   whole: readonly SoldLine[],
-): SoldLine[] => printedNames(db, split.length > 0 ? linesOfPart(split) : whole.map(asShare))
+): SoldLine[] => printedNames(db, split.length > 0 ? split.map(splitLineOf) : whole.map(asShare))
 
 /** A share of a dish has no quantity that anybody could read. */
 const asShare = (line: SoldLine): SoldLine =>
   toThousandths(line.qty) === line.qty ? line : { ...line, qty: 1, unit_price: lineGross(line) }
-
-const linesOfPart = (split: readonly Partial<SplitLine>[]): SoldLine[] =>
-  split.map((line) => ({
-    product_id: line.product_id ?? null,
-    product_name: String(line.product_name ?? ''),
-    qty: numberOf(line.qty ?? 1),
-    unit_price: numberOf(line.unit_price),
-    vat_rate: numberOf(line.vat_rate),
-  }))
 
 /** The lines with what the whole bill takes off them, so that the document adds up to what was charged. */
 export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) {

@@ -2,7 +2,7 @@ import { sanitizePaymentLines } from '@zoltpos/fiscal-engine/payment-lines'
 import { numberOr } from '@zoltpos/pos-core/fields'
 import { numberOf } from '@zoltpos/pos-core/money'
 import { legacyTotalsFromLines, type PaymentLine, validatePaymentLines } from '@zoltpos/pos-core/payments'
-import type { SaleRefusal, SaleRequest, SplitLine } from '@zoltpos/pos-core/sale'
+import { type SaleRefusal, type SaleRequest, type SplitLine, splitLineOf } from '@zoltpos/pos-core/sale'
 
 /** A sale as it is checked, signed and written: nobody reads the screen's own totals after this. */
 export interface CheckedSale {
@@ -44,13 +44,5 @@ export function checkSale(request: SaleRequest): ({ ok: true } & CheckedSale) | 
 
 function normalSplitLines(lines: SaleRequest['split_lines']): SplitLine[] | null {
   if (!Array.isArray(lines) || lines.length === 0) return null
-  return lines.map((line) => ({
-    order_item_id: line.order_item_id ?? null,
-    product_id: line.product_id ?? null,
-    product_name: String(line.product_name ?? ''),
-    qty: numberOf(line.qty ?? 1),
-    unit_price: numberOf(line.unit_price),
-    vat_rate: numberOf(line.vat_rate),
-    notes: line.notes ?? null,
-  }))
+  return lines.map(splitLineOf)
 }

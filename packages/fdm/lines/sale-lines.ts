@@ -2,8 +2,8 @@ import { orderedOn } from '@zoltpos/bill/ordered-as'
 import { billOf } from '@zoltpos/bill/totals'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
-import { numberOf, toCents } from '@zoltpos/pos-core/money'
-import type { SaleRequest } from '@zoltpos/pos-core/sale'
+import { toCents } from '@zoltpos/pos-core/money'
+import { type SaleRequest, splitLineOf } from '@zoltpos/pos-core/sale'
 import { round4, sumOf } from '../amounts'
 import type { Language } from '../event'
 import { changeLabel } from './change-labels'
@@ -64,16 +64,7 @@ function shareLines(
 ) {
   const asked = (split_lines ?? []).map((part) => {
     const item = items.find(({ id }) => id === part.order_item_id)
-    return {
-      order_item_id: part.order_item_id,
-      parent_item_id: item?.parent_item_id,
-      product_id: part.product_id ?? null,
-      product_name: String(part.product_name ?? ''),
-      qty: numberOf(part.qty ?? 1),
-      unit_price: numberOf(part.unit_price),
-      vat_rate: numberOf(part.vat_rate),
-      ordered_as: item?.ordered_as,
-    }
+    return { ...splitLineOf(part), parent_item_id: item?.parent_item_id, ordered_as: item?.ordered_as }
   })
   const parts = underTheirDish(asked, (part) => part.order_item_id)
   const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))

@@ -1,9 +1,21 @@
 import type { SplitLine as ChargedLine } from './bill-split'
+import { numberOf } from './money'
 import type { RawPaymentLine } from './payments'
 import type { VatBreakdown } from './vat'
 
 /** One line of a part of a bill, or of what a refund gives back, as its receipt keeps it. */
 export type SplitLine = Omit<ChargedLine, 'variant_id'>
+
+/** Callers, and receipts of long ago, leave some of it out. */
+export const splitLineOf = (line: Partial<SplitLine>): SplitLine => ({
+  order_item_id: line.order_item_id ?? null,
+  product_id: line.product_id ?? null,
+  product_name: String(line.product_name ?? ''),
+  qty: numberOf(line.qty ?? 1),
+  unit_price: numberOf(line.unit_price),
+  vat_rate: numberOf(line.vat_rate),
+  notes: line.notes ?? null,
+})
 
 /** What the payment dialog asks the till to record. */
 export interface SaleRequest {
