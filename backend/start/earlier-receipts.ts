@@ -14,8 +14,9 @@ import type { Till } from '@zoltpos/till/till'
 
 const IS_SALE = 'COALESCE(voided, 0) = 0 AND refund_of IS NULL'
 
+// "+" keeps the search off the index that holds almost every receipt: each start would read them all.
 const SHARED = `UPDATE receipts SET split_people = (SELECT split_people FROM orders WHERE id = order_id)
-  WHERE split_people IS NULL AND split_mode IS NOT NULL AND refund_of IS NULL AND order_id IN (
+  WHERE split_people IS NULL AND split_mode IS NOT NULL AND +refund_of IS NULL AND order_id IN (
     SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready') AND split_paid_slices > 0)`
 
 /**
