@@ -27,6 +27,17 @@ export const isPaidAhead = (db: Db, order: Order, now: number): boolean =>
 /** Thirds of a dish, too. */
 const toMillionths = (qty: number) => Math.round(qty * 1e6) / 1e6
 
+function writeQty(
+  tx: Tx,
+  line: OrderLine,
+  qty: number,
+  { discount_value }: Pick<OrderLine, 'discount_value'>,
+) {
+  const { id, variant_id } = line
+  tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(qty, discount_value, id)
+  if (variant_id) followLineQty(tx, { ...line, variant_id }, qty)
+}
+
 /** What went back to its guest is neither cooked nor paid when he comes for the rest. */
 export function takeRefundedOff(
   till: Till,
@@ -48,12 +59,7 @@ export function takeRefundedOff(
     if (hasBackOffice(till) && kdsSentStatus(tx, id))
       noteUndelivered(tx, orderId, left > DUST ? {} : { lost: kdsItemStation(tx, id) })
     if (left > DUST) {
-      tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(
-        left,
-        inQty(line, left).discount_value,
-        id,
-      )
-      if (variant_id) followLineQty(tx, { ...line, variant_id }, left)
+      writeQty(tx, line, left, inQty(line, left))
       continue
     }
     tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)
@@ -78,12 +84,7 @@ export function putRefundedOn(tx: Tx, refund: Pick<ReceiptRow, 'id' | 'order_id'
     const qty = toMillionths(numberOf(left?.qty) + off[id]!)
     const { discount_value } = inQty(line, qty)
     if (left) {
-      tx.prepare('UPDATE order_items SET qty = ?, discount_value = ? WHERE id = ?').run(
-        qty,
-        discount_value,
-        id,
-      )
-      if (variant_id) followLineQty(tx, { ...left, variant_id }, qty)
+      writeQty(tx, left, qty, { discount_value })
       continue
     }
     forgetDeletion(tx, id)

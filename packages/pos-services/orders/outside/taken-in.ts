@@ -7,20 +7,15 @@ export const wasTakenIn = (db: Db, key: string): boolean =>
   db.prepare('SELECT 1 FROM orders_taken_in WHERE key = ?').get(key) !== undefined
 
 /** Asked before the first line comes in. Who has begun to take it in may go on at any time. */
-export async function takeInOrder(
-  { db, peers }: Pick<Till, 'db' | 'peers'>,
-  key: string,
-): Promise<{ ok: true } | { ok: false; reason: 'taken_elsewhere' }> {
-  if (wasTakenIn(db, key)) return { ok: true }
-  const claim = await peers.claim(key)
-  if (!claim.ok) return { ok: false, reason: 'taken_elsewhere' }
-  db.write((tx) => {
-    tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
-    tx.prepare('INSERT OR IGNORE INTO orders_taken_in (key) VALUES (?)').run(key)
+export const takeInOrder = (till: Pick<Till, 'db' | 'peers'>, key: string) =>
+  whileNotElsewhere(till, key, async () => {
+    if (!wasTakenIn(till.db, key))
+      till.db.write((tx) => {
+        tx.prepare("DELETE FROM orders_taken_in WHERE at < datetime('now', '-30 days')").run()
+        tx.prepare('INSERT INTO orders_taken_in (key) VALUES (?)').run(key)
+      })
+    return { ok: true } as const
   })
-  claim.end()
-  return { ok: true }
-}
 
 /** For a word to whoever ordered it: what another till is cooking, only that one may put off or call off. */
 export async function whileNotElsewhere<Answer>(
