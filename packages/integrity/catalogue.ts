@@ -1,4 +1,4 @@
-import type { Db, Store } from '@zoltpos/local-db/store'
+import type { Db, Store, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { CatalogState } from '@zoltpos/pos-core/sale'
@@ -56,10 +56,15 @@ const PATIENCE_MS = 20_000
 const readSlot = (db: Db, slot: SlotRow['slot']) =>
   db.prepare<SlotRow>('SELECT * FROM integrity_catalog WHERE slot = ?').get(slot)
 
-function checkStored(slot: SlotRow | undefined, keys: TrustedKeys, hadTrusted: boolean): Checked {
+function checkStored(
+  slot: SlotRow | undefined,
+  keys: TrustedKeys,
+  hadTrusted: boolean,
+  read: Catalogue | null | undefined,
+): Checked {
   const invalid = { state: 'invalid_signature', catalog: null } as const
   if (!slot) return hadTrusted ? invalid : { state: 'missing', catalog: null }
-  const catalog = storedRecord(slot.payload)
+  const catalog: Catalogue | null = read ?? storedRecord(slot.payload)
   if (!catalog) return invalid
   if (!slot.signed) return hadTrusted ? invalid : { state: 'unsigned', catalog }
   const key = keys[slot.key_id ?? '']
@@ -72,7 +77,11 @@ const lastChecked = perTill(() => ({ stamp: '', text: '', result: null as Verifi
 
 const textOf = (row: SlotRow | undefined) => sha256(row?.payload ?? '')
 
-export function loadVerifiedCatalog({ db }: { db: Store }): VerifiedCatalog {
+/** `known`: a list that its caller has read already. */
+export function loadVerifiedCatalog(
+  { db }: { db: Store },
+  known?: { text: string; catalog: Catalogue },
+): VerifiedCatalog {
   const stored = db
     .prepare<Omit<SlotRow, 'payload'> & { size: number }>(
       `SELECT sig, key_id, digest, signed, fetched_at, octet_length(payload) AS size FROM integrity_catalog
@@ -85,7 +94,12 @@ export function loadVerifiedCatalog({ db }: { db: Store }): VerifiedCatalog {
   const stamp = JSON.stringify([stored, hadTrusted, keys])
   if (memory.result && memory.stamp === stamp) return memory.result
   const row = readSlot(db, 'current')
-  const { state, catalog } = checkStored(row, keys, hadTrusted)
+  const { state, catalog } = checkStored(
+    row,
+    keys,
+    hadTrusted,
+    row?.payload === known?.text ? known?.catalog : null,
+  )
   memory.result = {
     state,
     catalog,
@@ -119,12 +133,18 @@ const pricesOf = ({ p, x, vr, c }: Catalogue, id: string): number[] =>
  * What the new list no longer has was an honest price for whatever was rung up before. Kept before that list holds, in
  * portions: there may be thousands.
  */
-async function keepFormerPrices({ db, clock }: Pick<Till, 'db' | 'clock'>, payload: string) {
+async function keepFormerPrices(
+  { db, clock }: Pick<Till, 'db' | 'clock'>,
+  present: Catalogue,
+): Promise<void> {
+  // Each of these reads all of a list.
   const former = loadVerifiedCatalog({ db }).catalog
-  const present: Catalogue | null = storedRecord(payload)
-  if (!former || !present) return
+  await letOthers()
+  if (!former) return
   const until = clock.now()
-  for (const portion of portionsOf(idsOf(former), 200)) {
+  const ids = idsOf(former)
+  await letOthers()
+  for (const portion of portionsOf(ids, 50)) {
     const gone = portion.flatMap((id) => {
       const asked = pricesOf(present, id)
       const isGone = (price: number) => Number.isInteger(price) && !asked.includes(price)
@@ -177,8 +197,11 @@ export async function refreshIntegrityCatalog(
     answer.signed === true && typeof sig === 'string' && typeof key_id === 'string' ? { sig, key_id } : null
   if (signature && Object.keys(trustedKeys(db)).length === 0) await pinKey(till)
 
-  if (!refusalOf(db, payload, signature)) await keepFormerPrices(till, payload)
-  return db.write((tx) => {
+  await letOthers()
+  const present: Catalogue | null = refusalOf(db, payload, signature) ? null : storedRecord(payload)
+  await letOthers()
+  if (present) await keepFormerPrices(till, present)
+  const store = (tx: Tx) => {
     const refusal = refusalOf(tx, payload, signature)
     if (refusal) {
       appendToLog(tx, clock.now(), refusal, signature ? { details: { key_id: signature.key_id } } : {})
@@ -204,7 +227,13 @@ export async function refreshIntegrityCatalog(
     )
     if (signature) setIntegrityValue(tx, 'had_trusted', '1')
     return 'updated'
-  })
+  }
+  // What a power cut takes is fetched again.
+  const answered = db.write(store, { waitForDisk: false })
+  await letOthers()
+  // Or the next sale would read all of it.
+  if (present) loadVerifiedCatalog(till, { text: payload, catalog: present })
+  return answered
 }
 
 function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: string } | null) {

@@ -10,13 +10,13 @@ const UNTOLD = `
     UNION ALL
     SELECT r.loyalty_customer_id, r.loyalty_earned - COALESCE(m.points, 0)
     FROM receipts r LEFT JOIN loyalty_redeem_map m ON m.receipt_id = r.id
-    WHERE r.cloud_status IN ('pending', 'failed') AND r.refund_of IS NULL
+    WHERE r.loyalty_customer_id IS NOT NULL AND r.cloud_status IN ('pending', 'failed') AND +r.refund_of IS NULL
     UNION ALL
     SELECT owner, -(SUM(points) - COALESCE((SELECT SUM(points) FROM loyalty_redeem_map WHERE order_id = c.order_id), 0))
     FROM order_credits c
     WHERE kind = 'points' AND (
       order_id IN (SELECT id FROM orders WHERE status IN ('open', 'in-progress', 'ready'))
-      OR order_id IN (SELECT order_id FROM receipts WHERE cloud_status IN ('pending', 'failed')))
+      OR EXISTS (SELECT 1 FROM receipts WHERE order_id = c.order_id AND cloud_status IN ('pending', 'failed')))
     GROUP BY order_id, owner
   ) WHERE customer IS NOT NULL GROUP BY customer`
 

@@ -58,6 +58,8 @@ export function completeSchema(database: Sqlite.Database) {
     CREATE INDEX IF NOT EXISTS idx_receipts_voided ON receipts (created_at) WHERE voided = 1;
     CREATE INDEX IF NOT EXISTS idx_receipts_number ON receipts (receipt_number);
     CREATE INDEX IF NOT EXISTS idx_fdm_events_number ON fdm_events (pos_ticket_no);
+    CREATE INDEX IF NOT EXISTS idx_receipts_points ON receipts (cloud_status)
+      WHERE loyalty_customer_id IS NOT NULL;
     CREATE INDEX IF NOT EXISTS idx_receipts_resting ON receipts (created_at) WHERE cloud_status = 'failed';
     CREATE INDEX IF NOT EXISTS idx_activity_refunds ON activity_log (entity_id) WHERE action = 'receipt.refund';
     CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;
