@@ -75,7 +75,7 @@ test.each([
     await page.keyboard.press('Enter')
     await tap('Finish')
     await page.getByText('2 items').waitFor()
-    expect(await open.count()).toBe(0)
+    await expect.poll(() => open.count()).toBe(0)
     expect(faults).toEqual([])
   },
 )

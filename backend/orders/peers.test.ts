@@ -33,7 +33,7 @@ test('an order travels to another till and back with all it carries', async () =
     unit_price: 50,
     gift_card_code: '123456',
   })
-  await here.orders['db:orders:update'](id, { customer_id: 'cem', suite_mode: true })
+  await here.orders['db:orders:update'](id, { customer_id: 'cem', suite_mode: true, notes: 'ALLERGY: NUTS' })
   expect(await adopt(there, { ...announced(here), table_id: 't4' })).toMatchObject({ ok: true, ended: false })
   expect(there.orders['db:orders:get'](id)).toMatchObject({
     status: 'in-progress',
@@ -41,6 +41,7 @@ test('an order travels to another till and back with all it carries', async () =
     guests: 3,
     customer_id: 'cem',
     suite_mode: 1,
+    notes: 'ALLERGY: NUTS',
     total: 62,
     items: [{ combo_id: 'lunch' }, { gift_card_code: '123456' }],
   })

@@ -5,7 +5,7 @@ import { addMissingColumns } from './version'
 /** What tills that share an order tell each other of a line, and of the order beside its lines. */
 const SHARED_OF_LINE = ['order_id', 'status', ...LINE_FIELDS].join(', ')
 const SHARED_OF_ORDER =
-  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id, suite_mode'
+  'table_id, guests, discount_type, discount_value, prepaid_total, loyalty_redeemed, customer_id, suite_mode, notes'
 
 /**
  * Two tills serve one table, and no two clocks agree: a counter tells which of two copies of a line is the newer one. It

@@ -21,6 +21,8 @@ export interface PeerOrder {
   waits?: 0 | 1
   /** Served course by course. */
   suite_mode?: 0 | 1
+  /** For the cooks, such as an allergy. Until 1.3: tills of 1.2.0 don't say. */
+  notes?: string | null
   /** What fiscal modules were told of it. */
   signed?: unknown
   paid_amount?: number | null

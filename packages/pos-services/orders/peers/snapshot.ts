@@ -30,6 +30,7 @@ interface OrderSnapshot {
   terms_revision: number
   training: 0 | 1
   suite_mode: 0 | 1
+  notes: string | null
   customer_id: string | null
   deleted_ids: string[]
   receipts: PaidPart[]
@@ -48,7 +49,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     >(
       `SELECT COALESCE(paid_amount, 0) AS paid_amount, COALESCE(prepaid_total, 0) AS prepaid_total, discount_type,
          COALESCE(discount_value, 0) AS discount_value, COALESCE(loyalty_redeemed, 0) AS loyalty_redeemed,
-         peer_paid_qty, revision, terms_revision, training, suite_mode,
+         peer_paid_qty, revision, terms_revision, training, suite_mode, notes,
          COALESCE(customer_id, unknown_customer) AS customer_id
        FROM orders WHERE id = ?`,
     )

@@ -1,6 +1,6 @@
 import { knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
-import { isRecord } from '@zoltpos/pos-core/fields'
+import { isRecord, textOrNull } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Order, orderById } from '../bill/order'
 import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid-by-receipts'
@@ -29,12 +29,13 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
     customer_id:
       counts && peer.customer_id !== undefined ? knownId(tx, 'customers', peer.customer_id) : own.customer_id,
     suite_mode: peer.suite_mode === undefined ? own.suite_mode : peer.suite_mode === 1 ? 1 : 0,
+    notes: peer.notes === undefined ? own.notes : textOrNull(peer.notes),
   }
   // Changed on both tills, while they didn't hear of each other: each of them has to choose the same.
   if (told === own.terms_revision && wordOf(terms) <= wordOf(own)) return false
   tx.prepare(
     `UPDATE orders SET prepaid_total = ?, loyalty_redeemed = ?, discount_type = ?, discount_value = ?, table_id = ?,
-       guests = ?, customer_id = ?, suite_mode = ?, terms_revision = COALESCE(?, terms_revision),
+       guests = ?, customer_id = ?, suite_mode = ?, notes = ?, terms_revision = COALESCE(?, terms_revision),
        unknown_customer = ?
      WHERE id = ?`,
   ).run(
@@ -57,6 +58,7 @@ const TERMS = [
   'guests',
   'customer_id',
   'suite_mode',
+  'notes',
 ] as const
 type Terms = Pick<Order, (typeof TERMS)[number]>
 
