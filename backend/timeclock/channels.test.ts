@@ -212,6 +212,19 @@ test('without the service the till keeps breaks itself, to the nearest minute', 
   expect(periods()).toMatchObject([{ break_minutes: 15, on_break_since: null, cloud_pushed_at: null }])
 })
 
+test('work ends once, also while the shift service is away', async () => {
+  const door = module()
+  const { cloud } = service()
+  start({ ...belgium(door), cloud })
+  await call['timeclock:state']('ada')
+  await call['timeclock:clock-in']('ada', null, PIN)
+  cloud.reply = () => unreachable
+  expect(await call['timeclock:clock-out']('ada', PIN)).toMatchObject({ ok: true })
+  await till.clock.advance(20 * MINUTE)
+  expect(await call['timeclock:clock-out']('ada', PIN)).toEqual({ ok: false, reason: 'not_clocked_in' })
+  expect(door.signed).toEqual(['ada IN', 'ada OUT'])
+})
+
 test('a period that another service opened is ended there', async () => {
   run("INSERT INTO time_clock (id, staff_id, external_source) VALUES ('a', 'ada', 'zolttydle')")
   const elsewhere = { ok: false, reason: 'open_elsewhere', source: 'zolttydle' }

@@ -93,9 +93,8 @@ const record = (till: Till, asked: AskedWork, { strict, isHeard }: { strict: boo
     const { staffId, kind } = asked
     const starts = kind === 'IN'
     const noted = openPeriod(db, staffId)
-    // A screen may still offer it to somebody who has gone. What the shift service keeps is unknown while it is away.
-    if (!starts && !noted && (isHeard || !zolttydleLinked(db, staffId)))
-      return { ok: false, reason: 'not_clocked_in' } as const
+    // A screen may still offer it to somebody who has gone.
+    if (!starts && !noted) return { ok: false, reason: 'not_clocked_in' } as const
     const signed = await signedBy(till.fiscal.belgian.signWork(staffId, kind, errand))
     if (!signed.ok) return signed
     if (strict && !signed.fdm) return { ok: false, reason: 'fdm_inactive' } as const
