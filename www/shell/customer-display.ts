@@ -15,7 +15,8 @@ export function pushCustomerDisplay(patch: Partial<CustomerDisplayState>) {
       void api.invoke('display:cloud-push', last).catch(() => {})
     }, CLOUD_MS)
   }
-  latest = patch
+  // Each says a part: a till that wakes and sells at once would go on resting there.
+  latest = { ...latest, ...patch }
 }
 
 let mode: CustomerDisplayState['mode'] | undefined

@@ -106,13 +106,14 @@ test('each hold ends once, and by itself', () => {
   expect(anyIdleHold()).toBe(false)
 })
 
-test("the customer's display hears everything, its copy in the cloud the last of a burst", async () => {
+test("the customer's display hears everything, its copy in the cloud what a burst has made of it", async () => {
+  pushCustomerDisplay({ veille: false })
   for (const total of [1, 2, 3]) pushCustomerDisplay({ total })
   await vi.advanceTimersByTimeAsync(299)
-  expect(shell.called('customer-display:update')).toHaveLength(3)
+  expect(shell.called('customer-display:update')).toHaveLength(4)
   expect(shell.called('display:cloud-push')).toEqual([])
   await vi.advanceTimersByTimeAsync(1)
-  expect(shell.called('display:cloud-push')).toEqual([[{ total: 3 }]])
+  expect(shell.called('display:cloud-push')).toEqual([[{ veille: false, total: 3 }]])
 })
 
 test.each([
