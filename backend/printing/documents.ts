@@ -1,11 +1,15 @@
 import type { Settings } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
+import { r2 } from '@zoltpos/pos-core/money'
+import { vatWithin } from '@zoltpos/pos-core/vat'
+import type { GuestBill } from '@zoltpos/pos-services/orders/money/due'
 import { defaultTemplate } from '@zoltpos/receipt/default-template'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import { renderTicket, type TicketClient, type TicketContext, underBanner } from '@zoltpos/receipt/template'
 import { type FdmOutcome, type FiscalFailure, fdmFailure } from '@zoltpos/till/fiscal'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
+import type { Till } from '@zoltpos/till/till'
 
 /**
  * Read for every ticket, so that a change shows on the next one. Paper takes a template as it is, even one of blanks;
@@ -62,6 +66,15 @@ export function clientForOrder(db: Db, orderId: string): TicketClient | null {
     loyalty_points_before: points + (customer.redeemed ?? 0),
     loyalty_points_after: points,
   }
+}
+
+/** The VAT in what is left of a bill. The dishes of a menu may have rates of their own, which only the module's lines know. */
+export function vatLeft({ fiscal }: Till, orderId: string, { left, linesLeft }: GuestBill): number {
+  const owed = left > 0 ? fiscal.belgian.vatOwed(orderId) : null
+  if (!owed) return vatWithin(linesLeft, left)
+  const rates = Object.values(owed)
+  const vat = rates.reduce((sum, rate) => sum + rate.vat, 0)
+  return r2((vat * left) / rates.reduce((sum, { base }) => sum + base, vat))
 }
 
 export type SigningRefusal = FiscalFailure & { reason: string }

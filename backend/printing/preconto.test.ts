@@ -162,3 +162,29 @@ test('the note of the order stands on the bill that the waiter brings', async ()
   run("UPDATE orders SET notes = 'UE-1234', customer_name = 'UE-1234'")
   expect((await ask()).paper).not.toContain('UE-1234')
 })
+
+test('the bill of a menu has the VAT that its receipt will have, also when a part of it is paid', async () => {
+  let phone: string[] = []
+  const peers = {
+    ...noPeers,
+    publishPdf(bytes: Buffer) {
+      phone = readPdf(bytes).flat()
+      return { token: 't', url: 'http://till/bill' }
+    },
+  }
+  const { till, order, orders, receipts, run, pay, row } = await openBelgianShop({ peers })
+  run("UPDATE combo_items SET menu_price = 11 WHERE id = 'lunch-1'")
+  run("UPDATE combo_items SET menu_price = 1 WHERE id = 'lunch-2'")
+  const lunches = { product_id: null, combo_id: 'lunch', product_name: 'Lunch', unit_price: 12, qty: 2 }
+  order('o1', [lunches])
+  const ask = () => printingChannels(till)['print:preconto']('o1', CASHIER.id)
+  expect(await ask()).toMatchObject({ owed: { left: 24, vat: 2.71 } })
+  await receipts['pdf:preconto']('o1')
+  expect(phone.map((text) => text.replace('\x80', '€'))).toContain('€ 2.71')
+  await orders['db:orders:add-payment']('o1', { id: 'c', media: 'card', amount: 12 })
+  expect(await ask()).toMatchObject({ owed: { left: 12, vat: 1.35 } })
+  written(await pay(order('o2', [lunches]), 24, { staff_id: CASHIER.id }))
+  expect(row('SELECT vat_breakdown AS vat FROM receipts')).toEqual({
+    vat: JSON.stringify({ 12: { base: 19.64, vat: 2.36 }, 21: { base: 1.65, vat: 0.35 } }),
+  })
+})

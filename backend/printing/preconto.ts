@@ -24,19 +24,25 @@ import {
   getCurrentTicketTemplate,
   type SigningRefusal,
   signed,
+  vatLeft,
 } from './documents'
+
+interface Owed {
+  left: number
+  vat: number
+}
 
 /** The bill that a table sees before it pays. */
 export async function printPreconto(
   till: Till,
   orderId: string,
   staffId: string | null = null,
-): Promise<PrintAnswer | SigningRefusal> {
+): Promise<(PrintAnswer & { owed?: Owed }) | SigningRefusal> {
   const { db, settings, fiscal, printer } = till
   const order = orderById(db, orderId)
   if (!order) return { ok: false, reason: 'order_not_found' }
-  const bill = beSceActive(db) ? await signBill(till, orderId, staffId) : NOT_SIGNED
-  if (!bill.ok) return bill
+  const signing = beSceActive(db) ? await signBill(till, orderId, staffId) : NOT_SIGNED
+  if (!signing.ok) return signing
 
   const template = getCurrentTicketTemplate(settings)
   const context: TicketContext = {
@@ -45,13 +51,16 @@ export async function printPreconto(
     client: clientForOrder(db, orderId),
     timestamp: new Date(till.clock.now()),
   }
-  const layout = bill.eventId ? fiscal.belgian.eventLayout(bill.eventId) : null
+  const bill = guestBill(db, orderId, till.clock.now())
+  const owed = { left: bill.left, vat: vatLeft(till, orderId, bill) }
+  const layout = signing.eventId ? fiscal.belgian.eventLayout(signing.eventId) : null
   if (layout) {
     const signedContext = { ...context, cashier_code: cashierCodeFor(db, staffId, orderId) }
-    const more = [...waitingOn(guestBill(db, orderId, till.clock.now()), context.lang), ...noteOf(order)]
-    return printer.print(layout(template, (text) => [...renderTicket(text, signedContext), ...more]))
+    const more = [...waitingOn(bill, context.lang), ...noteOf(order)]
+    const lines = layout(template, (text) => [...renderTicket(text, signedContext), ...more])
+    return { ...(await printer.print(lines)), owed }
   }
-  return printer.print(plainPreconto(till, order, template, context))
+  return { ...(await printer.print(plainPreconto(till, order, bill, template, context))), owed }
 }
 
 const NOT_SIGNED = { ok: true, eventId: null } as const
@@ -69,12 +78,12 @@ const signBill = (till: Till, orderId: string, staffId: string | null) =>
   })
 
 function plainPreconto(
-  { db, clock }: Till,
+  { db }: Till,
   order: Order,
+  bill: GuestBill,
   template: string,
   context: TicketContext,
 ): TicketLine[] {
-  const bill = guestBill(db, order.id, clock.now())
   const promos = promoLabels(bill)
   const lines = renderTicket(template, {
     ...context,

@@ -3,7 +3,6 @@ import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
 import { r2, toCents } from '@zoltpos/pos-core/money'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { vatWithin } from '@zoltpos/pos-core/vat'
 import { orderNote } from '@zoltpos/pos-services/kitchen/ticket'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { handOut } from '@zoltpos/receipt/handed-out'
@@ -15,6 +14,7 @@ import { within } from '@zoltpos/runtime/within'
 import { receiptPdf, shopOf } from '@zoltpos/sale-flow/receipt-pdf'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import type { Till } from '@zoltpos/till/till'
+import { vatLeft } from '../printing/documents'
 
 /** A ticket for the screen: its QR codes come as images. */
 export type PaperLine = TicketLine & { png?: string }
@@ -56,7 +56,7 @@ export async function precontoPdf(till: Till, orderId: string): Promise<{ url: s
   const order = orderHead(till, orderId)
   if (!order) throw new Error('Ordine non trovato')
   const bill = guestBill(till.db, orderId, till.clock.now())
-  const vat = vatWithin(bill.linesLeft, bill.left)
+  const vat = vatLeft(till, orderId, bill)
   const lang = guestLanguage(till.db, till.settings, orderId)
   const items = underTheirDish(bill.lines)
   const pdf = await renderPrecontoPDF({

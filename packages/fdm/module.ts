@@ -9,6 +9,7 @@ import {
   fdmSignMove,
   fdmSignPreBill,
   fdmSyncOrder,
+  fdmVatOwed,
 } from './journal/order-signing'
 import {
   fdmSignCashMovement,
@@ -78,6 +79,7 @@ export function belgianModule(till: FdmTill): BelgianModule {
     signAutoZ: (day) => fdmSignAutoZ(till, day),
     signCopy: (receiptId, staffId) => outcome(fdmSignCopy(till, receiptId, staffId)),
     signPreBill: (orderId, staffId) => outcome(fdmSignPreBill(till, orderId, staffId)),
+    vatOwed: (orderId) => (beSceActive(till.db) ? fdmVatOwed(till, orderId) : null),
     isTerminal: () => isTerminal(till.db),
     worthsSigned: (receiptId, lines) => fdmWorthsSigned(till, receiptId, lines),
     receiptLayout: (receiptId, copyEventId) => layoutOf(saleEventOf(till.db, receiptId), copyEventId),

@@ -147,6 +147,8 @@ export interface BelgianModule extends Device {
   /** Signs the copy of a sale that was signed before. */
   signCopy(receiptId: string, staffId: string | null): Signed
   signPreBill(orderId: string, staffId: string | null): Signed
+  /** In what an order owes, as its receipt will have it; null while the module is off. */
+  vatOwed(orderId: string): VatBreakdown | null
   /** This till follows another till's day closure. */
   isTerminal(): boolean
   /** What each line of a receipt was signed at; null where that isn't known. */
@@ -239,6 +241,7 @@ export const noFiscalDevices: FiscalDoor = {
     signAutoZ: off,
     signCopy: off,
     signPreBill: off,
+    vatOwed: () => null,
     isTerminal: () => false,
     worthsSigned: (_, lines) => lines.map(() => null),
     receiptLayout: () => null,

@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import type { DeviceLog } from '@zoltpos/runtime/device-log'
-import type { EventInput, FdmClient, FdmStatus, SignResult, TransactionLine, VatCalc } from '../event'
-import { worthOf } from '../lines/transaction'
-import { rateOfLabel } from '../lines/vat-label'
+import type { EventInput, FdmClient, FdmStatus, SignResult } from '../event'
+import { vatCalcOf } from '../lines/vat-calc'
 import { type Operation, rulesOf } from '../operations'
 
 const FDM_ID = 'SIM01000001'
@@ -76,27 +75,3 @@ export class FakeFdmClient implements FdmClient {
 
 const computeShortSignature = (base64: string): string =>
   createHash('sha1').update(Buffer.from(base64, 'base64')).digest('hex')
-
-/** The VAT in a sale, by label, as a module computes it. */
-function vatCalcOf(lines: readonly TransactionLine[]): VatCalc[] {
-  const totals = new Map<string, number>()
-  for (const { mainProduct, subProducts } of lines) {
-    for (const vat of (subProducts?.length ? subProducts : [mainProduct]).flatMap(({ vats }) => vats)) {
-      totals.set(vat.label, (totals.get(vat.label) ?? 0) + worthOf(vat))
-    }
-  }
-  return [...totals].map(([label, total]) => {
-    const rate = rateOfLabel(label)
-    const taxableAmount = inCents(total / (1 + rate / 100))
-    return {
-      label,
-      rate,
-      taxableAmount,
-      vatAmount: inCents(total - taxableAmount),
-      totalAmount: inCents(total),
-      outOfScope: label === 'X',
-    }
-  })
-}
-
-const inCents = (amount: number) => Math.round(amount * 100) / 100

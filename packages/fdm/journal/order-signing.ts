@@ -12,14 +12,17 @@ import {
   type SignedLine,
 } from '@zoltpos/pos-services/orders/peers/signed-lines'
 import type { FdmTableMove } from '@zoltpos/till/fiscal'
+import { printLanguage } from '../device/config'
 import type { CostCenter } from '../event'
 import { currentOrderSnapshot, orderDelta, soldSnapshot, toPosLine } from '../lines/order-snapshot'
 import { fdmSaleLines } from '../lines/sale-lines'
 import { buildTransaction, tableCostCenter } from '../lines/transaction'
+import { vatCalcOf } from '../lines/vat-calc'
 import type { FdmTill } from '../till'
 import { inModuleTurn, sign } from '../turn'
 import type { Draft, Turn } from './emission'
 import type { Journalled } from './journal'
+import { vatOf } from './outcome'
 import { settle } from './settling'
 
 interface OrderRow {
@@ -246,3 +249,9 @@ export const fdmSignPreBill = (till: FdmTill, orderId: string, staffId: string |
     await signChanges(turn, orderId, staffId)
     return sign(turn, bill)
   })
+
+/** The module computes it for sales only. */
+export function fdmVatOwed({ db, settings, clock }: FdmTill, orderId: string) {
+  const sale = { db, orderId, language: printLanguage(settings), now: clock.now() }
+  return vatOf(vatCalcOf(buildTransaction(fdmSaleLines(sale)).transactionLines))
+}

@@ -7,7 +7,7 @@ import type { Journalled } from './journal'
 
 /** What the till hears of a signed event. */
 export function outcomeOf({ result, eventId, simulated, training }: Journalled): FdmOutcome {
-  const vat = vatOf(result)
+  const vat = vatOf(result.vatCalc)
   return {
     footer: [...(result.footer ?? [])],
     qr: result.verificationUrl || null,
@@ -20,7 +20,7 @@ export function outcomeOf({ result, eventId, simulated, training }: Journalled):
   }
 }
 
-function vatOf({ vatCalc }: SignResult): VatBreakdown | null {
+export function vatOf(vatCalc: SignResult['vatCalc']): VatBreakdown | null {
   if (!vatCalc?.length) return null
   const vat: VatBreakdown = {}
   for (const { rate, taxableAmount, vatAmount } of vatCalc) {

@@ -26,7 +26,7 @@ export async function printPreconto(): Promise<void> {
     }
     if (await reportFiscalError(answer)) return
     if (!isOpen()) return
-    openDialog('preconto', { orderId })
+    openDialog('preconto', { orderId, owed: answer && 'owed' in answer ? answer.owed : undefined })
     void sayPaidThere('preconto')
   } finally {
     screen.setState({ precontoBusy: false })

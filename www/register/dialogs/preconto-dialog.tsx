@@ -21,10 +21,12 @@ import type { DialogLife } from './dialogs'
 
 interface PrecontoDialogProps extends DialogLife {
   orderId: string
+  /** As the bill was printed. */
+  owed?: { left: number; vat: number }
 }
 
 /** What the table owes, perhaps after others have paid; the guests can take it along on their phone. */
-export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps) {
+export default function PrecontoDialog({ orderId, owed, onClose }: PrecontoDialogProps) {
   const { t } = useTranslation()
   const { items, tableName } = useCartStore()
   const { bill, dueAfterPrepaid: left } = useBill()
@@ -34,7 +36,8 @@ export default function PrecontoDialog({ orderId, onClose }: PrecontoDialogProps
   const { link, loading } = usePrecontoLink(orderId)
   const paid = r2(bill.paid + sumPayments(waiting))
   const stored = items.map((line) => ({ ...line, id: rowId(line) }))
-  const vat = vatWithin(linesLeft(stored, settled, left), left)
+  // Only the main process knows the rates of a menu's dishes.
+  const vat = owed?.left === left ? owed.vat : vatWithin(linesLeft(stored, settled, left), left)
   // The lines stand at their full price, so this is all that came off.
   const discount = r2(items.reduce((sum, line) => sum + lineGross(line), 0) - bill.total)
   const reduction = discount > 0 && <Sum name={t('pos.discount')} amount={`−${formatMoney(discount)}`} />
