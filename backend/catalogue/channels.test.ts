@@ -117,6 +117,11 @@ test('a barcode finds the product first, then the variant that carries it, at it
     ['Large', 12.35],
     ['Small', 17],
   ])
+  call['db:products:update'](id, { price_list2: 14 })
+  expect(call['db:variants:list'](id)).toMatchObject([
+    { price: 12.35, price_list2: null },
+    { price: 17, price_list2: 16, price_list3: 17 },
+  ])
   expect(await call['db:products:by-barcode'](' 111 ')).not.toHaveProperty('matched_variant')
   expect(await call['db:products:by-barcode']('222')).toMatchObject({
     id,

@@ -80,7 +80,9 @@ test('a price that the signed list does not know is stopped until a supervisor l
 
 test('what is kept without VAT sells at every price that the register asks for it', async () => {
   const { publish, order, pay, run, till } = open()
-  run('UPDATE products SET price = 7.5, price_includes_vat = 0, vat_rate = 21, vat_rate_takeaway = 6')
+  run(
+    'UPDATE products SET price = 7.5, price_list2 = 6.5, price_includes_vat = 0, vat_rate = 21, vat_rate_takeaway = 6',
+  )
   run("INSERT INTO product_variants (id, product_id, name, price_modifier) VALUES ('xl', 'pizza', 'XL', 1)")
   await publish({ p: { pizza: [750, 650, 750, 0, 1] } })
   const [xl] = listVariants(till, 'pizza')
@@ -89,6 +91,7 @@ test('what is kept without VAT sells at every price that the register asks for i
     { unit_price: 9.07, vat_rate: 6 },
     { unit_price: 7.87, vat_rate: 6 },
     { unit_price: xl!.price, vat_rate: 21, variant_id: 'xl' },
+    { unit_price: xl!.price_list2!, vat_rate: 21, variant_id: 'xl' },
   ]
   expect(xl!.price).toBe(10.29)
   for (const [at, line] of asked.entries()) written(await pay(order(`o${at}`, [line]), line.unit_price))

@@ -22,7 +22,8 @@ test('a happy hour after the first guest has paid takes no more off than was lef
 })
 
 test('a variant may be free, and may not be counted', () => {
-  expect([variantPrice({ price: 0 }, 5), variantPrice({ price_modifier: 1 }, 5)]).toEqual([0, 6])
+  const free = { price: 5, price_list2: 0, price_list3: null }
+  expect([1, 2, 3].map((list) => variantPrice(free, list))).toEqual([5, 0, 5])
   expect([{ stock_qty: 0 }, { stock_qty: null }, {}].map(isOutOfStock)).toEqual([true, false, false])
 })
 

@@ -10,6 +10,9 @@ export interface Variant {
   name: string
   /** What one unit sells for. */
   price: number
+  /** On the other price lists; null where the variant has a price of its own. */
+  price_list2: number | null
+  price_list3: number | null
   price_modifier: number
   variant_type: string
   barcode: string | null
@@ -24,7 +27,7 @@ export interface Variant {
   axis2_value: string | null
 }
 
-type StoredVariant = Omit<Variant, 'price' | 'variant_type'> & {
+type StoredVariant = Omit<Variant, 'price' | 'price_list2' | 'price_list3' | 'variant_type'> & {
   price: number | null
   variant_type: string | null
 }
@@ -33,14 +36,21 @@ const COLUMNS = `id, product_id, name, price, price_modifier, variant_type, barc
   axis1_name, axis1_value, axis2_name, axis2_value`
 
 /** Older variants only say by how much they differ from their product. */
-export const pricedVariant = (variant: StoredVariant, product: CatalogPrices): Variant => ({
-  ...variant,
-  variant_type: variant.variant_type ?? 'other',
-  price: r2(
-    variant.price ??
-      grossPriceFor({ ...product, price: numberOf(product.price) + numberOf(variant.price_modifier) }, 1),
-  ),
-})
+export function pricedVariant(variant: StoredVariant, product: CatalogPrices): Variant {
+  const { price, price_modifier, variant_type } = variant
+  const likeProduct = (list: number) => {
+    const base = grossPriceFor({ ...product, price_includes_vat: 1 }, list)
+    const { price_includes_vat, vat_rate } = product
+    return r2(grossPriceFor({ price: base + numberOf(price_modifier), price_includes_vat, vat_rate }, 1))
+  }
+  return {
+    ...variant,
+    variant_type: variant_type ?? 'other',
+    price: price === null ? likeProduct(1) : r2(price),
+    price_list2: price === null ? likeProduct(2) : null,
+    price_list3: price === null ? likeProduct(3) : null,
+  }
+}
 
 export const variantByBarcode = (db: Db, barcode: string) =>
   db
@@ -49,7 +59,9 @@ export const variantByBarcode = (db: Db, barcode: string) =>
 
 export function listVariants({ db }: Pick<Till, 'db'>, productId: string): Variant[] {
   const product = db
-    .prepare<CatalogPrices>('SELECT price, price_includes_vat, vat_rate FROM products WHERE id = ?')
+    .prepare<CatalogPrices>(
+      'SELECT price, price_list2, price_list3, price_includes_vat, vat_rate FROM products WHERE id = ?',
+    )
     .get(productId)
   return db
     .prepare<StoredVariant>(

@@ -51,8 +51,7 @@ export async function addProduct(product: Product): Promise<boolean> {
 
 /** Adds without asking, in the waiting quantity. In return mode it is a return line. */
 export function addProductDirect(product: Product, variant?: Variant | null): boolean {
-  const base = listPrice(product)
-  const unit_price = variant ? variantPrice(variant, base) : base
+  const unit_price = variant ? variantPrice(variant, useCartStore.getState().priceList) : listPrice(product)
   const qty = takePendingQty()
   const product_name = variant ? `${product.name} · ${variant.name}` : product.name
   if (screen().refundMode && unit_price >= 0) {

@@ -1,6 +1,6 @@
-import { numberOf } from '@zoltpos/pos-core/money'
 import type { WeightUnit } from '@zoltpos/pos-core/ordered-as'
 import { WEIGHT } from '@zoltpos/pos-core/weight'
+import type { Variant } from '../screen'
 
 // What the dialogs of a line share.
 
@@ -43,9 +43,9 @@ export function vatRatesFromRules(rules: { vatRates?: unknown } | null | undefin
 
 /** A price of 0 is a price. */
 export const variantPrice = (
-  variant: { price?: number | null; price_modifier?: number | null },
-  basePrice: number,
-): number => variant.price ?? basePrice + numberOf(variant.price_modifier)
+  { price, price_list2, price_list3 }: Pick<Variant, 'price' | 'price_list2' | 'price_list3'>,
+  list: number,
+): number => (list === 2 ? price_list2 : list === 3 ? price_list3 : null) ?? price
 
 /** Without a figure the stock isn't counted. */
 export const isOutOfStock = ({ stock_qty }: { stock_qty?: number | null }): boolean =>

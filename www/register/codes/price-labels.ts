@@ -6,6 +6,7 @@ import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { requireSupervisor } from '../../state/supervisor'
 import { addAvoirLine, addLine, listPrice, warnLowStock } from '../cart/adding'
+import { useCartStore } from '../cart/cart'
 import { isOutOfStock, variantPrice, weightText } from '../cart/line-rules'
 import { catalogueIndex } from '../catalogue/catalogue'
 import { tell } from '../message'
@@ -58,7 +59,7 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   const named = (own: string) => (variant ? `${own} · ${variant.name}` : own)
   const name = named(product.name)
   const shown = named(articleName(product))
-  const catalogue = variant ? variantPrice(variant, listPrice(product)) : listPrice(product)
+  const catalogue = variant ? variantPrice(variant, useCartStore.getState().priceList) : listPrice(product)
   const charged = Math.min(catalogue, label.price)
   const isCheaper = charged < catalogue && !refundMode
   if (typed && isCheaper && !(await requireSupervisor('discount'))) return true

@@ -27,7 +27,7 @@ export default function VariantPicker({ product, variants, onClose }: VariantPic
   const priceList = useCartStore((cart) => cart.priceList)
   const [chosen, choose] = useState<string | null>(null)
   const base = grossPriceFor(product, priceList)
-  const { first, second, values } = axesOf(variants, base)
+  const { first, second, values } = axesOf(variants, priceList)
   const value = values?.find((one) => one.value === chosen)
   const kicker = (value ? second : first) || t('pos.variant_label')
   const detail = value
@@ -67,7 +67,7 @@ export default function VariantPicker({ product, variants, onClose }: VariantPic
               <Tile
                 key={variant.id}
                 name={(value && variant.axis2_value) || variant.name}
-                price={variantPrice(variant, base)}
+                price={variantPrice(variant, priceList)}
                 soldOut={isOutOfStock(variant)}
                 left={fewLeft(variant)}
                 onClick={() => {

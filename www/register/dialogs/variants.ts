@@ -16,7 +16,7 @@ interface VariantAxes {
   values: AxisValue[] | null
 }
 
-export function axesOf(variants: readonly Variant[], basePrice: number): VariantAxes {
+export function axesOf(variants: readonly Variant[], priceList: number): VariantAxes {
   const inTwoSteps = variants.some(({ axis1_value, axis2_value }) => axis1_value && axis2_value)
   const values = new Set(variants.flatMap(({ axis1_value }) => axis1_value || []))
   return {
@@ -25,7 +25,7 @@ export function axesOf(variants: readonly Variant[], basePrice: number): Variant
     values: inTwoSteps
       ? [...values].map((value) => {
           const own = variants.filter(({ axis1_value }) => axis1_value === value)
-          const prices = own.filter((one) => !isOutOfStock(one)).map((one) => variantPrice(one, basePrice))
+          const prices = own.filter((one) => !isOutOfStock(one)).map((one) => variantPrice(one, priceList))
           return { value, variants: own, from: prices.length ? Math.min(...prices) : null }
         })
       : null,

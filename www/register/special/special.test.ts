@@ -277,7 +277,7 @@ test('goods that come back become a voucher; worth nothing, they leave no line b
   expect([cart().items.length, usePosScreenStore.getState().refundMode]).toEqual([0, false])
 
   await toggleRefund()
-  addProductDirect(register.product('shirt'), { id: 'shirt-l', name: 'L' } as Variant)
+  addProductDirect(register.product('shirt'), { id: 'shirt-l', name: 'L', price: 20 } as Variant)
   await vi.waitFor(() => expect(cart().items[0]?.db_id).toBeTruthy())
   await toggleRefund()
   const back = { product_id: 'shirt', variant_id: 'shirt-l', qty: 1 }
