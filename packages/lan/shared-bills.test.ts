@@ -219,6 +219,7 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['shared after it was taken up again', [share(2), share(), reopen, reopen, share(3), share(), share()]],
   ['points, and two halves', [points(100), share(2), share()]],
   ['points, then nothing is sold', [points(100), payAll, reopen, cancel]],
+  ['points, and all comes back', [points(100), share(2), share(), refund, refund]],
   ['points, halves, more', [points(100), share(2), share(), reopen, reopen, order(7), payAll]],
   ['a note for all of it, then nothing is sold', [note(29), payAll, reopen, cancel]],
   ['a note larger than the bill', [note(50), payAll]],

@@ -7,15 +7,16 @@ import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { reportGivenBack } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
-  creditsOf,
+  euroPerPoint,
   givePointsBack,
   type OrderCredit,
   pointsWorth,
+  redeemedPoints,
   takeSparePoints,
 } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import { isPaidAhead } from '@zoltpos/pos-services/orders/paid-ahead'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
-import { salePricing } from '@zoltpos/receipt/sale-pricing'
+import { orderLines, salePricing } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
 import { refundedQtyByItem } from './refund-stock'
 import { itemsOfSale, type SoldItem, unitsOf } from './sold-items'
@@ -28,23 +29,26 @@ interface GoodsBack {
 }
 
 /** What a refund gives back of them. On an open bill they go on paying. */
-export function pointsFor({ db, clock }: Till, refund: GoodsBack): OrderCredit[] {
+export function pointsFor(till: Till, refund: GoodsBack): OrderCredit[] {
+  const { db, clock } = till
   const order = orderById(db, refund.source.order_id)!
   if (!hasEnded(order.status) && !isPaidAhead(db, order, clock.now())) return []
-  return pointsWorth(db, order.id, eurosFor(db, order, refund))
+  const rate = euroPerPoint(till)
+  return pointsWorth(db, order, eurosFor(db, order, refund, rate), rate)
 }
 
 /** Before the refund is written. */
 export function returnPoints(till: Till, tx: Tx, refund: GoodsBack): OrderCredit[] {
   const order = orderById(tx, refund.source.order_id)!
-  const credits = takeSparePoints(tx, order.id, eurosFor(tx, order, refund))
+  const rate = euroPerPoint(till)
+  const credits = takeSparePoints(tx, order, eurosFor(tx, order, refund, rate), rate)
   givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
   return credits
 }
 
-function eurosFor(db: Db, order: Order, { source, lines }: GoodsBack): number {
-  const points = creditsOf(db, order.id).filter(({ kind }) => kind === 'points')
+function eurosFor(db: Db, order: Order, { source, lines }: GoodsBack, rate: number): number {
+  const points = redeemedPoints(db, order, rate)
   // Somebody else's part of the bill may have been paid before they were on it.
   if (!points.length || !wasLowered(db, source)) return 0
   const worth = points.reduce((sum, { euros }) => sum + euros, 0)
@@ -73,12 +77,17 @@ export const shareBack = (db: Db, { source, lines }: GoodsBack): number =>
   Math.min(1, priceOf(db, source, chosenOf(lines)) / (priceOf(db, source) || 1))
 
 /** What the guests of an order have paid for, in whatever way, and still have. */
-const goodsKept = (db: Db, { id, peer_paid_amount }: Order): number =>
-  db
+function goodsKept(db: Db, { id }: Order): number {
+  const sales = db
     .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL')
     .all(id)
+  // All of it is paid: what wasn't here was on another till.
+  const ordered = orderLines(db, id).reduce((sum, line) => sum + Math.max(0, lineNet(line)), 0)
+  const elsewhere = ordered - sales.reduce((sum, sale) => sum + priceOf(db, sale), 0)
+  return sales
     .filter((sale) => wasLowered(db, sale))
     .reduce(
       (sum, sale) => sum + priceOf(db, sale) - priceOf(db, sale, refundedQtyByItem(db, sale.id)),
-      numberOf(peer_paid_amount),
+      Math.max(0, r2(elsewhere)),
     )
+}

@@ -10,7 +10,7 @@ import { takeCreditNotes } from './credit-notes'
 import { billShown, leftOfOrder, type SaleShown } from './due'
 import { reportGivenBack, settleHeld } from './money-taken'
 import { hasValidReceipt } from './paid-by-receipts'
-import { givePointsBack, type OrderCredit, takeSparePoints } from './points-and-coupons'
+import { euroPerPoint, givePointsBack, type OrderCredit, takeSparePoints } from './points-and-coupons'
 
 /**
  * Somebody comes for it later: it is paid in advance, and still has to be made. An order that the register only switched
@@ -51,7 +51,7 @@ export function returnSparePoints(till: Till, tx: Tx, order: Order, sale?: SaleS
   const { prepaid, total, paid } = billShown(tx, order.id, till.clock.now(), sale)
   // Nor do they where receipts have taken more than a promotion has left.
   const used = Math.min(prepaid, Math.max(0, prepaid + total - paid))
-  const credits = takeSparePoints(tx, order.id, r2(order.prepaid_total - used))
+  const credits = takeSparePoints(tx, order, r2(order.prepaid_total - used), euroPerPoint(till))
   givePointsBack(tx, order.id, credits)
   reportGivenBack(till, order.id, { giftCards: false, credits })
   return credits

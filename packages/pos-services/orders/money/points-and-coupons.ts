@@ -63,30 +63,34 @@ export const takeCredits = (tx: Tx, order: Order, rate: number): OrderCredit[] =
   ...takeCouponOff(tx, order.id),
 ]
 
-export function takePoints(tx: Tx, order: Order, rate: number): OrderCredit[] {
-  const redeemed = creditsOfKind(tx, order.id, 'points')
-  // Redeemed on another till: nobody noted here by whom.
-  const others = numberOf(order.loyalty_redeemed) - sum(redeemed, 'points')
-  if (others > 0 && order.customer_id) {
-    const euros = r2(others * rate)
-    redeemed.push({ kind: 'points', owner: order.customer_id, points: others, euros })
-  }
-  return takeOff(tx, order.id, 'points', redeemed)
+export const takePoints = (tx: Tx, order: Order, rate: number): OrderCredit[] =>
+  takeOff(tx, order.id, 'points', redeemedPoints(tx, order, rate))
+
+interface RedeemedPoints extends OrderCredit {
+  /** Null of those that were redeemed on another till: nobody noted here by whom. */
+  rowid: number | null
 }
 
-interface SparePoints extends OrderCredit {
-  rowid: number
+/** The latest first. */
+export function redeemedPoints(db: Db, order: Order, rate: number): RedeemedPoints[] {
+  const noted = db
+    .prepare<RedeemedPoints>(
+      `SELECT rowid, kind, owner, points, euros FROM order_credits
+       WHERE order_id = ? AND kind = 'points' AND points > 0 ORDER BY rowid DESC`,
+    )
+    .all(order.id)
+  const points = numberOf(order.loyalty_redeemed) - sum(noted, 'points')
+  if (!(points > 0 && order.customer_id)) return noted
+  return [
+    { rowid: null, kind: 'points', owner: order.customer_id, points, euros: r2(points * rate) },
+    ...noted,
+  ]
 }
 
 /** The points of an order that are worth this much, whole ones only. */
-export function pointsWorth(db: Db, orderId: string, spareEuros: number): SparePoints[] {
-  const spare: SparePoints[] = []
-  const redeemed = db
-    .prepare<OrderCredit & { rowid: number }>(
-      `SELECT rowid, * FROM order_credits WHERE order_id = ? AND kind = 'points' AND points > 0 ORDER BY rowid DESC`,
-    )
-    .all(orderId)
-  for (const { rowid, kind, owner, points: all, euros: worth } of redeemed) {
+export function pointsWorth(db: Db, order: Order, spareEuros: number, rate: number): RedeemedPoints[] {
+  const spare: RedeemedPoints[] = []
+  for (const { rowid, kind, owner, points: all, euros: worth } of redeemedPoints(db, order, rate)) {
     const left = spareEuros - sum(spare, 'euros')
     const points = Math.min(all, Math.floor((left * all) / worth + 1e-9))
     if (!(points > 0)) continue
@@ -96,13 +100,13 @@ export function pointsWorth(db: Db, orderId: string, spareEuros: number): SpareP
 }
 
 /** The bill shrank below what points took off it: those that take nothing off any more leave the order. */
-export function takeSparePoints(tx: Tx, orderId: string, spareEuros: number): OrderCredit[] {
-  const spare = pointsWorth(tx, orderId, spareEuros)
+export function takeSparePoints(tx: Tx, order: Order, spareEuros: number, rate: number): OrderCredit[] {
+  const spare = pointsWorth(tx, order, spareEuros, rate)
   for (const { rowid, points, euros } of spare)
     tx.prepare(
       'UPDATE order_credits SET points = points - ?, euros = ROUND(euros - ?, 2) WHERE rowid = ?',
     ).run(points, euros, rowid)
-  if (spare.length) lowerPrepaid(tx, orderId, sum(spare, 'euros'), sum(spare, 'points'))
+  if (spare.length) lowerPrepaid(tx, order.id, sum(spare, 'euros'), sum(spare, 'points'))
   return spare
 }
 
