@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { middleOf } from './hand'
 import { openScreen } from './screen'
 
 const dish = (name: string) => ({ qty: 1, name, note: null })
@@ -76,6 +77,13 @@ test('a cook taps twice in a hurry: the ticket moves one step, and stays where i
   )
   expect(places[1]![0]).toBe(places[2]![0])
   expect(places[1]![1]).toBeLessThan(places[2]![1]!)
+
+  // Who goes on to the history takes nothing back.
+  const history = page.getByRole('button', { name: 'History' })
+  const { x, y } = await middleOf(history)
+  await page.mouse.click(x, y)
+  await expect.poll(() => history.getAttribute('aria-pressed')).toBe('true')
+  expect(tickets[0]!.status).toBe('preparing')
   expect(screen.faults).toEqual([])
   await screen.close()
 })

@@ -64,7 +64,7 @@ export default function Kds() {
   const tickets = useMemo(() => inBoardOrder(state?.tickets ?? []), [state?.tickets])
   const of = (station: Station) => tickets.filter((ticket) => ticket.station === station)
   return (
-    <div className="relative flex h-full flex-col">
+    <div className="flex h-full flex-col">
       <Header tabs={tabs} tab={tab} tickets={tickets} />
       <OfflineBanner />
       {!state ? (
@@ -80,7 +80,6 @@ export default function Kds() {
         <Tickets key={tab} tickets={of(tab)} />
       )}
       <PrinterAlarm />
-      <News />
       {setupOpen && <KdsSetupDialog onClose={() => useKdsBoard.setState({ setupOpen: false })} />}
     </div>
   )
@@ -159,10 +158,11 @@ function Header({ tabs, tab, tickets }: HeaderProps) {
           )
         })
       )}
-      <span className="ml-auto flex items-center gap-4 max-lg:hidden">
+      <div className="relative flex h-13 min-w-0 flex-1 items-center gap-4 max-lg:order-last max-lg:basis-full lg:justify-end">
         <Connection />
         <PrinterState />
-      </span>
+        <News />
+      </div>
       <Button
         variant={view === 'history' ? 'default' : 'ghost'}
         className="h-13 text-lg max-lg:ml-auto"
@@ -261,33 +261,28 @@ function PrinterAlarm() {
   )
 }
 
-/** Lies over the header for some seconds: below it, the next dish would move under the finger. */
+/** Lies over what nobody taps: a cook who goes on to the bar or the history would take back what is ready. */
 function News() {
   const { t } = useTranslation()
   const { undo, message } = useKdsBoard()
+  const place = 'absolute inset-0 rounded-lg'
+  if (message) {
+    const tone = message.ok
+      ? 'bg-success text-success-foreground'
+      : 'bg-destructive text-destructive-foreground'
+    return <Banner tone={`${place} text-base leading-tight lg:max-xl:text-sm ${tone}`}>{message.text}</Banner>
+  }
+  if (!undo) return null
   return (
-    <div className="absolute inset-x-0 top-0 shadow-lg">
-      {undo && (
-        <Banner tone="bg-foreground text-background">
-          <span className="min-w-0 flex-1 truncate">
-            {t('kds.bumped', { name: undo.label, status: t(`kds.status_${undo.status}`) })}
-          </span>
-          <Button variant="secondary" className="h-12 text-lg" onClick={() => void undoMove()}>
-            <Undo2 className="size-5" />
-            {t('kds.undo')}
-          </Button>
-        </Banner>
-      )}
-      {message && (
-        <Banner
-          tone={
-            message.ok ? 'bg-success text-success-foreground' : 'bg-destructive text-destructive-foreground'
-          }
-        >
-          {message.text}
-        </Banner>
-      )}
-    </div>
+    <Banner tone={`${place} bg-foreground pr-0.5 text-background`}>
+      <span className="min-w-0 flex-1 truncate">
+        {t('kds.bumped', { name: undo.label, status: t(`kds.status_${undo.status}`) })}
+      </span>
+      <Button variant="secondary" className="h-12 text-lg" onClick={() => void undoMove()}>
+        <Undo2 className="size-5" />
+        {t('kds.undo')}
+      </Button>
+    </Banner>
   )
 }
 

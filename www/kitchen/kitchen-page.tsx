@@ -24,10 +24,9 @@ export default function Kitchen() {
   useLivePoll(loadKitchen, { intervalMs: POLL_MS })
   const loading = useKitchenStore((kitchen) => kitchen.loading)
   return (
-    <div className="relative flex h-full flex-col">
+    <div className="flex h-full flex-col">
       <Header />
       {loading ? <LoadingScreen /> : <Cards />}
-      <UndoBanner />
     </div>
   )
 }
@@ -54,16 +53,19 @@ function Header() {
   const urgent = own.filter(({ waitMinutes }) => waitMinutes >= 20).length
   return (
     <header className="flex flex-wrap items-center gap-3 px-4 pt-4 pb-3">
-      <h1 className="mr-auto text-2xl font-semibold">{t('kitchen.title')}</h1>
-      {urgent > 0 && (
-        <Badge variant="destructive" className="animate-breathe px-3 py-1.5 text-base">
-          <TriangleAlert className="size-4" />
-          {t('kitchen.urgent', { count: urgent })}
+      <div className="relative flex min-h-13 min-w-0 flex-1 basis-72 flex-wrap items-center gap-3">
+        <h1 className="mr-auto text-2xl font-semibold">{t('kitchen.title')}</h1>
+        {urgent > 0 && (
+          <Badge variant="destructive" className="animate-breathe px-3 py-1.5 text-base">
+            <TriangleAlert className="size-4" />
+            {t('kitchen.urgent', { count: urgent })}
+          </Badge>
+        )}
+        <Badge variant="secondary" className="px-3 py-1.5 text-base">
+          {t('kitchen.orders_count', { count: own.length + shared.length })}
         </Badge>
-      )}
-      <Badge variant="secondary" className="px-3 py-1.5 text-base">
-        {t('kitchen.orders_count', { count: own.length + shared.length })}
-      </Badge>
+        <UndoBanner />
+      </div>
       <Segmented
         label={t('kitchen.title')}
         value={station}
@@ -102,6 +104,7 @@ function Header() {
   )
 }
 
+/** Lies over what nobody taps: a cook who goes on to the bar would take back what is ready. */
 function UndoBanner() {
   const { t } = useTranslation()
   const undo = useKitchenStore((kitchen) => kitchen.undo)
@@ -109,7 +112,7 @@ function UndoBanner() {
   return (
     <div
       role="status"
-      className="absolute inset-x-4 top-3 flex items-center gap-4 rounded-xl bg-foreground px-4 py-2 text-lg font-medium text-background shadow-lg"
+      className="absolute inset-0 flex items-center gap-4 rounded-lg bg-foreground pr-0.5 pl-4 text-lg font-medium text-background"
     >
       <span className="min-w-0 flex-1 truncate">{t('kitchen.bumped', { name: undo.label })}</span>
       <Button variant="secondary" className="h-12 text-base" onClick={() => void undoReady()}>
