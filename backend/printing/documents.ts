@@ -2,7 +2,7 @@ import type { Settings } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
-import { vatWithin } from '@zoltpos/pos-core/vat'
+import { vatSum, vatWithin } from '@zoltpos/pos-core/vat'
 import type { GuestBill } from '@zoltpos/pos-services/orders/money/due'
 import { defaultTemplate } from '@zoltpos/receipt/default-template'
 import { ticketLabels } from '@zoltpos/receipt/labels'
@@ -72,9 +72,8 @@ export function clientForOrder(db: Db, orderId: string): TicketClient | null {
 export function vatLeft({ fiscal }: Till, orderId: string, { left, linesLeft }: GuestBill): number {
   const owed = left > 0 ? fiscal.belgian.vatOwed(orderId) : null
   if (!owed) return vatWithin(linesLeft, left)
-  const rates = Object.values(owed)
-  const vat = rates.reduce((sum, rate) => sum + rate.vat, 0)
-  return r2((vat * left) / rates.reduce((sum, { base }) => sum + base, vat))
+  const vat = vatSum(owed)
+  return r2((vat * left) / Object.values(owed).reduce((sum, { base }) => sum + base, vat))
 }
 
 export type SigningRefusal = FiscalFailure & { reason: string }

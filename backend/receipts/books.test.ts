@@ -289,17 +289,18 @@ test('a receipt whose template fails still says the VAT of what was charged', as
     throw new Error('no layout')
   }
   const belgian = { ...noFiscalDevices.belgian, receiptLayout }
-  const { order, pay, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
+  const { order, pay, run, till } = openCounter({ fiscal: { ...noFiscalDevices, belgian } })
   const halfPrice = { discount_type: 'percent', discount_value: 50 }
   order('o1', [{ unit_price: 20, vat_rate: 21, ...halfPrice }, { vat_rate: 6 }])
   const { id } = written(await pay('o1', 20))
-  const [texts = []] = readPdf(await receiptPdf(till, id))
-  expect(texts.slice(texts.indexOf('Sous-total'), texts.indexOf('Sous-total') + 4)).toEqual([
-    'Sous-total',
-    '\x80 17.69',
-    'TVA',
-    '\x80 2.31',
-  ])
+  const sums = async () => {
+    const [texts = []] = readPdf(await receiptPdf(till, id))
+    return texts.slice(texts.indexOf('Sous-total'), texts.indexOf('Sous-total') + 4)
+  }
+  expect(await sums()).toEqual(['Sous-total', '\x80 17.69', 'TVA', '\x80 2.31'])
+  // As a menu is signed, whose dishes have other rates than its line.
+  run(`UPDATE receipts SET vat_breakdown = '{"6":{"base":18.87,"vat":1.13}}'`)
+  expect(await sums()).toEqual(['Sous-total', '\x80 18.87', 'TVA', '\x80 1.13'])
 })
 
 test('a guest gets bill and receipt as links: from the back office when it has them, else from this till', async () => {

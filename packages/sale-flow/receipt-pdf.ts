@@ -4,7 +4,7 @@ import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { r2 } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
-import { type TaxedLine, type VatBreakdown, vatWithin } from '@zoltpos/pos-core/vat'
+import { type TaxedLine, type VatBreakdown, vatSum, vatWithin } from '@zoltpos/pos-core/vat'
 import { type Company, companyAt, merchant } from '@zoltpos/receipt/merchant'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import { renderReceiptPDF, renderTicketPDF } from '@zoltpos/receipt/pdf'
@@ -44,7 +44,8 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
     .get(receiptId)!
   const items = receiptLines(db, receipt)
   const { total } = receipt
-  const vat = vatWithin(items, total)
+  const vatBreakdown = (storedRecord(receipt.vat_breakdown) ?? {}) as VatBreakdown
+  const vat = Object.keys(vatBreakdown).length ? vatSum(vatBreakdown) : vatWithin(items, total)
   const soldAt = readStamp(receipt.created_at) ?? clock.now()
   return {
     ...shopOf(settings, companyAt(db, settings, soldAt)),
@@ -56,7 +57,7 @@ function plainReceipt({ db, settings, clock }: PdfTill, receiptId: string) {
     vat,
     total,
     receiptNumber: paperNumberOf(db, receiptId),
-    vatBreakdown: (storedRecord(receipt.vat_breakdown) ?? {}) as VatBreakdown,
+    vatBreakdown,
     paymentMethod: receipt.payment_method,
     amountCash: receipt.amount_cash,
     amountCard: receipt.amount_card,

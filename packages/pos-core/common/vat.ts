@@ -49,7 +49,10 @@ export const negativeVat = (breakdown: VatBreakdown): VatBreakdown =>
 
 /** The VAT that is part of the charged amount. */
 export const vatWithin = (lines: readonly TaxedLine[], charged: number): number =>
-  r2(Object.values(vatBreakdown(lines, charged)).reduce((sum, { vat }) => sum + vat, 0))
+  vatSum(vatBreakdown(lines, charged))
+
+export const vatSum = (breakdown: VatBreakdown): number =>
+  r2(Object.values(breakdown).reduce((sum, { vat }) => sum + vat, 0))
 
 interface RateSums {
   rate: number

@@ -14,14 +14,14 @@ beforeEach(() => shell.reset())
 test('variants with two properties: the price of a size is that of its cheapest one in stock', () => {
   const axes = axesOf(
     [variant('S', 'red', 8, 0), variant('S', 'blue', 12), variant('L', 'red', 9, 0), variant('', '', 1)],
-    10,
+    1,
   )
   expect(axes.values?.map(({ value, from, variants }) => [value, from, variants.length])).toEqual([
     ['S', 12, 2],
     ['L', null, 1],
   ])
   expect([axes.first, axes.second]).toEqual(['Size', 'Colour'])
-  expect(axesOf([variant('S', '', 8)], 10)).toMatchObject({ first: 'Size', values: null })
+  expect(axesOf([variant('S', '', 8)], 1)).toMatchObject({ first: 'Size', values: null })
   expect([3, 4, 0, null].map((stock_qty) => fewLeft({ stock_qty }))).toEqual([3, null, null, null])
 })
 
