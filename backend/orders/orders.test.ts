@@ -83,17 +83,20 @@ test('a change of service gives the lines its VAT rate and back', async () => {
   expect(await rateAfter({ price_list: 3 })).toEqual([6, 21])
 })
 
-test('a kiosk sells sizes out of the same stock, and what this till hasn’t heard of yet', async () => {
-  const { orders, add, row } = openShop()
-  const { id: order_id } = orders['db:orders:create']({ type: 'counter' })
-  const origin = { source: 'kiosk', kiosk: '1' } as const
-  const shirt = { product_id: 'shirt', product_name: 'Shirt · L', unit_price: 20, variant_id: 'shirt-l' }
-  await add({ ...shirt, order_id, qty: 2, origin })
-  await add({ order_id, product_id: 'brand-new', product_name: 'New', unit_price: 3, vat_rate: 12, origin })
-  expect(row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 8 })
-  expect(orders['db:orders:get'](order_id).total).toBe(43)
-  orders['db:orders:delete'](order_id)
-})
+test.each(['1', ''])(
+  'kiosk "%s" sells sizes out of the same stock, and what this till hasn’t heard of yet',
+  async (kiosk) => {
+    const { orders, add, row } = openShop()
+    const origin = { source: 'kiosk', kiosk } as const
+    const { id: order_id } = orders['db:orders:create']({ type: 'counter', origin })
+    const shirt = { product_id: 'shirt', product_name: 'Shirt · L', unit_price: 20, variant_id: 'shirt-l' }
+    await add({ ...shirt, order_id, qty: 2, origin })
+    await add({ order_id, product_id: 'brand-new', product_name: 'New', unit_price: 3, vat_rate: 12, origin })
+    expect(row('SELECT stock_qty FROM product_variants')).toEqual({ stock_qty: 8 })
+    expect(orders['db:orders:get'](order_id).total).toBe(43)
+    orders['db:orders:delete'](order_id)
+  },
+)
 
 test('a copy is a counter order with the same goods, nothing sent, nothing paid', async () => {
   const { orders, add, told } = openShop()

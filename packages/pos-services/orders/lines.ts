@@ -63,14 +63,14 @@ function addLine(till: Till, line: NewLine): LineAdded {
       return { reason: 'order_ended', paid: paid ? order : undefined }
     }
     const origin = originFromRenderer(line.origin)
-    const practises = !origin && isTraining(tx)
+    const practises = !line.origin && isTraining(tx)
     const mode = otherMode(tx, order, practises)
     if (mode) return { reason: mode }
     beginInMode(tx, order, practises)
     const added = {
       ...lineFields({ ...line, qty: line.qty ?? 1, vat_rate: vatRate }),
       // A kiosk may sell what this till hasn't heard of yet.
-      ...(origin && {
+      ...(line.origin && {
         product_id: knownId(tx, 'products', line.product_id),
         variant_id: knownId(tx, 'product_variants', line.variant_id),
       }),
@@ -89,7 +89,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
     else heardElsewhere(till, tx, insert)
     const qty = numberOf(line.qty ?? 1)
     // The register takes stock as it rings up; whoever ordered outside has taken none.
-    if (line.variant_id && origin) takeVariantForCart(tx, line.variant_id, qty)
+    if (line.variant_id && line.origin) takeVariantForCart(tx, line.variant_id, qty)
     else if (line.variant_id) moveHoldToLine(tx, { id, variantId: line.variant_id, qty })
     recalcOrderTotal(tx, line.order_id)
     return null
