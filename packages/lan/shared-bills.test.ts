@@ -241,6 +241,11 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   expect([alone.found, ...differing]).toEqual([alone.found])
 })
 
+test('guests who shared a credit note at two tills get all of it back, one half in cash', async () => {
+  const { found } = await evening([note(10), share(2), share(), refund, refund], { tills: 'ab' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: -5, note: [95] })
+})
+
 test('an old word of a payment ends no bill that was taken up again since', async () => {
   const clock = handClock()
   const office = demoShop()

@@ -5,6 +5,7 @@ import { normalizeMedia, PAYMENT_MEDIA, type PaymentLine, sumPayments } from '@z
 import type { RefundLine } from '@zoltpos/pos-core/refund-quantities'
 import type { RefundedLine } from '@zoltpos/pos-services/orders/bill/stock'
 import { paidByGiftCards, paidByNote } from '@zoltpos/pos-services/orders/money/back-when-refunded'
+import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
 import { paymentsKept } from '@zoltpos/receipt/payments-kept'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesGivenBack } from './refund-stock'
@@ -144,9 +145,23 @@ function notesLeft(db: Db, { order_id }: ReceiptRow, books: Books) {
   let lost = 0
   const lines = books.sold.filter(isOfNote).map((src) => {
     const left = r2(-lineNet(src) - backFor(books, src))
-    const amount = Math.min(left, paidByNote(db, { ...src, order_id }))
+    const amount = isSharedNote(db, order_id, src) ? 0 : Math.min(left, paidByNote(db, { ...src, order_id }))
     lost += left - amount
     return { src, amount }
   })
   return { lines, lost }
+}
+
+/**
+ * Each till that took a part of a bill knows all that its credit note paid, and could give back the same money twice: only
+ * the one that took the last part credits it, the others pay their part out.
+ */
+function isSharedNote(db: Db, orderId: string, note: SoldItem): boolean {
+  if (!isClosedByPeer(db, orderId)) return false
+  const own = db
+    .prepare<ReceiptRow>('SELECT * FROM receipts WHERE order_id = ? AND voided = 0 AND refund_of IS NULL')
+    .all(orderId)
+    .flatMap((sale) => asCharged(sale, itemsOfSale(db, sale)))
+    .reduce((sum, line) => (line.id === note.id ? sum - lineNet(line) : sum), 0)
+  return r2(own) < paidByNote(db, { ...note, order_id: orderId })
 }
