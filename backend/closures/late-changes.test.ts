@@ -111,6 +111,17 @@ test('a bill that is reopened after midnight is no reason to close yesterday aga
   expect(due()).toBe('2027-01-05')
 })
 
+test('how a bill was paid is put right after the Z: the float for the next morning stays in its drawer', async () => {
+  const { till, correct, close, receipts } = await openNextDay()
+  await receipts['db:cash:add']({ type: 'opening', amount: 100 })
+  expect(await correct('card')).toMatchObject({ ok: true })
+  await till.clock.advance(23 * HOUR)
+  expect(await autoZ(till, '2027-01-05')).toMatchObject({
+    totals: { card: 50, opening: 0, expected_drawer: 0 },
+  })
+  expect(await close('x')).toMatchObject({ card: 0, opening: 100, expected_drawer: 100 })
+})
+
 test('a till that died during its Z names in the next one what that would have named', async () => {
   const { till, run, reopen, close } = await openNextDay()
   await reopen()

@@ -110,7 +110,7 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     lastAt: wallTime(counted.at(-1)?.at),
   }
   const float = movements.findIndex(({ type }) => type === 'opening')
-  if (period.source !== 'auto' || float < 0 || hasSales(snapshot)) return snapshot
+  if (period.source !== 'auto' || float < 0 || snapshot.countedIds.length > 0) return snapshot
   return { ...snapshot, cashIds: snapshot.cashIds.slice(0, float) }
 }
 
