@@ -4,13 +4,13 @@ import { formatMoney } from '../../format/money'
 import { CategoryScrollBar } from '../../icons/category-scroll-bar'
 import { mergeClassNames } from '../../ui/class-names'
 import { addCombo } from '../cart/adding'
-import { menusOf } from '../catalogue/catalogue'
+import { menusOf, otherMenus } from '../catalogue/catalogue'
 import { useRegisterFlags } from '../flags'
 import { type Combo, usePosField } from '../screen'
 
 const ONE_LINE = 3
 
-/** Fixed menus: those of the category, all in sight, or else every one, in a strip. */
+/** Fixed menus: those of the category, all in sight, and others in a strip. */
 export function QuickMenus() {
   const { t } = useTranslation()
   const { combosOn } = useRegisterFlags()
@@ -19,20 +19,24 @@ export function QuickMenus() {
   const [activeCategory] = usePosField('activeCategory')
   if (!combosOn || !combos.length) return null
   const own = menusOf(combos, categories, activeCategory)
+  const others = otherMenus(combos, categories, own)
   return (
     <section className="mb-3">
       <h2 className="mb-1 text-xs font-medium text-muted-foreground">{t('pos.quick_menus')}</h2>
-      {own.length ? (
-        <div className="grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">{own.map(tileOf)}</div>
-      ) : (
+      {own.length > 0 && (
+        <div className="not-last:mb-2 grid grid-cols-[repeat(auto-fill,minmax(13rem,1fr))] gap-2">
+          {own.map(tileOf)}
+        </div>
+      )}
+      {others.length > 0 && (
         <CategoryScrollBar oneLine>
           <div
             className={mergeClassNames(
               'grid auto-cols-[13rem] grid-flow-col gap-2',
-              combos.length > ONE_LINE && 'grid-rows-2',
+              others.length > ONE_LINE && 'grid-rows-2',
             )}
           >
-            {combos.map(tileOf)}
+            {others.map(tileOf)}
           </div>
         </CategoryScrollBar>
       )}

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { shell } from '../../shell/testing'
 import { type Category, type Combo, type Product, usePosScreenStore } from '../screen'
 import { openRegister } from '../testing'
-import { catalogueView, firstCategory, menusOf, rootCategories, UNCATEGORIZED } from './catalogue'
+import { catalogueView, firstCategory, menusOf, otherMenus, rootCategories, UNCATEGORIZED } from './catalogue'
 import { reloadCatalog } from './catalogue-loading'
 import { chooseSort, persistProductOrder } from './catalogue-order'
 
@@ -53,13 +53,18 @@ test('articles have a tile however deep their category stands, and below one tha
   expect(shown()).toEqual(['lasagne'])
 })
 
-test('a category has its menus, as it has articles', () => {
+test('a category has its menus, as it has articles; one that stands in none is sold everywhere', () => {
   const { categories } = screen.getState()
   const combos = [
     { id: 'lunch', category_id: 'pasta' },
     { id: 'any', category_id: null },
   ] as Combo[]
-  expect(['food', 'drinks'].map((id) => menusOf(combos, categories, id).length)).toEqual([1, 0])
+  const shown = (id: string) => {
+    const own = menusOf(combos, categories, id)
+    return [own, otherMenus(combos, categories, own)].map((menus) => menus.map((menu) => menu.id))
+  }
+  expect(shown('food')).toEqual([['lunch'], ['any']])
+  expect(shown('drinks')).toEqual([[], ['lunch', 'any']])
 })
 
 test('a search looks everywhere, in every language, and keeps the order', () => {

@@ -74,6 +74,14 @@ export function menusOf(combos: readonly Combo[], categories: readonly Category[
   return combos.filter(({ category_id }) => category_id && shown.has(category_id))
 }
 
+/** Beside a category's own menus: those that stand in no category, or every one where it has none. */
+export const otherMenus = (
+  combos: readonly Combo[],
+  categories: readonly Category[],
+  own: readonly Combo[],
+): readonly Combo[] =>
+  own.length ? combos.filter(({ category_id }) => !categories.some(({ id }) => id === category_id)) : combos
+
 /** Where a visit starts: the first category with something in it. */
 export function firstCategory(categories: readonly Category[], products: readonly Product[]): string {
   const { byCategory } = catalogueIndex(products)
