@@ -1,10 +1,12 @@
 import { type AutoZConfig, autoDueAt, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
-import { dayBoundaryHour } from '@zoltpos/closure/business-day'
+import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
 import { fetchZAutoConfig, reportZAutoEvent } from '@zoltpos/cloud-sync/receipts/closures'
 import { ageMs } from '@zoltpos/pos-core/age'
 import type { ZAutoStatus } from '@zoltpos/pos-core/events'
+import { localDayBounds } from '@zoltpos/pos-core/time'
+import { endFetchedOrders } from '@zoltpos/pos-services/orders/outside/fetched'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
@@ -43,9 +45,12 @@ function autoZStep(till: Till) {
       readAt = till.clock.now()
       config = await fetchZAutoConfig(till)
     }
-    if (!hasBackOffice(till) || till.fiscal.belgian.isTerminal()) return
-    till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
     const hour = dayBoundaryHour(till.db)
+    // The main till makes its Z, and knows nothing of its orders.
+    if (till.fiscal.belgian.isTerminal())
+      return endFetchedOrders(till, localDayBounds(businessDay(till.clock.now(), hour), hour).from)
+    if (!hasBackOffice(till)) return
+    till.db.write((tx) => forgetEarlyRuns(tx, till.clock.now()))
     const due = (retryMinutes?: number) => dueAutoDay(till.db, till.clock.now(), config, hour, retryMinutes)
     const { italian } = till.fiscal
     // Its Z has everything that was printed before: yesterday's comes before this morning's sales, if it can.

@@ -2,6 +2,7 @@ import { accepted, type TestCloud, testCloud } from '@zoltpos/cloud-sync/line/te
 import type { Store } from '@zoltpos/local-db/store'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
+import { utcStamp } from '@zoltpos/pos-core/time'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
 import { type HandClock, handClock } from '@zoltpos/runtime/clock'
 import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
@@ -225,6 +226,23 @@ test('a Z that a stop of the till cut short is reported after the next start', a
   })
   await clock.advance(15_000)
   expect(till.events.sent[0]?.args).toEqual([{ status: 'needs_review', date: '2027-01-05' }])
+})
+
+test('a terminal makes no Z: what a kiosk’s guests have paid leaves its board when the next day begins', async () => {
+  const shop = openCounter({ clock, fiscal: belgian({ isTerminal: () => true }) })
+  shop.till.settings.set('fdm.sce_enabled', true)
+  const created_at = utcStamp(clock.now())
+  const fields = { type: 'takeaway', customer_name: '7', status: 'in-progress', created_at }
+  written(await shop.pay(shop.order('kiosk-7', [{}], fields), 10))
+  shop.order('kiosk-8', [{}], fields)
+  const stop = startAutoZ(shop.till)
+  const left = () =>
+    shop.rows("SELECT id FROM orders WHERE status <> 'closed' ORDER BY id").map(({ id }) => id)
+  await clock.advance(7 * 60 * MINUTE)
+  expect(left()).toEqual(['kiosk-7', 'kiosk-8'])
+  await clock.advance(10 * MINUTE)
+  expect(left()).toEqual(['kiosk-8'])
+  stop()
 })
 
 test('reports of terminals are printed, and the cashier reads which were not', async () => {
