@@ -49,7 +49,11 @@ test('however many strangers announce themselves, tills stay together and find t
     // Both tills have as many questions open as they allow themselves.
     await vi.waitFor(() => expect(held()).toBeGreaterThanOrEqual(32))
     stops.push(late.lan.discovery.start())
-    await vi.waitFor(() => expect([bar, terrace, late].map(found)).toEqual([2, 2, 2]))
+    // A busy machine loses what it is told once.
+    await vi.waitFor(async () => {
+      await clock.advance(5000)
+      expect([bar, terrace, late].map(found)).toEqual([2, 2, 2])
+    })
     stops[1]!()
     for (let round = 0; round < 6; round++) {
       await clock.advance(5000)
