@@ -175,6 +175,48 @@ test('a ticket that was moved on while a poll was on its way does not come back'
   expect(call['kds:snapshot']().tickets.map(({ id }) => id)).toEqual(['b'])
 })
 
+test.each<[string, object[], string | undefined]>([
+  ['nothing has changed', [ticket('a')], undefined],
+  ['a dish was added', [ticket('a', 2)], 'changed'],
+  ['there is an allergy now', [ticket('a', 1, { note: 'No nuts!' })], 'changed'],
+  ['another cook has begun it', [ticket('a', 1, { status: 'preparing' })], 'changed'],
+  ['it was cancelled', [], 'changed'],
+])('a tap counts for what the card shows: %s', async (_, now, reason) => {
+  list = [ticket('a')]
+  await step()
+  const [seen] = call['kds:snapshot']().tickets
+  list = now
+  const answer = reason ? { ok: false, reason } : { ok: true }
+  expect(await call['kds:set-status']('a', 'ready', seen)).toEqual(answer)
+  expect(await call['db:kds:status']('a', 'ready', seen)).toEqual(answer)
+  expect(cloud.asked.filter(({ path }) => path.endsWith('/status'))).toHaveLength(reason ? 0 : 2)
+})
+
+test('taking a step back concerns the status alone, and never what was cancelled', async () => {
+  list = [ticket('a', 2, { status: 'ready' })]
+  expect(await call['kds:set-status']('a', 'preparing', { status: 'ready' })).toEqual({ ok: true })
+  list = []
+  expect(await call['kds:set-status']('a', 'ready', { status: 'served' })).toEqual({ ok: true })
+  expect(await call['kds:set-status']('a', 'new', { status: 'preparing' })).toMatchObject({ ok: false })
+})
+
+test('a list that hangs holds no cook up, unless the display was cut off before', async () => {
+  list = [ticket('a')]
+  await step()
+  const [seen] = call['kds:snapshot']().tickets
+  const tap = async () => {
+    cloud.reply = (ask) => (ask.path.includes('/list') ? new Promise(() => {}) : answers(ask))
+    const answer = call['kds:set-status']('a', 'preparing', seen)
+    await till.clock.advance(1500)
+    return answer
+  }
+  expect(await tap()).toEqual({ ok: true })
+  start(db.now)
+  cloud.reply = () => unreachable
+  await step()
+  expect(await tap()).toEqual({ ok: false, reason: 'offline' })
+})
+
 test('without the back office the last tickets stay on screen, and the screen says why', async () => {
   list = [ticket('a')]
   await step()

@@ -12,8 +12,9 @@ export const peerChannels = (till: BridgeTill) => ({
   // A kitchen display serves no tables.
   'peer:tables': () => (jobRuns('peerSync', readDeviceMode(till.settings)) ? tablesForPage(till) : []),
   'peer:kds': () => peerTickets(till),
-  'peer:kds-bump': (url: string, itemIds: string[], status: string) =>
-    bumpPeerTickets(till, url, itemIds, status),
+  /** `items`: what the cook read of them. */
+  'peer:kds-bump': (url: string, itemIds: string[], status: string, items?: unknown[]) =>
+    bumpPeerTickets(till, url, itemIds, status, items),
   'bridge:push': (peers?: { url: string }[] | null) => pushToPeers(till, peers),
   'bridge:get-mode': () => till.settings.text('bridge.mode') || 'ask',
   'bridge:set-mode': (mode: string) => {

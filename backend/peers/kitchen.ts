@@ -1,3 +1,4 @@
+import { textOf } from '@zoltpos/pos-core/fields'
 import type { Till } from '@zoltpos/till/till'
 
 /** A ticket of another till's kitchen list, with where it came from. */
@@ -29,7 +30,9 @@ export async function bumpPeerTickets(
   url: string,
   itemIds: string[],
   status: string,
-): Promise<{ ok: boolean }> {
-  const body = { item_ids: itemIds, status }
-  return { ok: (await peers.ask(`${url}/peer/kds/bump`, { body, timeoutMs: BUMP_MS })) !== null }
+  items?: unknown[],
+): Promise<{ ok: boolean; reason?: string }> {
+  const body = { item_ids: itemIds, status, items }
+  const answer = await peers.ask(`${url}/peer/kds/bump`, { body, timeoutMs: BUMP_MS })
+  return answer?.ok === false ? { ok: false, reason: textOf(answer.reason) } : { ok: answer !== null }
 }

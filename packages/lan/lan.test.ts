@@ -444,10 +444,12 @@ test("a kitchen sees another till's dishes and says when they are done", async (
   expect(await tickets()).toMatchObject([
     { id: 'peer:order-1:kitchen', table_name: '5', status: 'new', items: [{ name: 'Soup', qty: 1 }] },
   ])
-  const bump = (company_id: string) => {
-    const body = JSON.stringify({ company_id, item_ids: ['order-1-1'], status: 'served' })
+  const bump = (company_id: string, name = 'Soup') => {
+    const items = [{ name, qty: 1, notes: null }]
+    const body = JSON.stringify({ company_id, item_ids: ['order-1-1'], items, status: 'served' })
     return kitchen.fetch(`${bar.url}/peer/kds/bump`, { method: 'POST', body })
   }
+  expect((await bump('company-1', 'Soup with nuts')).text).toContain('"changed"')
   expect(await bump('company-2')).toMatchObject({ status: 403, verified: true })
   expect(await bump('company-1')).toMatchObject({ ok: true, verified: true })
   expect(await tickets()).toEqual([])

@@ -75,12 +75,16 @@ export const nextStatus = (status: TicketStatus): TicketStatus | null =>
     status
   ]
 
+/** What another hand has taken off the board doesn't come back by this one. */
+const canUndo = ({ ticketId, status }: Undo, { tickets }: KdsSnapshot) =>
+  status === 'served' || tickets.some(({ id }) => id === ticketId)
+
 let seenArrivals: number | null = null
 
 /** The first state after the page has opened brings nothing new: it neither sounds nor shines. */
 export function receive(state: KdsSnapshot) {
   const now = Date.now()
-  set({ state, now })
+  set(({ undo }) => ({ state, now, undo: undo && canUndo(undo, state) ? undo : null }))
   const before = seenArrivals
   seenArrivals = state.arrivalSeq
   if (before === null || state.arrivalSeq <= before) return
@@ -143,8 +147,10 @@ export function say(ok: boolean, text: string) {
   messageTimer = setTimeout(() => set({ message: null }), MESSAGE_MS)
 }
 
-export const refusalText = (reason: string | undefined) =>
-  t(reason === 'offline' ? 'kds.action_offline' : 'kds.action_failed')
+export const refusalText = (reason?: string, name = '') =>
+  reason === 'changed'
+    ? t('kds.changed', { name })
+    : t(reason === 'offline' ? 'kds.action_offline' : 'kds.action_failed')
 
 function offerUndo(undo: Undo) {
   clearTimeout(undoTimer)
@@ -159,7 +165,7 @@ async function whileBusy(ticketId: string, act: () => Promise<void>) {
     await act()
   } catch (error) {
     console.error('[kds]', error)
-    say(false, refusalText(undefined))
+    say(false, refusalText())
   } finally {
     if (board().busyId === ticketId) set({ busyId: null })
   }
@@ -167,17 +173,19 @@ async function whileBusy(ticketId: string, act: () => Promise<void>) {
 
 export const moveTicket = (ticket: KdsTicket, status: TicketStatus) =>
   whileBusy(ticket.id, async () => {
-    const answer = await api.invoke('kds:set-status', ticket.id, status)
-    if (!answer?.ok) return say(false, refusalText(answer?.reason))
-    offerUndo({ ticketId: ticket.id, before: ticket.status, status, label: kdsTicketLabel(ticket) })
+    const label = kdsTicketLabel(ticket)
+    const answer = await api.invoke('kds:set-status', ticket.id, status, ticket)
+    if (!answer?.ok) return say(false, refusalText(answer?.reason, label))
+    offerUndo({ ticketId: ticket.id, before: ticket.status, status, label })
   })
 
 export async function undoMove() {
   const { undo } = board()
   if (!undo) return
   set({ undo: null })
-  const answer = await api.invoke('kds:set-status', undo.ticketId, undo.before).catch(() => null)
-  if (!answer?.ok) say(false, refusalText(answer?.reason))
+  const { ticketId, before, status, label } = undo
+  const answer = await api.invoke('kds:set-status', ticketId, before, { status }).catch(() => null)
+  if (!answer?.ok) say(false, refusalText(answer?.reason, label))
 }
 
 export const reprint = (ticketId: string) =>

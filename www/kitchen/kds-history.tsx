@@ -39,11 +39,12 @@ export function KdsHistory() {
     }
   }, [hours])
 
-  async function recall(id: string) {
+  async function recall(ended: KdsTicket) {
+    const { id } = ended
     setRecalling(id)
-    const answer = await api.invoke('kds:set-status', id, 'new').catch(() => null)
+    const answer = await api.invoke('kds:set-status', id, 'new', ended).catch(() => null)
     setRecalling(null)
-    if (!answer?.ok) return say(false, refusalText(answer?.reason))
+    if (!answer?.ok) return say(false, refusalText(answer?.reason, kdsTicketLabel(ended)))
     setTickets((shown) => (shown ?? []).filter((ticket) => ticket.id !== id))
     say(true, t('kds.recalled'))
   }
@@ -91,7 +92,7 @@ export function KdsHistory() {
                 variant="outline"
                 className="h-12 text-lg"
                 disabled={recalling === ticket.id}
-                onClick={() => void recall(ticket.id)}
+                onClick={() => void recall(ticket)}
               >
                 {t('kds.act_recall')}
               </Button>

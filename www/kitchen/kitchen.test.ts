@@ -105,9 +105,15 @@ test("other tills' tickets show once, and never an order of this till", async ()
   await loadKitchen()
   const { shared } = useKitchenStore.getState()
   expect(shared.map((ticket) => ticket.id)).toEqual(['c-far', 'p2'])
+  shell.answers['db:kds:status'] = () => ({ ok: false, reason: 'changed' })
   await moveShared(shared[0]!, 'served')
-  expect(shell.called('db:kds:status')).toEqual([['c-far', 'served']])
-  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup'], 'ready']])
+  expect(useDialogStore.getState().dialog?.message).toContain('changed in the meantime')
+  expect(shell.called('peer:kds-bump')).toEqual([])
+  shell.answers['db:kds:status'] = () => ({ ok: true })
+  shell.calls.length = 0
+  await moveShared(shared[0]!, 'served')
+  expect(shell.called('db:kds:status')).toMatchObject([['c-far', 'served', { id: 'c-far' }]])
+  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup'], 'ready', undefined]])
 })
 
 test('what was added to an order is a ticket too; its till hears when nothing else of it is left', async () => {
@@ -128,7 +134,7 @@ test('what was added to an order is a ticket too; its till hears when nothing el
   await moveShared(shared()[0]!, 'served')
   expect(shell.called('peer:kds-bump')).toEqual([])
   await moveShared(shared()[0]!, 'served')
-  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup-1', 'cake-1'], 'ready']])
+  expect(shell.called('peer:kds-bump')).toEqual([['x', ['soup-1', 'cake-1'], 'ready', undefined]])
 })
 
 test('the display sounds for what arrives while it is open, says when it is cut off, and takes a step back', async () => {
@@ -155,12 +161,19 @@ test('the display sounds for what arrives while it is open, says when it is cut 
   await moveTicket(ticket as never, 'served')
   await undoMove()
   expect(shell.called('kds:set-status')).toEqual([
-    ['a', 'served'],
-    ['a', 'ready'],
+    ['a', 'served', ticket],
+    ['a', 'ready', { status: 'served' }],
   ])
   shell.answers['kds:set-status'] = () => ({ ok: false, reason: 'offline' })
   await moveTicket(ticket as never, 'served')
   expect(useKdsBoard.getState()).toMatchObject({ undo: null, busyId: null, message: { ok: false } })
+
+  shell.answers['kds:set-status'] = () => ({ ok: true })
+  await moveTicket(ticket as never, 'preparing')
+  shell.emit('kds:state', state(5))
+  expect(useKdsBoard.getState().undo).toMatchObject({ ticketId: 'a' })
+  shell.emit('kds:state', { ...state(5), tickets: [] })
+  expect(useKdsBoard.getState().undo).toBeNull()
   leave()
   expect(stationTabs(['kitchen', 'bar'], false)).toEqual(['kitchen', 'bar'])
 })

@@ -273,21 +273,37 @@ export async function undoReady() {
   await loadKitchen()
 }
 
+export const sharedLabel = ({ table_name, customer_name, source }: SharedTicket) =>
+  table_name || customer_name || sourceBadge(source) || source
+
 export const nextSharedStatus = (status: TicketStatus | undefined): TicketStatus =>
   status === undefined || status === 'new' ? 'preparing' : status === 'preparing' ? 'ready' : 'served'
 
+/** False when it has changed since it was shown. */
+async function tellSource({ twins, ...ticket }: SharedTicket, status: TicketStatus): Promise<boolean> {
+  const { id, _peerUrl, item_ids = [], items } = ticket
+  try {
+    const answer = _peerUrl
+      ? // A till has its own lines, which know no "served".
+        await api.invoke(
+          'peer:kds-bump',
+          _peerUrl,
+          item_ids,
+          status === 'preparing' ? status : 'ready',
+          items,
+        )
+      : await api.invoke('db:kds:status', id, status, ticket)
+    return answer?.ok !== false || answer.reason !== 'changed'
+  } catch (error) {
+    console.error('[kitchen] mise à jour du ticket partagé échouée', error)
+    return true
+  }
+}
+
 /** Every source is told: what one of them still had would come back as new. */
 export async function moveShared(ticket: SharedTicket, status: TicketStatus) {
-  const told = await Promise.allSettled(
-    [ticket, ...(ticket.twins ?? [])].map(({ id, _peerUrl, item_ids = [] }) =>
-      _peerUrl
-        ? // A till has its own lines, which know no "served".
-          api.invoke('peer:kds-bump', _peerUrl, item_ids, status === 'preparing' ? 'preparing' : 'ready')
-        : api.invoke('db:kds:status', id, status),
-    ),
-  )
-  for (const answer of told)
-    if (answer.status === 'rejected')
-      console.error('[kitchen] mise à jour du ticket partagé échouée', answer.reason)
+  let isSame = true
+  for (const source of [ticket, ...(ticket.twins ?? [])]) isSame &&= await tellSource(source, status)
+  if (!isSame) void uiError(t('kds.changed', { name: sharedLabel(ticket) }))
   await loadKitchen()
 }

@@ -4,9 +4,9 @@ import type { TextKey } from '../shell/i18n/keys'
 import { Badge } from '../ui/badge'
 import { Button } from '../ui/button'
 import { useSingleTaps } from '../ui/second-tap'
-import { moveShared, nextSharedStatus, type SharedTicket } from './kitchen'
+import { moveShared, nextSharedStatus, type SharedTicket, sharedLabel } from './kitchen'
 import { TicketNote, TicketRefs } from './ticket-parts'
-import { orderOfRef, shortRef, sourceBadge } from './ticket-text'
+import { orderOfRef, shortRef } from './ticket-text'
 
 const STATUS: Partial<Record<string, TextKey>> = {
   new: 'kitchen.status_new',
@@ -19,14 +19,15 @@ const ACTION = { preparing: 'kit_prepare', ready: 'kit_ready', served: 'kit_serv
 export function SharedKitchenTicketCard({ ticket }: { ticket: SharedTicket }) {
   const { t } = useTranslation()
   useSingleTaps(ticket.status)
-  const { table_name, customer_name, source, cashier, register, local_ref } = ticket
+  const { cashier, register, local_ref } = ticket
   const status = ticket.status ?? 'new'
   const next = nextSharedStatus(ticket.status)
-  const title = table_name || customer_name || sourceBadge(source) || source
   return (
     <article className="flex flex-col rounded-2xl border-2 border-dashed border-input bg-card-solid p-3">
       <div className="flex items-start justify-between gap-2 px-1">
-        <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">{title}</h2>
+        <h2 className="line-clamp-2 min-w-0 break-words text-2xl font-bold leading-tight">
+          {sharedLabel(ticket)}
+        </h2>
         <Badge variant="outline" className="px-2.5 py-1 text-sm">
           {STATUS[status] ? t(STATUS[status]) : status}
         </Badge>

@@ -90,13 +90,12 @@ async function evening(seed: number): Promise<string[]> {
     // Another window sends what this one is still changing.
     fire,
     async () => {
-      await kds.step()
+      // A cook makes what he reads, and his screen may be old.
       const { tickets } = kds.snapshot()
       const ticket = tickets[below(tickets.length || 1)]
       if (!ticket || ticket.status === 'served' || ticket.status === 'cancelled') return
-      const items = structuredClone(list.tickets.find(({ id }) => id === ticket.id)!.items)
-      const done = await kds.setStatus(ticket.id, NEXT[ticket.status])
-      if (done.ok && ticket.status === 'preparing') for (const item of items) add(cooked, item)
+      const done = await kds.setStatus(ticket.id, NEXT[ticket.status], ticket)
+      if (done.ok && ticket.status === 'preparing') for (const item of ticket.items) add(cooked, item)
     },
     () => goTo(TABLES[below(2)]!),
     async () => {
@@ -107,9 +106,11 @@ async function evening(seed: number): Promise<string[]> {
       goTo(to!)
     },
   ]
-  const settle = async () => {
+  const send = async () => {
     await persistAllNewItems()
     await till.clock.advance(1000)
+  }
+  const look = async () => {
     await kds.step()
     await display.clock.advance(3000)
   }
@@ -117,14 +118,17 @@ async function evening(seed: number): Promise<string[]> {
   goTo('t4')
   for (let step = 0; step < STEPS; step++) {
     await acts[below(acts.length)]!()
-    if (below(2)) await settle()
+    if (below(2)) await send()
+    if (below(2)) await look()
   }
-  await settle()
+  await send()
+  await look()
   for (const table of TABLES) {
     goTo(table)
     await persistAllNewItems()
     await fire()
-    await settle()
+    await send()
+    await look()
   }
   stopReasons()
 

@@ -1,6 +1,8 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
-import { linesForOrders, stationFinder } from '@zoltpos/pos-services/kitchen/lines'
+import type { Fields } from '@zoltpos/pos-core/fields'
+import { isCooking, linesById, linesForOrders, stationFinder } from '@zoltpos/pos-services/kitchen/lines'
 import { listedDish } from '@zoltpos/pos-services/kitchen/push'
+import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 
 interface KitchenOrder {
   id: string
@@ -54,7 +56,7 @@ function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesFo
   const tickets = new Map<string, PeerKitchenTicket>()
   for (const line of lines) {
     const station = stationOf(line)
-    if (!['sent', 'preparing'].includes(line.status) || !['kitchen', 'bar'].includes(station)) continue
+    if (!isCooking(line) || !['kitchen', 'bar'].includes(station)) continue
     const ticket = tickets.get(station) ?? {
       id: `peer:${order.id}:${station}`,
       local_ref: order.id,
@@ -67,20 +69,35 @@ function ticketsOf(db: Db, order: KitchenOrder, lines: ReturnType<typeof linesFo
       item_ids: [],
     }
     tickets.set(station, ticket)
-    const { name, qty, note = null } = listedDish(line)
-    ticket.items.push({ name, qty, notes: note })
+    ticket.items.push(readDish(line))
     ticket.item_ids.push(line.id)
     if (line.status === 'preparing') ticket.status = 'preparing'
   }
   return [...tickets.values()]
 }
 
-/** Another till's kitchen has begun or finished these lines. */
-export function bumpLines(tx: Tx, ids: unknown, status: unknown) {
-  const lines = (Array.isArray(ids) ? ids : []).filter((id) => typeof id === 'string' && id)
-  if (lines.length === 0) return
+function readDish(line: KitchenLine) {
+  const { name, qty, note = null } = listedDish(line)
+  return { name, qty, notes: note }
+}
+
+/**
+ * Another till's kitchen has begun or finished these lines. `items` is what its cooks read of them, one for each; false
+ * when that no longer holds.
+ */
+export function bumpLines(tx: Tx, { item_ids, items, status }: Fields): boolean {
+  const ids = (Array.isArray(item_ids) ? item_ids : []).filter((id) => typeof id === 'string' && id)
+  if (ids.length === 0) return true
+  const cooking = new Map(
+    linesById(tx, ids)
+      .filter(isCooking)
+      .map((line) => [line.id, JSON.stringify(readDish(line))]),
+  )
+  if (Array.isArray(items) && ids.some((id, at) => cooking.get(id) !== JSON.stringify(items[at])))
+    return false
   tx.prepare('UPDATE order_items SET status = ? WHERE id IN (SELECT value FROM json_each(?))').run(
     status === 'preparing' ? 'preparing' : 'ready',
-    JSON.stringify(lines),
+    JSON.stringify([...cooking.keys()]),
   )
+  return true
 }

@@ -77,8 +77,8 @@ export function peerRoutes(
       }
     }),
     'POST /peer/kds/bump': guarded(({ body }) => {
-      db.write((tx) => bumpLines(tx, body.item_ids, body.status))
-      return { json: { ok: true } }
+      const isDone = db.write((tx) => bumpLines(tx, body))
+      return { json: isDone ? { ok: true } : { ok: false, reason: 'changed' } }
     }),
 
     // Whoever is about to act on an order asks here, not only for its payment.

@@ -113,13 +113,16 @@ function dishesOf(counts: Counts) {
   return dishes
 }
 
-/** The ticket that left a moment ago with dishes that have all come back. */
+const total = (counts: readonly number[]) => counts.reduce((sum, qty) => sum + qty, 0)
+
+/** The ticket that left a moment ago with dishes that have come back: some may have been taken off on the way. */
 function leftWith(entries: Map<string, Entry>, added: Counts, now: number): string | undefined {
   const back = dishesOf(added)
   const isBack = ({ left, seen }: Entry) => {
     if (left === undefined || ageMs(left, now) >= MOVING_MS) return false
     const dishes = [...dishesOf(seen?.counts ?? {})]
-    return dishes.length > 0 && dishes.every(([dish, qty]) => qty <= (back.get(dish) ?? 0))
+    const missing = dishes.map(([dish, qty]) => Math.max(0, qty - (back.get(dish) ?? 0)))
+    return dishes.length > 0 && 2 * total(missing) <= total(dishes.map(([, qty]) => qty))
   }
   return [...entries].find(([, entry]) => isBack(entry))?.[0]
 }

@@ -5,6 +5,7 @@ import type { Till } from '@zoltpos/till/till'
 import { createKdsDevice } from './device'
 import { type Arrival, parseLedger, planArrivals } from './ledger'
 import { createKdsPrinting } from './printing'
+import { isAsSeen, type Seen } from './seen'
 import { isOpenTicket, normalizeTickets } from './ticket'
 
 export type KdsAnswer = { ok: true } | { ok: false; reason: string }
@@ -22,7 +23,7 @@ export interface KdsService {
   /** What the display does every few seconds. */
   step(): Promise<void>
   snapshot(): KdsSnapshot
-  setStatus(ticketId: string, status: TicketStatus): Promise<KdsAnswer>
+  setStatus(ticketId: string, status: TicketStatus, seen?: Seen): Promise<KdsAnswer>
   history(hours?: number): Promise<KdsHistory>
   reprint(ticketId: string): Promise<KdsAnswer>
   config(): KdsConfig
@@ -129,7 +130,14 @@ export function createKdsService(till: Till, usePrinter: (config: PrinterConfig)
       await device.keepInStep()
       await poll()
     },
-    async setStatus(ticketId, status) {
+    async setStatus(ticketId, status, seen) {
+      const isSame = !seen || (await isAsSeen(till, ticketId, seen))
+      // A display that was cut off may show what another one has served long ago.
+      if (isSame === undefined && !state.online) return { ok: false, reason: 'offline' }
+      if (isSame === false) {
+        pollSoon()
+        return { ok: false, reason: 'changed' }
+      }
       const answer = await kdsSetStatus(till, ticketId, status)
       if (!answer.ok) {
         if (answer.status === 0) {
