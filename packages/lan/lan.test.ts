@@ -1,6 +1,7 @@
 import { createSocket } from 'node:dgram'
 import { createServer as createWebServer, request } from 'node:http'
 import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { accepted } from '@zoltpos/cloud-sync/line/testing'
 import { addOrderGiftHold } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { fireAll } from '@zoltpos/pos-services/kitchen/fire'
@@ -9,6 +10,7 @@ import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
 import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { addPayment } from '@zoltpos/pos-services/orders/money/money-taken'
+import { pollPhoneOrders } from '@zoltpos/pos-services/orders/outside/phone-queue'
 import { takeInOrder } from '@zoltpos/pos-services/orders/outside/taken-in'
 import { adoptPeerOrder } from '@zoltpos/pos-services/orders/peers/adoption'
 import { chargeOnce } from '@zoltpos/pos-services/orders/peers/paid-there'
@@ -379,6 +381,26 @@ test('a dish is sent, and an order from outside taken in, by one till', async ()
   const taken = await Promise.all([bar, terrace].map(({ till }) => takeInOrder(till, 'kiosk:7')))
   expect(taken.filter(({ ok }) => ok)).toHaveLength(1)
   expect(await takeInOrder(taken[0]!.ok ? bar.till : terrace.till, 'kiosk:7')).toEqual({ ok: true })
+})
+
+test('what a waiter’s phone ordered through the back office is written by one till', async () => {
+  const tills = [await start({ name: 'Bar' }), await start({ name: 'Terrace' })]
+  meet(tills)
+  const items = [{ product_name: 'Soup', qty: 1, unit_price: 7 }]
+  const waiting = [1, 2, 3, 4].map((id) => ({ id: `phone-${id}`, customer_name: `Guest ${id}`, items }))
+  const left = new Set(waiting)
+  const reply = ({ path }: { path: string }) => {
+    for (const order of waiting) if (path.endsWith(`/${order.id}/ack`)) left.delete(order)
+    return accepted({ ok: true, orders: path.endsWith('/pending') ? [...left] : [] })
+  }
+  for (const { cloud } of tills) cloud.reply = reply
+  const written = () =>
+    tills.flatMap(({ till }) => till.db.prepare('SELECT customer_name FROM orders').all()).length
+  await vi.waitFor(async () => {
+    await Promise.all(tills.map(({ till }) => pollPhoneOrders(till)))
+    expect(left.size).toBe(0)
+  })
+  expect(written()).toBe(4)
 })
 
 test('what another till has cooked and cashed isn’t cooked again; what was ordered since is, on its own bill', async () => {

@@ -19,6 +19,7 @@ import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
 import type { Till } from '@zoltpos/till/till'
 import { writePhoneOrder } from './phone-order'
+import { whileNotElsewhere } from './taken-in'
 
 // Orders of phones that are paired through the back office; they wait there until the till has them.
 
@@ -34,12 +35,18 @@ export async function pollPhoneOrders(till: Till) {
   fetched()
   if (waiting.length > 0) changesInvalidate(till, 'phone')
   for (const order of waiting) {
+    const id = textOf(order.id)
     try {
-      await injectPhoneOrder(till, order)
+      // Every till of the shop is told of it.
+      const taken = await whileNotElsewhere(till, id, async () => {
+        await injectPhoneOrder(till, id, order)
+        return { ok: true } as const
+      })
+      if (!taken.ok) continue
       // Also for one that was written before: then only this message was lost.
       await till.cloud.request({
         method: 'POST',
-        path: `/api/pos/phone/orders/${encodeURIComponent(textOf(order.id))}/ack`,
+        path: `/api/pos/phone/orders/${encodeURIComponent(id)}/ack`,
         background: true,
       })
     } catch (error) {
@@ -48,10 +55,10 @@ export async function pollPhoneOrders(till: Till) {
   }
 }
 
-async function injectPhoneOrder(till: Till, order: Fields) {
+async function injectPhoneOrder(till: Till, id: string, order: Fields) {
   const pairingId = textOrNull(order.device_id)
   await writePhoneOrder(till, {
-    once: textOf(order.id),
+    once: id,
     table_id: textOrNull(order.table_id),
     customer_name: textOrNull(order.customer_name),
     origin_device:

@@ -3,8 +3,14 @@ import type { Till } from '@zoltpos/till/till'
 
 // Orders that guests place elsewhere wait on every till of the shop, and are cooked once.
 
+/** A phone's order goes by its id at the back office alone; it is marked as it is written. */
 export const wasTakenIn = (db: Db, key: string): boolean =>
-  db.prepare('SELECT 1 FROM orders_taken_in WHERE key = ?').get(key) !== undefined
+  db
+    .prepare(
+      `SELECT 1 FROM orders_taken_in WHERE key = ?
+       UNION ALL SELECT 1 FROM cloud_injected_orders WHERE id = ?`,
+    )
+    .get(key, key) !== undefined
 
 /** Asked before the first line comes in. Who has begun to take it in may go on at any time. */
 export const takeInOrder = (till: Pick<Till, 'db' | 'peers'>, key: string) =>
