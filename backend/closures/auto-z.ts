@@ -1,4 +1,10 @@
-import { type AutoZConfig, autoDueAt, dueAutoDay, forgetEarlyRuns } from '@zoltpos/closure/auto-day'
+import {
+  type AutoZConfig,
+  autoDueAt,
+  dueAutoDay,
+  forgetEarlyRuns,
+  LAST_MINUTE,
+} from '@zoltpos/closure/auto-day'
 import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
@@ -35,7 +41,7 @@ export function startAutoZ(till: Till): Stop {
 }
 
 function autoZStep(till: Till) {
-  let config: AutoZConfig = { enabled: true, time: '23:59' }
+  let config: AutoZConfig = { enabled: true, time: LAST_MINUTE }
   let readAt = Number.NEGATIVE_INFINITY
   /** The fiscal printer may be why the last Z failed. */
   let waitsForPrinter = true

@@ -5,6 +5,7 @@ import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { utcStamp } from '@zoltpos/pos-core/time'
 import { onPaper, storeSale } from '@zoltpos/receipt/testing'
 import { type HandClock, handClock } from '@zoltpos/runtime/clock'
+import { addCashMovement, cashSummary } from '@zoltpos/sale-flow/cash'
 import { type FdmReports, noFiscalDevices } from '@zoltpos/till/fiscal'
 import { closedPrinter } from '@zoltpos/till/printer'
 import { testTill } from '@zoltpos/till/testing'
@@ -131,6 +132,22 @@ test('the day closes by itself at the time that the back office set, once', asyn
   ])
   expect(cloud.asked.map(({ path }) => path)).toEqual(['/api/pos/z-auto', '/api/pos/z-auto/event'])
   expect(printed.filter((line) => line === 'CLÔTURE Z')).toHaveLength(1)
+})
+
+test('where the day changes at night, a bar’s evening keeps its float and its cash until then', async () => {
+  cloud.reply = () => accepted({ enabled: true, time: '23:59' })
+  const till = testTill(db, { clock, cloud })
+  till.settings.set('fdm.sce_enabled', '1')
+  startAutoZ(till)
+  await addCashMovement(till, { type: 'opening', amount: 150 })
+  await clock.advance(4 * 60 * MINUTE)
+  storeSale(db, { at: clock.now(), receipt: { id: 'night', total: 20, amount_cash: 20 } })
+  expect(cashSummary(till)).toMatchObject({ opening: 150, expected: 180 })
+  await clock.advance(3 * 60 * MINUTE)
+  expect(till.events.sent).toEqual([])
+  await clock.advance(10 * MINUTE)
+  const done = { status: 'done', date: '2027-01-06', revenue: 30, tickets: 2 }
+  expect(till.events.sent.map(({ args }) => args[0])).toEqual([done])
 })
 
 test('the day closes also while nobody can say whose the till’s new token is', async () => {

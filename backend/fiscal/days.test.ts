@@ -36,7 +36,7 @@ async function openForDays(doors: Partial<Till> = {}) {
     },
     /** The Z that is due by itself. */
     async auto() {
-      const day = dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '23:59' }, 5)
+      const day = dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '23:30' }, 5)
       const z = await autoZ(till, day!)
       if (!z.ok || z.skipped) throw new Error('not closed')
       own.push(z.totals)
@@ -89,14 +89,14 @@ const LUNCH_AND_DINNER: Plan = [
 ]
 const BAR: Plan = [
   [20, 'sell'],
-  [23 + 59 / 60, 'auto'],
+  [23.5, 'auto'],
   [25, 'sell'],
   [25.5, 'close'],
 ]
 
 test.each([
   ['after lunch and after dinner', LUNCH_AND_DINNER, [0, 1]],
-  ['by itself at 23:59 and by hand at half past one', BAR, [0, 1]],
+  ['by itself before midnight and by hand at half past one', BAR, [0, 1]],
 ])('a shop that closes %s stays in step with the calendar', async (_, plan, ahead) => {
   const { live, ahead: isAhead, closed, takings } = await openForDays()
   const days = [4, 5, 6, 7, 8, 9, 10, 11, 12]
@@ -126,7 +126,7 @@ test('a till that its extra Zs have put days ahead comes back, and one whose clo
   expect(closed()).toEqual(['07', '08', '21'])
 })
 
-test('the paper of a day’s second Z says that the module’s follows, also when it is printed again', async () => {
+function paperOf() {
   const papers: string[][] = []
   const printer: PrinterDoor = {
     ...closedPrinter,
@@ -135,6 +135,11 @@ test('the paper of a day’s second Z says that the module’s follows, also whe
       return { ok: true }
     },
   }
+  return { papers, printer }
+}
+
+test('the paper of a day’s second Z says that the module’s follows, also when it is printed again', async () => {
+  const { papers, printer } = paperOf()
   const { till, live } = await openForDays({ printer })
   await live(4, LUNCH_AND_DINNER)
   const follows = 'Z du module fiscal : à suivre'
@@ -146,6 +151,17 @@ test('the paper of a day’s second Z says that the module’s follows, also whe
   await live(5, LUNCH_AND_DINNER.slice(0, 2))
   expect(papers.at(-1)).not.toContain(follows)
   expect(papers.at(-2)).toContain('Event N (2) | 20,00')
+})
+
+test('a Z that the morning’s first guest has the module sign is printed with the till’s own', async () => {
+  const { papers, printer } = paperOf()
+  const { live } = await openForDays({ printer })
+  await live(4, [[20, 'sell']])
+  await live(5, [
+    [8, 'sell'],
+    [8.01, 'auto'],
+  ])
+  expect(papers.map((paper) => paper.includes("Z CHIFFRE D'AFFAIRES"))).toEqual([true, false])
 })
 
 test('a Z that comes the morning after says how its day ended, as the module’s does', async () => {

@@ -16,10 +16,17 @@ export interface AutoZConfig {
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const END_OF_TIME = Date.UTC(9999, 11, 31)
+/** Of whoever has chosen no time. */
+export const LAST_MINUTE = '23:59'
 
-/** A time soon after the day's beginning belongs to the night that ends it. */
+/**
+ * A time soon after the day's beginning belongs to the night that ends it. The last minute is that of the business day: where
+ * it changes at night, guests are still served at midnight.
+ */
 export function autoDueAt(day: string, { time }: Pick<AutoZConfig, 'time'>, hour: number): number {
-  const [hours = 23, minutes = 59] = /^\d{2}:\d{2}$/.test(time) ? time.split(':').map(Number) : []
+  if (time === LAST_MINUTE || !/^\d{2}:\d{2}$/.test(time))
+    return readStamp(localDayBounds(day, hour).until)! - MINUTE
+  const [hours = 0, minutes = 0] = time.split(':').map(Number)
   const [year = 0, month = 1, date = 1] = day.split('-').map(Number)
   const wall = (days: number, atHour: number, atMinute: number) =>
     new Date(year, month - 1, date + days, atHour, atMinute).getTime()

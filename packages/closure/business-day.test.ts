@@ -34,6 +34,8 @@ test.each([
   [0, '04:00', new Date(2024, 2, 11, 4, 0)],
   [0, '04:01', new Date(2024, 2, 10, 4, 1)],
   [0, '7:30', new Date(2024, 2, 10, 23, 59)],
+  [5, '23:59', new Date(2024, 2, 11, 4, 59)],
+  [5, '23:58', new Date(2024, 2, 10, 23, 58)],
 ])('the 10th, changing at %i and set to %s, closes at %s', (hour, time, at) => {
   expect(new Date(autoDueAt('2024-03-10', { time }, hour))).toEqual(at)
 })

@@ -1,4 +1,4 @@
-import type { AutoZConfig } from '@zoltpos/closure/auto-day'
+import { type AutoZConfig, LAST_MINUTE } from '@zoltpos/closure/auto-day'
 import { dropClosure, enqueueClosure, noteClosureFailure, waitingClosures } from '@zoltpos/closure/outbox'
 import type { ClosureTotals } from '@zoltpos/closure/totals'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
@@ -60,7 +60,7 @@ export async function fetchZAutoConfig({
     if (typeof time === 'string' && TIME.test(time)) settings.set('z_auto.time', time)
   }
   const time = settings.text('z_auto.time')
-  return { enabled: settingOn(settings.get('z_auto.enabled')), time: TIME.test(time) ? time : '23:59' }
+  return { enabled: settingOn(settings.get('z_auto.enabled')), time: TIME.test(time) ? time : LAST_MINUTE }
 }
 
 interface ZAutoEvent {
