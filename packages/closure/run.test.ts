@@ -179,6 +179,25 @@ test('the float for the next morning waits for its day, however many nights that
   expect(await closeBy(at(24, 8) - 1000)).toMatchObject({ totals: { opening: 100, expected_drawer: 125 } })
 })
 
+test('a float that is counted in takes the place of one that has waited, and of nothing else', async () => {
+  const drawer = (now: number) => zTotals(db, zSnapshot(db, { day: today, hour: 0 }, now), today)
+  move('monday', 'opening', 100, at(9, 4))
+  move('coins', 'in', 5, at(10, 4))
+  move('practice', 'opening', 30, at(8))
+  db.write((tx) => tx.prepare("UPDATE cash_movements SET training = 1 WHERE id = 'practice'").run())
+  expect(drawer(at(9))).toMatchObject({ opening: 100, expected_drawer: 105 })
+  move('today', 'opening', 90, at(9))
+  move('more', 'opening', 20, at(10))
+  sell('a', at(11))
+  expect(drawer(at(12))).toMatchObject({ opening: 110, cash_in: 0, expected_drawer: 120 })
+  // Monday's sales, which no Z has closed, are in the drawer with their float.
+  sell('b', at(11, 4))
+  expect(drawer(at(12))).toMatchObject({ opening: 210, expected_drawer: 235 })
+  db.write((tx) => tx.prepare("DELETE FROM receipts WHERE id = 'b'").run())
+  await runZ(till, manual, acts)
+  expect(db.prepare('SELECT 1 FROM cash_movements WHERE closed_z_id IS NULL').get()).toBeUndefined()
+})
+
 test.each([
   ['before the time', at(21), null],
   ['at the time', at(22), today],

@@ -104,14 +104,14 @@ function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: strin
 function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill): ClosureTotals {
   const now = clock.now()
   const { snapshot, totals } = countDay(tx, input, now)
-  const { countedIds, receiptIds, cashIds } = snapshot
+  const { countedIds, receiptIds, cashIds, recountedIds } = snapshot
   if (isBookedLater(tx, countedIds)) totals.module_follows = true
   tx.prepare(
     `UPDATE receipts SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify(receiptIds))
   tx.prepare(
     `UPDATE cash_movements SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
-  ).run(utcStamp(now), id, JSON.stringify(cashIds))
+  ).run(utcStamp(now), id, JSON.stringify([...cashIds, ...recountedIds]))
   endLateChanges(tx, id, snapshot.later)
   tx.prepare(
     `UPDATE z_closures SET status = 'done', receipt_count = ?, ids_hash = ?, totals_json = ?, finished_at = ?

@@ -4,6 +4,7 @@ import { storedList } from '@zoltpos/local-db/stored-json'
 import { r2 } from '@zoltpos/pos-core/money'
 import { isCard, isMedia, legacyTotalsFromLines, type Media } from '@zoltpos/pos-core/payments'
 import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { businessDay } from './business-day'
 import {
   beforeChanges,
   type LateChange,
@@ -52,6 +53,8 @@ export interface ZSnapshot {
   /** Without training receipts. */
   countedIds: string[]
   cashIds: string[]
+  /** Cash that days without a sale had left in the drawer, and that was counted anew since. */
+  recountedIds: string[]
   /** What became of receipts that an earlier closure has. */
   changes: LateChange[]
   /** What became of receipts since the day ended. Its own count as they were. */
@@ -75,7 +78,7 @@ export interface ClosedPeriod {
  * Everything that no Z has closed, but for what came since the day ended. A day that was never closed is taken by the next Z,
  * and so is what a clock that was ahead has dated later than now. With `allSales`, what was sold has no end: only the
  * drawer's money is counted by the day. A day that closes by itself without a sale leaves the opening float: it lies there
- * for the next one.
+ * for the next one, until that counts its own.
  */
 export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales = false): ZSnapshot {
   const dayEnds = localDayBounds(period.day, period.hour).until
@@ -90,28 +93,53 @@ export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales =
     )
     .all(...salesSince, since)
   const movements = db
-    .prepare<{ id: string; type: string }>(
-      `SELECT id, type FROM cash_movements
+    .prepare<Movement>(
+      `SELECT id, type, training, datetime(created_at) AS at FROM cash_movements
        WHERE closed_z_at IS NULL AND datetime(created_at) NOT BETWEEN ? AND ? AND datetime(created_at) >= ?
-       ORDER BY datetime(created_at), id`,
+       ORDER BY at, id`,
     )
     .all(end, utcStamp(now), since)
   const counted = receipts.filter(({ training }) => !training)
+  const recounted = recountedOf(movements, counted[0]?.at, period.hour)
+  const inDrawer = movements.filter((movement) => !recounted.includes(movement))
   const receiptIds = receipts.map(({ id }) => id)
   const changes = openLateChanges(db, ...salesSince, since)
   const own = new Set(receiptIds)
   const snapshot = {
     receiptIds,
     countedIds: counted.map(({ id }) => id),
-    cashIds: movements.map(({ id }) => id),
+    cashIds: inDrawer.map(({ id }) => id),
+    recountedIds: recounted.map(({ id }) => id),
     changes: changes.filter(({ later, receipt_id }) => !later && !own.has(receipt_id)),
     later: changes.filter(({ later }) => later),
     firstAt: wallTime(counted[0]?.at),
     lastAt: wallTime(counted.at(-1)?.at),
   }
-  const float = movements.findIndex(({ type }) => type === 'opening')
+  const float = inDrawer.findIndex(isFloat)
   if (period.source !== 'auto' || float < 0 || snapshot.countedIds.length > 0) return snapshot
   return { ...snapshot, cashIds: snapshot.cashIds.slice(0, float) }
+}
+
+interface Movement {
+  id: string
+  type: string
+  training: number
+  at: string
+}
+
+const isFloat = ({ type, training }: Movement) => type === 'opening' && !training
+
+/** Whoever counts a float in the morning counts what lay there from the days before, if nothing was sold since. */
+function recountedOf(
+  movements: readonly Movement[],
+  firstSaleAt: string | undefined,
+  hour: number,
+): Movement[] {
+  const last = movements.findLast(isFloat)
+  if (!last) return []
+  const { from } = localDayBounds(businessDay(readStamp(last.at)!, hour), hour)
+  if (firstSaleAt && firstSaleAt < from) return []
+  return movements.slice(movements.findIndex(isFloat)).filter(({ at }) => at < from)
 }
 
 export const isEmpty = (snapshot: ZSnapshot) => !hasSales(snapshot) && snapshot.cashIds.length === 0
