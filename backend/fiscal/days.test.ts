@@ -144,6 +144,9 @@ test('the paper of a day’s second Z says that the module’s follows, also whe
   await live(4, LUNCH_AND_DINNER)
   const follows = 'Z du module fiscal : à suivre'
   expect(papers.map((paper) => paper.includes(follows))).toEqual([false, false, true])
+  // Also where it holds nothing but a payment that was put right.
+  await live(4, [[23.9, 'close']])
+  expect(papers.at(-1)).toContain(follows)
   const closures = closureChannels(till)
   const second = closures['closure:reports']('2027-01-04').at(-1)!
   await closures['closure:print-report'](second.id)

@@ -104,8 +104,9 @@ function begin(tx: Tx, input: ZInput, startedAt: Instant): Skipped | { id: strin
 function finish(tx: Tx, id: string, input: ZInput, { clock, log }: ClosureTill): ClosureTotals {
   const now = clock.now()
   const { snapshot, totals } = countDay(tx, input, now)
-  const { countedIds, receiptIds, cashIds, recountedIds } = snapshot
-  if (isBookedLater(tx, countedIds)) totals.module_follows = true
+  const { countedIds, receiptIds, cashIds, recountedIds, changes } = snapshot
+  if (isBookedLater(tx, [...countedIds, ...changes.map(({ receipt_id }) => receipt_id)]))
+    totals.module_follows = true
   tx.prepare(
     `UPDATE receipts SET closed_z_at = ?, closed_z_id = ? WHERE id IN (SELECT value FROM json_each(?))`,
   ).run(utcStamp(now), id, JSON.stringify(receiptIds))
@@ -134,11 +135,12 @@ function countDay(tx: Tx, input: ZInput, now: Instant) {
   return { snapshot, totals: { ...printed, expected_drawer, ...(next_drawer !== 0 && { next_drawer }) } }
 }
 
-/** The Belgian module books what was sold after a day's Z on the next day, and closes it with that. */
+/** The Belgian module books what was sold or corrected after a day's Z on the next day, and closes it with that. */
 const isBookedLater = (tx: Tx, receiptIds: readonly string[]) =>
   tx
     .prepare(
-      `SELECT 1 FROM fdm_events WHERE receipt_id IN (SELECT value FROM json_each(?)) AND operation = 'SALE'
+      `SELECT 1 FROM fdm_events WHERE receipt_id IN (SELECT value FROM json_each(?))
+         AND operation IN ('SALE', 'PAYMENT_CORRECTION')
          AND booking_period_id = (SELECT value FROM settings WHERE key = 'fdm.booking_period_id') LIMIT 1`,
     )
     .get(JSON.stringify(receiptIds)) !== undefined
