@@ -37,6 +37,23 @@ test('a table’s order is signed as it changes, and its sale does not sign it a
   expect(row('SELECT COUNT(*) AS n FROM fdm_order_lines')).toEqual({ n: 0 })
 })
 
+test('returned cups and bottles are signed at a table as they are at the sale', async () => {
+  const { till, order, pay, run, fdm } = await openBelgianShop()
+  run("INSERT INTO products (id, name, price, vat_rate) VALUES ('back', 'Returned cup', -2, 21)")
+  const cups = { product_id: 'back', product_name: 'Returned cup', qty: 2, unit_price: -2, vat_rate: 21 }
+  const bottles = { product_id: null, product_name: 'Bottles', unit_price: -1, vat_rate: 0 }
+  order('o1', [{}, cups, bottles], { table_id: 't4' })
+  await till.fiscal.belgian.syncOrder('o1', CASHIER.id)
+  written(await pay('o1', 5, by))
+  const [ordered, sold] = fdm.log.map(({ input }) =>
+    input.transaction!.transactionLines.map(({ mainProduct: { quantity, vats } }) =>
+      [quantity, vats[0]!.price, vats[0]!.label].join(' '),
+    ),
+  )
+  expect(ordered).toEqual(['1 10 B', '-2 -4 A', '-1 -1 X'])
+  expect(sold).toEqual(ordered)
+})
+
 test('an order whose answer was lost is not signed again with the next dish', async () => {
   const { till, fdm, order, run, signed } = await openBelgianShop()
   const { syncOrder } = till.fiscal.belgian

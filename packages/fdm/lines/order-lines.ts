@@ -56,29 +56,28 @@ export function addCents(line: SaleLine, cents: number): SaleLine {
   return { ...line, changes }
 }
 
+/** A returned cup is one less, not one at less than nothing. */
+export const takenBack = (qty: number, unitPrice: number) => ({
+  qty: -qty,
+  unitPrice: -unitPrice,
+  negReason: 'REFUND',
+})
+
+/** Of what comes back and is no article. */
+export const CREDIT = { departmentId: 'CREDIT', departmentName: 'Credit', outOfScope: true }
+
 type Sold = Omit<OrderItem, 'id' | 'discount_type' | 'discount_value'>
 
 /** One line of an order, or of a part of it, as the module takes it. */
 export function baseLine(db: Db, item: Sold): SaleLine {
   const { product_id, product_name: name, qty, unit_price: unitPrice, vat_rate: vatRate } = item
   const article = orderedAs(db, item)
-  if (unitPrice < 0 && !product_id) {
-    return {
-      name,
-      qty: -Math.abs(qty || 1),
-      unitPrice: Math.abs(unitPrice),
-      vatRate,
-      departmentId: 'CREDIT',
-      departmentName: 'Credit',
-      outOfScope: true,
-      negReason: 'REFUND',
-    }
-  }
+  if (unitPrice < 0 && !product_id)
+    return { name, vatRate, ...takenBack(Math.abs(qty || 1), unitPrice), ...CREDIT }
   return {
     productId: article?.code ?? product_id,
     name,
-    // A returned cup is one less, not one at less than nothing.
-    ...(unitPrice < 0 ? { qty: -qty, unitPrice: -unitPrice, negReason: 'REFUND' } : { qty, unitPrice }),
+    ...(unitPrice < 0 ? takenBack(qty, unitPrice) : { qty, unitPrice }),
     vatRate,
     departmentId: article?.department?.id,
     departmentName: article?.department?.name,

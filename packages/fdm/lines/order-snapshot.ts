@@ -10,10 +10,12 @@ import type { Language } from '../event'
 import { changeLabel } from './change-labels'
 import {
   asMenu,
+  CREDIT,
   type OrderItem,
   orderDiscount,
   orderItems,
   type SaleContext,
+  takenBack,
   wholeOrderLines,
 } from './order-lines'
 import type { Change, SaleLine } from './transaction'
@@ -166,6 +168,8 @@ export function toPosLine(
     changes: changes.filter(({ amount }) => toCents(amount) > 0),
     ...(article?.untaxed && !isBeVatRate(vatRate) && { outOfScope: true }),
     ...(reason && { negReason: reason }),
+    ...(unitPrice < 0 && takenBack(qty, unitPrice)),
+    ...(unitPrice < 0 && !product_id && CREDIT),
   }
   return menuId && article
     ? asMenu(posLine, article, { language, takeaway: orderIsTakeaway(db, orderId) })
