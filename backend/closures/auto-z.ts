@@ -1,10 +1,4 @@
-import {
-  type AutoZConfig,
-  autoDueAt,
-  dueAutoDay,
-  forgetEarlyRuns,
-  LAST_MINUTE,
-} from '@zoltpos/closure/auto-day'
+import { type AutoZConfig, dueAutoDay, forgetEarlyRuns, LAST_MINUTE } from '@zoltpos/closure/auto-day'
 import { businessDay, dayBoundaryHour } from '@zoltpos/closure/business-day'
 import { recoverInterruptedZ } from '@zoltpos/closure/run'
 import { hasBackOffice } from '@zoltpos/cloud-sync/line/connected'
@@ -63,13 +57,13 @@ function autoZStep(till: Till) {
     const isBack = async () => waitsForPrinter && due(0) !== null && (await italian.isReady())
     const day = due() ?? ((await isBack()) ? due(0) : null)
     if (!day) return
-    const isClosed = await closeDay(till, day, autoDueAt(day, config, hour))
+    const isClosed = await closeDay(till, day)
     waitsForPrinter = !isClosed && !(await italian.isReady())
   }
 }
 
-async function closeDay(till: Till, day: string, dueAt: number): Promise<boolean> {
-  const run = await autoZ(till, day, dueAt)
+async function closeDay(till: Till, day: string): Promise<boolean> {
+  const run = await autoZ(till, day)
   if (!run.ok) {
     till.log.error('[z-auto] échec:', run.reason)
     reportZAutoEvent(till, { type: 'failed', business_date: day, z_id: run.id, reason: run.reason })

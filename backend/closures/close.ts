@@ -2,7 +2,7 @@ import { businessDay, dayBoundaryHour, isDay } from '@zoltpos/closure/business-d
 import { runZ, type ZRun } from '@zoltpos/closure/run'
 import { type ClosureTotals, hasSales, zSnapshot, zTotals } from '@zoltpos/closure/totals'
 import { postManualClosure } from '@zoltpos/cloud-sync/receipts/closures'
-import { rtIsEnabled, TRAINING } from '@zoltpos/fiscal-engine/devices'
+import { TRAINING } from '@zoltpos/fiscal-engine/devices'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { RtError } from '@zoltpos/pos-core/fiscal-italy/rt-error'
 import { messageOf } from '@zoltpos/pos-core/message-of'
@@ -84,13 +84,11 @@ export async function closeZ(till: Till, ask: ClosureAsk): Promise<ClosureAnswer
 }
 
 /** The Z that the till makes by itself, for a business day that is over. It may come long after it was due. */
-export async function autoZ(till: Till, day: string, dueAt?: number): Promise<ZRun> {
+export async function autoZ(till: Till, day: string): Promise<ZRun> {
   await finishWhatWasSigned(till)
-  // A fiscal printer counts a bar's night until its Z, and so does the drawer.
-  const nightEnds = rtIsEnabled(till.db) ? dueAt : undefined
   const run = await runZ(
     till,
-    { day, hour: dayBoundaryHour(till.db), nightEnds, source: 'auto' },
+    { day, hour: dayBoundaryHour(till.db), source: 'auto' },
     {
       async fiscal() {
         const fdm = await till.fiscal.belgian.signAutoZ(day)

@@ -368,7 +368,7 @@ async function openMorningAfter() {
   written(await pay(order('o3', { unit_price: 20 }), 20))
   close('o2')
   expect(await orders['db:orders:reopen']('o2', 'ada', { z: 12, doc: 2 })).toMatchObject({ ok: true })
-  const yesterday = () => autoZ(till, '2027-01-04', new Date(2027, 0, 4, 23, 59).getTime())
+  const yesterday = () => autoZ(till, '2027-01-04')
   const today = () => closureChannels(till)['closure:do']({ type: 'z' })
   return {
     ...shop,
@@ -413,15 +413,23 @@ test('when yesterday’s late Z is cut short, today’s has all of both days', a
   expect([totals.late, totals.next_drawer, drawer().expected]).toEqual([undefined, undefined, 0])
 })
 
-test('a bar’s night is in the drawer until its Z is due', async () => {
+test('a bar’s night is in the drawer, and on the evening’s list, until its Z is due', async () => {
   const { till, order, pay, receipts } = await openBar()
+  till.settings.set('z_auto.time', '03:30')
   written(await pay(order('o1'), 10))
   await till.clock.advance(new Date(2027, 0, 5, 2).getTime() - till.clock.now())
   written(await pay(order('o2'), 10))
   await receipts['db:cash:add']({ type: 'out', amount: 15 })
-  await till.clock.advance(2 * 3_600_000)
-  const run = await autoZ(till, '2027-01-04', till.clock.now())
-  expect(run).toMatchObject({ totals: { cash: 20, cash_out: 15, expected_drawer: 5 } })
+  const closures = closureChannels(till)
+  const listed = (date: string) => receipts['db:receipts:history']({ date }).length
+  const today = closures['closure:today']
+  expect([today(), listed('2027-01-04'), listed('2027-01-05')]).toEqual(['2027-01-04', 2, 0])
+  expect(await closures['closure:do']({})).toMatchObject({ totals: { date: '2027-01-04', revenue: 20 } })
+  await till.clock.advance(1.5 * 3_600_000)
+  const due = dueAutoDay(till.db, till.clock.now(), { enabled: true, time: '03:30' }, 3.5)
+  const run = await autoZ(till, due!)
+  expect(run).toMatchObject({ totals: { date: '2027-01-04', cash: 20, cash_out: 15, expected_drawer: 5 } })
+  expect(today()).toBe('2027-01-05')
 })
 
 test('what the printer voids after its Z is in the next one, of whatever day', async () => {

@@ -14,6 +14,10 @@ test.each([
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '15' }, 12],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': 'abc' }, 5],
   [{ 'fdm.sce_enabled': '1', 'fdm.day_change_hour': '-2' }, 0],
+  [{ 'z_auto.time': '03:30' }, 0],
+  [{ 'z_auto.time': '03:30', 'rt.enabled': '1' }, 3.5],
+  [{ 'z_auto.time': '03:30', 'rt.enabled': '1', 'z_auto.enabled': '0' }, 0],
+  [{ 'z_auto.time': '04:30', 'rt.enabled': '1' }, 0],
 ])('with %j the day changes at %i', (stored, hour) => {
   const { db, settings } = testTill(openTestStore())
   for (const [key, value] of Object.entries(stored)) settings.set(key, value)

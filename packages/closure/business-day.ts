@@ -1,16 +1,24 @@
-import { beSceActive } from '@zoltpos/fiscal-engine/devices'
+import { beSceActive, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import { readSetting } from '@zoltpos/local-db/settings'
 import type { Db } from '@zoltpos/local-db/store'
-import { type Instant, localDateISO, pad2 } from '@zoltpos/pos-core/time'
+import { settingOn } from '@zoltpos/pos-core/setting-switch'
+import { type Instant, localDateISO } from '@zoltpos/pos-core/time'
 
 const LATEST_BOUNDARY = 12
 
-/** The hour at which the business day changes: midnight, unless the law of the country lets a night's sales end later. */
+/** The hour at which the business day changes: midnight, unless a fiscal device lets a night's sales end later. */
 export function dayBoundaryHour(db: Db): number {
-  if (!beSceActive(db)) return 0
+  if (!beSceActive(db)) return rtIsEnabled(db) ? nightlyZ(db) : 0
   const stored = readSetting(db, 'fdm.day_change_hour')?.trim()
   const hour = stored ? Number(stored) : 5
   return Number.isFinite(hour) ? Math.min(LATEST_BOUNDARY, Math.max(0, Math.trunc(hour))) : 5
+}
+
+/** An Italian printer counts a bar's night until its Z. One that comes later in the morning is that day's own. */
+function nightlyZ(db: Db): number {
+  const [, hours, minutes] = /^(\d\d):(\d\d)$/.exec(readSetting(db, 'z_auto.time') ?? '') ?? []
+  const hour = Number(hours) + Number(minutes) / 60
+  return hour <= 4 && settingOn(readSetting(db, 'z_auto.enabled')) ? hour : 0
 }
 
 const HOUR = 3_600_000
@@ -25,9 +33,6 @@ export function addDays(day: string, days: number): string {
 
 const dayText = (...fields: [year: number, month: number, date: number]) =>
   new Date(Date.UTC(...fields)).toISOString().slice(0, 10)
-
-/** When a business day begins, on the till's wall. */
-export const dayStart = (day: string, hour: number): string => `${day} ${pad2(hour)}:00:00`
 
 /** A day that the calendar has. */
 export const isDay = (text: unknown): text is string =>

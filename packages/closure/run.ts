@@ -3,11 +3,10 @@ import { isTraining, rtIsEnabled } from '@zoltpos/fiscal-engine/devices'
 import type { Tx } from '@zoltpos/local-db/store'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { r2 } from '@zoltpos/pos-core/money'
-import { type Instant, localStamp, utcStamp } from '@zoltpos/pos-core/time'
+import { type Instant, localDayBounds, localStamp, readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import { inTurn } from '@zoltpos/runtime/memory'
 import type { FdmReports } from '@zoltpos/till/fiscal'
 import type { Till } from '@zoltpos/till/till'
-import { dayStart } from './business-day'
 import { endLateChanges } from './late-changes'
 import { enqueueZ, type ZArchive } from './outbox'
 import {
@@ -147,7 +146,7 @@ const isBookedLater = (tx: Tx, receiptIds: readonly string[]) =>
 
 function archiveOf(snapshot: ZSnapshot, totals: ClosureTotals, input: ZInput, closedAt: Instant): ZArchive {
   const { countedIds, receiptIds, firstAt } = snapshot
-  const from = dayStart(input.day, input.hour)
+  const from = localStamp(readStamp(localDayBounds(input.day, input.hour).from)!)
   const made_at = localStamp(closedAt)
   const counted = new Set(countedIds)
   return {

@@ -67,8 +67,6 @@ export interface ZSnapshot {
 export interface ClosedPeriod {
   day: string
   hour: number
-  /** When the night that belongs to it is over, if that is later than the day's end. */
-  nightEnds?: Instant
   /** Nothing from before, as the database writes time: for a till that makes no Z. */
   since?: string
   source?: 'auto' | 'manual'
@@ -81,8 +79,7 @@ export interface ClosedPeriod {
  * for the next one, until that counts its own.
  */
 export function zSnapshot(db: Db, period: ClosedPeriod, now: Instant, allSales = false): ZSnapshot {
-  const dayEnds = localDayBounds(period.day, period.hour).until
-  const end = [dayEnds, utcStamp(period.nightEnds ?? 0)].sort().at(-1)!
+  const end = localDayBounds(period.day, period.hour).until
   const salesSince = [allSales ? '9999' : end, utcStamp(now)] as const
   const since = period.since ?? ''
   const receipts = db
