@@ -45,6 +45,8 @@ export interface IntakeEntry {
   feesAdded?: boolean
   /** What became of its order, as the till knows it whenever it is asked. */
   outcome?: Outcome | null
+  /** Its receipt was cancelled alone: the guest still gets his food, on another one. */
+  staysOutside?: boolean
   /** Deliveries: the cashier has read that the platform, or the till, called it off. */
   told?: boolean
   /** Kiosks: it is paid, was taken over and waits for its receipt. */

@@ -52,6 +52,7 @@ export const DIALOGS = {
   trash: lazyPage(() => import('../catalogue-editor/product-trash')),
   labels: lazyPage(() => import('../labels/plu-label-dialog')),
   special: lazyPage(() => import('../special/special-functions')),
+  outsideOrder: lazyPage(() => import('../special/outside-order-dialog')),
   customerSearch: lazyPage(() => import('../special/customer-search-dialog')),
   cash: lazyPage(() => import('../cash/cash-dialog')),
   establishmentReport: lazyPage(() => import('../cash/establishment-dialog')),

@@ -1,3 +1,4 @@
+import type { IntakeSource } from '@zoltpos/pos-core/intake'
 import { r2 } from '@zoltpos/pos-core/money'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -5,17 +6,20 @@ import type { TextKey } from '../../shell/i18n/keys'
 import { translator } from '../../shell/i18n/translator'
 import { uiAlert, uiConfirm, uiError } from '../../state/dialogs'
 import { reportFiscalError } from '../../state/fiscal-texts'
+import { useInjectedOrdersStore } from '../../state/intake'
 import { requireSupervisorAlways } from '../../state/supervisor'
 import { currentBill } from '../cart/bill'
 import { useCartStore } from '../cart/cart'
 import { persistAllNewItems } from '../cart/saving'
 import { openDrawer } from '../closing/drawer'
 import { giveVouchersBack, handBack } from '../closing/money-taken'
+import { openDialog } from '../dialogs/open'
 import { resetSaleState, startFreshSale } from '../leaving'
 import { tell } from '../message'
 import { tellOtherMode } from '../other-mode'
 import { staff } from '../sale'
 import { usePosScreenStore } from '../screen'
+import type { OutsideChoice } from './outside-order-dialog'
 
 const screen = usePosScreenStore
 
@@ -58,7 +62,7 @@ async function cancel() {
     ...textOf('pos.special.cancel_current_card', onCards),
   ]
   const question = [t('pos.special.cancel_current_confirm'), ...paid]
-  if (!(await uiConfirm(question.join('\n\n')))) return
+  if (!(await isMeant(orderId, question.join('\n\n')))) return
 
   const givenUp = {
     order_id: orderId,
@@ -90,6 +94,26 @@ async function cancel() {
   record(givenUp)
   await printSlip(givenUp, paid.join(' ') || t('pos.cancelled_hint'))
 }
+
+/** Of an order that was placed outside, the cashier says whether its guest still gets it, on another receipt. */
+async function isMeant(orderId: string, question: string): Promise<boolean> {
+  const journal = useInjectedOrdersStore.getState
+  await journal().load()
+  const outside = Object.entries(journal().entries).find(
+    ([, { newOrderId, source }]) => newOrderId === orderId && hearsOfEnd(source),
+  )
+  if (!outside) return uiConfirm(question)
+  const { guestName: guest } = screen.getState()
+  const choice = await new Promise<OutsideChoice>((onChoice) =>
+    openDialog('outsideOrder', { guest, question, onChoice }),
+  )
+  if (choice === 'back') return false
+  const [key, entry] = outside
+  await journal().put(key, { ...entry, staysOutside: choice === 'receipt' })
+  return true
+}
+
+const hearsOfEnd = (source: IntakeSource) => source === 'online' || source === 'delivery'
 
 const textOf = (key: TextKey, euros: number) =>
   euros > 0 ? [translator.t(key, { amount: formatMoney(euros) })] : []

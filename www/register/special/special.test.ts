@@ -4,6 +4,7 @@ import { translator } from '../../shell/i18n/translator'
 import { shell } from '../../shell/testing'
 import { useConfigStore } from '../../state/config'
 import { useDialogStore } from '../../state/dialogs'
+import { newIntakeEntry } from '../../state/intake'
 import { useToast } from '../../ui/toast'
 import { addLine, addProduct, addProductDirect } from '../cart/adding'
 import { currentBill } from '../cart/bill'
@@ -12,6 +13,7 @@ import { persistAllNewItems } from '../cart/saving'
 import { addPrepaidLine } from '../closing/money-taken'
 import { enterCode, linkCustomer } from '../codes/codes'
 import { editLine } from '../dialogs/edit-line'
+import { dialogData } from '../dialogs/open'
 import { changeOrder, reloadCart } from '../order'
 import { sale } from '../sale'
 import { usePosScreenStore, type Variant } from '../screen'
@@ -154,6 +156,34 @@ test('a cancelled sale gives back what a card paid, and its slip says so', async
   expect(slip.labels.hint).toContain('€2.00 was already taken')
   expect(slip.labels.hint).toContain('€5.00 was paid by card: refund it on the card terminal')
 })
+
+test.each([
+  ['receipt', 'moved'],
+  ['order', 'cancelled'],
+  ['back', null],
+] as const)(
+  'cancelling an order from outside, somebody chooses %s: it counts as %s',
+  async (choice, outcome) => {
+    await addProduct(register.product('pizza'))
+    await persistAllNewItems()
+    const { orderId } = cart()
+    const item = { product_id: 'pizza', name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 10 }
+    const entry = newIntakeEntry({
+      source: 'online',
+      id: 'web-1',
+      items: [item],
+      note: '',
+      resolveAction: '',
+    })
+    const cooking = { ...entry, newOrderId: orderId!, localOrderId: orderId, itemsAdded: 1, fired: true }
+    register.orders['intake:put']('online:web-1', { ...cooking, resolved: true })
+    const cancelled = cancelCurrentTicket()
+    await vi.waitFor(() => expect(dialogData('outsideOrder')).toBeDefined())
+    dialogData('outsideOrder')!.onChoice(choice)
+    await cancelled
+    expect(register.orders['intake:entries']()['online:web-1']!.outcome).toBe(outcome)
+  },
+)
 
 test('a coupon has to earn its discount again, and a silent back office takes none away', async () => {
   const end = followCoupon()

@@ -42,10 +42,15 @@ interface Row {
 function read(till: Reading, { entry }: Row): IntakeEntry | null {
   const stored = storedRecord(entry) as IntakeEntry | null
   if (!stored) return null
-  const { toRingUp, localOrderId, itemsAdded } = stored
+  const { toRingUp, localOrderId, itemsAdded, staysOutside } = stored
   // One that stuck before its first line is cleared away by itself: that is no word to its guest.
   const outcome = localOrderId && itemsAdded > 0 ? outcomeOf(till.db, localOrderId) : null
-  return { ...stored, outcome, ...(toRingUp && !isToRingUp(till, toRingUp) && { toRingUp: null }) }
+  const isMoved = staysOutside && outcome === 'cancelled'
+  return {
+    ...stored,
+    outcome: isMoved ? 'moved' : outcome,
+    ...(toRingUp && !isToRingUp(till, toRingUp) && { toRingUp: null }),
+  }
 }
 
 function outcomeOf(db: Db, orderId: string): Outcome | null {
