@@ -1,5 +1,6 @@
+import { retryCatalogOutbox } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
 import { productRows } from '@zoltpos/cloud-sync/catalogue/catalogue-rows'
-import { testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
+import { accepted, testCloud, unreachable } from '@zoltpos/cloud-sync/line/testing'
 import { openTestStore } from '@zoltpos/local-db/testing'
 import { testTill } from '@zoltpos/till/testing'
 import { beforeEach, expect, test } from 'vitest'
@@ -45,6 +46,14 @@ test('the articles of a deleted category have none, whatever the back office sti
   expect(toRow({ id, name: 'Soup', price: 5, category_id: mains }, undefined)).toMatchObject({
     category_id: null,
   })
+  // Once it has heard that, it names the category no more.
+  cloud.reply = () => accepted()
+  const before = cloud.asked.length
+  await retryCatalogOutbox(till)
+  expect(cloud.asked.slice(before).map(({ path, body }) => [path, body])).toEqual([
+    ['/api/pos/products', expect.objectContaining({ id, category_id: null, active: 1 })],
+    [`/api/pos/categories/${mains}/delete`, {}],
+  ])
 })
 
 test('of two articles with one code the first is sold', async () => {

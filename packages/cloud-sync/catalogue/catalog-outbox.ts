@@ -30,16 +30,22 @@ const HOUR_MS = 3_600_000
 export const pushCategoryUpsert = (till: Till, category: Row) =>
   push(till, { kind: 'category', id: String(category.id), payload: JSON.stringify(categoryBody(category)) })
 
-export const pushCategoryDelete = (till: Till, id: string) =>
-  push(till, { kind: 'category_delete', id, payload: null })
+/** `left`: its articles, as they are without it. Until the back office has heard, it would put them into the old one. */
+export function queueCategoryDelete(till: Till, tx: Tx, id: string, left: readonly Row[]) {
+  if (!hasBackOffice(till)) return
+  for (const product of left) queue(till, tx, productChange(product))
+  queue(till, tx, { kind: 'category_delete', id, payload: null })
+}
 
 /** `staffId`: who changed it, when the request said so. */
 export const pushProductUpsert = (till: Till, product: Row, staffId?: string) =>
-  push(till, {
-    kind: 'product',
-    id: String(product.id),
-    payload: JSON.stringify({ staff_id: staffId, ...productBody(product) }),
-  })
+  push(till, productChange(product, staffId))
+
+const productChange = (product: Row, staff_id?: string): Change => ({
+  kind: 'product',
+  id: String(product.id),
+  payload: JSON.stringify({ staff_id, ...productBody(product) }),
+})
 
 export const pushProductDelete = (till: Till, id: string) =>
   push(till, { kind: 'product_delete', id, payload: null })
@@ -128,18 +134,20 @@ async function sendCategoryOf(till: Till, product: string | null) {
   return sent.finally(() => onTheirWay.delete(id))
 }
 
-function enqueue(till: Till, { kind, id, payload }: Change): boolean {
+function queue({ clock }: Till, tx: Tx, { kind, id, payload }: Change) {
   const opposite = kind.endsWith('_delete') ? entityOf(kind) : `${kind}_delete`
+  tx.prepare('DELETE FROM catalog_outbox WHERE entity_id = ? AND kind = ?').run(id, opposite)
+  tx.prepare(
+    `INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at)
+     VALUES (?, ?, ?, ?, 0, ?)
+     ON CONFLICT(entity_key) DO UPDATE SET
+       payload = excluded.payload, attempts = 0, updated_at = excluded.updated_at`,
+  ).run(`${kind}:${id}`, kind, id, payload, utcStamp(clock.now()))
+}
+
+function enqueue(till: Till, change: Change): boolean {
   try {
-    till.db.write((tx) => {
-      tx.prepare('DELETE FROM catalog_outbox WHERE entity_id = ? AND kind = ?').run(id, opposite)
-      tx.prepare(
-        `INSERT INTO catalog_outbox (entity_key, kind, entity_id, payload, attempts, updated_at)
-         VALUES (?, ?, ?, ?, 0, ?)
-         ON CONFLICT(entity_key) DO UPDATE SET
-           payload = excluded.payload, attempts = 0, updated_at = excluded.updated_at`,
-      ).run(`${kind}:${id}`, kind, id, payload, utcStamp(till.clock.now()))
-    })
+    till.db.write((tx) => queue(till, tx, change))
     return true
   } catch (error) {
     till.log.error('[cloud] enqueueCatalog failed:', error)

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { pushCategoryUpsert, queueCategoryDelete } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
 import { catalogueAtHand } from '@zoltpos/cloud-sync/pull/master'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
@@ -51,10 +51,18 @@ export function updateCategory(till: Till, id: string, patch: CategoryPatch): { 
 /** Its articles stay for sale, without a category. */
 export function deleteCategory(till: Till, id: string): { ok: true } {
   till.db.write((tx) => {
-    tx.prepare('UPDATE products SET category_id = NULL WHERE category_id = ?').run(id)
+    const left = tx
+      .prepare('UPDATE products SET category_id = NULL WHERE category_id = ? RETURNING *')
+      .all(id)
     tx.prepare('UPDATE categories SET active = 0 WHERE id = ?').run(id)
+    queueCategoryDelete(
+      till,
+      tx,
+      id,
+      left.filter(({ active }) => active === 1),
+    )
   })
-  void pushCategoryDelete(till, id)
+  till.cloud.flush('catalog')
   return { ok: true }
 }
 
