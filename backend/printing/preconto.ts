@@ -6,9 +6,10 @@ import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { inTurnOfOrders } from '@zoltpos/pos-services/orders/bill/turn'
 import { type GuestBill, guestBill } from '@zoltpos/pos-services/orders/money/due'
 import { claimOrder } from '@zoltpos/pos-services/orders/peers/claim'
-import { deductionLines, deductionRows } from '@zoltpos/receipt/basket'
+import { type Deductions, deductionLines, deductionRows } from '@zoltpos/receipt/basket'
 import { ticketLabels } from '@zoltpos/receipt/labels'
 import { guestLanguage, printedNames } from '@zoltpos/receipt/line-names'
+import { pricedLines } from '@zoltpos/receipt/line-totals'
 import { merchant } from '@zoltpos/receipt/merchant'
 import { promoLabels } from '@zoltpos/receipt/promo-labels'
 import { insertBeforeCut, renderTicket, type TicketContext } from '@zoltpos/receipt/template'
@@ -85,23 +86,28 @@ function plainPreconto(
   context: TicketContext,
 ): TicketLine[] {
   const promos = promoLabels(bill)
+  const ordered = underTheirDish(bill.lines)
+  const { lineTotals, deductions } = pricedLines(ordered, bill.total, {
+    manual: r2(bill.lineDiscount + bill.orderDiscount),
+    promo: bill.promo,
+    prepaid: bill.prepaid,
+    paid: bill.taken,
+  })
   const lines = renderTicket(template, {
     ...context,
     cashier_code: cashierForOrder(db, order.id),
-    basket: printedNames(db, underTheirDish(bill.lines), context.lang).map(
-      ({ id, product_name, qty, unit_price }) => ({
-        name: product_name,
-        qty,
-        unit_price,
-        line_total: qty * unit_price,
-        promo: promos[id],
-      }),
-    ),
+    basket: printedNames(db, ordered, context.lang).map(({ id, product_name, qty, unit_price }, at) => ({
+      name: product_name,
+      qty,
+      unit_price,
+      line_total: lineTotals[at]!,
+      promo: promos[id],
+    })),
     basket_total: bill.left,
     vat_details: vatDetailsOf(bill.linesLeft, bill.left),
   })
   return insertBeforeCut(lines, [
-    ...deductionsOf(bill, context.lang),
+    ...takenOff(bill, deductions, context.lang),
     ...noteOf(order),
     centred(ticketLabels(context.lang).provisional_bill, { bold: true }),
     { kind: 'feed', lines: 1 },
@@ -114,16 +120,11 @@ function noteOf(order: Order): TicketLine[] {
   return note ? [centred(note, { bold: true }), { kind: 'feed', lines: 1 }] : []
 }
 
-function deductionsOf(bill: GuestBill, language?: string): TicketLine[] {
-  const rows = deductionRows({
-    manual: r2(bill.lineDiscount + bill.orderDiscount),
-    promo: bill.promo,
-    prepaid: bill.prepaid,
-    paid: bill.taken,
-  })
+function takenOff(bill: GuestBill, deductions: Deductions, language?: string): TicketLine[] {
+  const rows = deductionRows(deductions)
   if (rows.length === 0) return []
   return [
-    ...deductionLines(bill.gross, rows, language),
+    ...deductionLines(deductions.gross, rows, language),
     ...(bill.taken > 0 ? [leftToPay(bill, language)] : []),
     { kind: 'feed', lines: 1 },
   ]

@@ -242,7 +242,7 @@ test('what points alone have paid comes back for them, and a mistake takes them 
 test('where points paid all but two cents, the last article comes back for its points alone', async () => {
   const { till, order, pay, refund, row, run } = open()
   run("UPDATE customers SET loyalty_points = 1000 WHERE id = 'cem'")
-  order('o1', [{ unit_price: 11.67 }, { product_name: 'Wine', qty: 2, unit_price: 16.95 }], {
+  order('o1', [{ unit_price: 9.67 }, { product_name: 'Wine', qty: 2, unit_price: 17.95 }], {
     customer_id: 'cem',
   })
   await customerChannels(till)['db:loyalty:redeem']({ order_id: 'o1', points: 1000 })

@@ -1,11 +1,12 @@
 import type { Db } from '@zoltpos/local-db/store'
 import { lineGross } from '@zoltpos/pos-core/bill'
 import { lineDiscountCents } from '@zoltpos/pos-core/line-discounts'
-import { toCents } from '@zoltpos/pos-core/money'
+import { r2, toCents } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { type SplitLine, splitLineOf } from '@zoltpos/pos-core/sale'
 import { printedNames } from '@zoltpos/receipt/line-names'
 import type { RtSaleItem } from './client'
+import { inOnePiece } from './one-piece'
 
 export interface SoldLine {
   product_id: string | null
@@ -23,7 +24,12 @@ export const soldLines = (
   db: Db,
   split: readonly Partial<SplitLine>[],
   whole: readonly SoldLine[],
-): SoldLine[] => printedNames(db, split.length > 0 ? split.map(splitLineOf) : whole.map(asShare))
+): SoldLine[] =>
+  printedNames(db, split.length > 0 ? split.map(splitLineOf).map(toTheCent) : whole.map(asShare))
+
+/** The lines of a part each come to whole cents. Until 1.3: prices per kilo of 1.2 do so only once they are rounded. */
+const toTheCent = (line: SplitLine): SplitLine =>
+  line.qty ? { ...line, unit_price: r2(lineGross(line)) / line.qty } : line
 
 /** A share of a dish has no quantity that anybody could read. */
 const asShare = (line: SoldLine): SoldLine =>
@@ -31,11 +37,15 @@ const asShare = (line: SoldLine): SoldLine =>
 
 /** The lines with what the whole bill takes off them, so that the document adds up to what was charged. */
 export function rtLinesWithDiscounts(lines: readonly SoldLine[], total: number) {
-  const { discounts, complete } = lineDiscountCents(lines, toCents(total))
-  const items = lines.map(({ product_name, qty, unit_price, vat_rate }, at): RtSaleItem => {
-    const cents = discounts[at]!
-    const item = { name: product_name, qty, unitPrice: unit_price, vatRate: vat_rate }
-    return cents > 0 ? { ...item, discount: cents / 100 } : item
+  const { gross, discounts, complete } = lineDiscountCents(lines, toCents(total))
+  const items = lines.map((line, at): RtSaleItem => {
+    const { product_name: name, qty, unit_price: unitPrice, vat_rate: vatRate } = line
+    const isItsPrice = toCents(lineGross(line)) === gross[at]
+    const item = { name, qty, unitPrice, vatRate }
+    return {
+      ...(isItsPrice ? item : inOnePiece(item, gross[at]! / 100)),
+      ...(discounts[at]! > 0 && { discount: discounts[at]! / 100 }),
+    }
   })
   return { items: creditsLast(items), complete }
 }

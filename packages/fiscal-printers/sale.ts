@@ -33,7 +33,7 @@ export async function rtSignSaleIfEnabled(
   const lines = soldLines(till.db, split, openOf(till.db, sale.order_id))
   const total = numberOf(sale.total)
   const chargedCents = toCents(total)
-  const lineSumCents = lines.reduce((sum, line) => sum + toCents(lineGross(line)), 0)
+  const lineSumCents = toCents(lines.reduce((sum, line) => sum + lineGross(line), 0))
   const check = checkSaleConsistency({
     lineSumCents,
     chargedCents,

@@ -2,12 +2,13 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { webAddressOf } from '@zoltpos/pos-core/fields'
-import { numberOf, r2 } from '@zoltpos/pos-core/money'
+import { numberOf } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
 import { readStamp } from '@zoltpos/pos-core/time'
 import type { TaxedLine } from '@zoltpos/pos-core/vat'
 import type { Till } from '@zoltpos/till/till'
 import { printedNames } from './line-names'
+import { pricedLines } from './line-totals'
 import { companyAt, merchant, tillLanguage } from './merchant'
 import { type PaidLine, paymentInfoLines } from './payment-info'
 import { SOLD_TO } from './receipt-row'
@@ -69,6 +70,7 @@ export function buildReceiptTicketContext(
   const lines = part ?? wholeOrder(db, receipt)
   const is_share = part !== null && receipt.split_mode !== 'items' && receipt.split_mode !== 'refund'
   const pricing = salePricing(db, receipt.id, receipt.order_id, soldAt)
+  const { lineTotals, deductions } = pricedLines(lines, total, pricing.deductions)
   const layout = fiscal.belgian.receiptLayout(receiptId, copyEventId)
 
   return {
@@ -77,22 +79,18 @@ export function buildReceiptTicketContext(
     client: clientOf(receipt),
     ticket_random_id: receipt.ticket_random_id,
     ticket_number: receipt.receipt_number,
-    basket: printedNames(db, lines, lang).map(({ id, product_name, qty, unit_price }) => ({
+    basket: printedNames(db, lines, lang).map(({ id, product_name, qty, unit_price }, at) => ({
       name: product_name.trim(),
       qty,
       unit_price,
-      line_total: qty * unit_price,
+      line_total: lineTotals[at]!,
       promo: part ? null : (pricing.labels[id ?? ''] ?? null),
       // What a credit paid of a dish was a share, too.
       is_share: is_share || toThousandths(qty) !== qty,
     })),
     basket_total: total,
     vat_details: vatDetailsOf(lines, total),
-    deductions: {
-      gross: r2(lines.reduce((sum, { qty, unit_price }) => sum + qty * unit_price, 0)),
-      total,
-      ...pricing.deductions,
-    },
+    deductions,
     payment_method: receipt.payment_method || '',
     payment_info: paymentInfoLines(receipt, lang, paymentLinesOf(db, receiptId)),
     fiscal_info: storedList(receipt.fiscal_footer).map(String),

@@ -2,9 +2,10 @@ import type { Db } from '@zoltpos/local-db/store'
 import { storedJson, storedList } from '@zoltpos/local-db/stored-json'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { numberOf } from '@zoltpos/pos-core/money'
+import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { SplitLine } from '@zoltpos/pos-core/sale'
 import { settledFrom } from '@zoltpos/pos-core/settled'
+import { lineCents } from '@zoltpos/pos-core/vat'
 import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { linesSold, type OrderedLine } from '@zoltpos/receipt/sale-pricing'
 import type { Till } from '@zoltpos/till/till'
@@ -60,12 +61,18 @@ export function asSigned({ fiscal }: Till, source: ReceiptRow, sold: readonly So
       soldAt: lineNet(line) / line.qty,
     })),
   )
-  return asCharged(source, sold).map((line, at) => {
+  return toTheCent(source, asCharged(source, sold)).map((line, at) => {
     const signed = worths[at]
     if (!signed) return line
     const { worth, offers } = signed
     return { ...line, unit_price: worth / line.qty, discount_value: 0, signed: true, offers }
   })
+}
+
+/** A fiscal document has said what each line cost: no other cent comes back. */
+function toTheCent({ total }: ReceiptRow, sold: readonly SoldItem[]): SoldItem[] {
+  const cents = lineCents(sold, toCents(total))
+  return sold.map((line, at) => ({ ...line, unit_price: cents[at]! / 100 / line.qty, discount_value: 0 }))
 }
 
 /**

@@ -37,6 +37,7 @@ import { type PreparedRefund, paymentsOf, refundedTotal } from './money-back'
 import type { RefundRequest } from './prepare-refund'
 import type { CardsTakenBack } from './refund-gift-cards'
 import { returnPoints, shareBack } from './refund-points'
+import { wholeLines } from './refund-slip'
 import { putBack } from './refund-stock'
 import { isOfNote, unitsOf } from './sold-items'
 import { type WrittenReceipt, writeReceipt } from './write-receipt'
@@ -205,7 +206,7 @@ const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
     product_id: src.product_id,
     product_name: `RESO ${src.product_name}`,
     qty: -qty,
-    unit_price: r2(unitEff),
+    unit_price: unitEff,
     vat_rate: src.vat_rate,
     notes: null,
   }))
@@ -216,7 +217,7 @@ const storedLines = ({ lines }: PreparedRefund): RefundedLine[] =>
  */
 function vatGivenBack({ lines, total }: PreparedRefund): VatBreakdown {
   const bill = vatOnReceipt(
-    lines.map(({ src, qty, unitEff }) => ({ qty, unit_price: unitEff, vat_rate: src.vat_rate })),
+    wholeLines(lines).map(({ src, worth }) => ({ qty: 1, unit_price: worth, vat_rate: src.vat_rate })),
     total,
   )
   return negativeVat(bill)

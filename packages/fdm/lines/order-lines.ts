@@ -7,6 +7,7 @@ import { splitByAmount } from '@zoltpos/pos-core/bill-split'
 import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { OrderedAs } from '@zoltpos/pos-core/ordered-as'
 import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
+import { lineCents } from '@zoltpos/pos-core/vat'
 import { isWeighed } from '@zoltpos/pos-core/weight'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { leftOfBill } from '@zoltpos/pos-services/orders/money/due'
@@ -178,13 +179,17 @@ function splitOfNothing({ lines, settled }: OrderBill) {
   return open.map((line, at) => ({ ...line, order_item_id: line.id, qty: 1, unit_price: paid[at]! / 100 }))
 }
 
-const pricedLines = (db: Db, items: readonly OrderItem[], context: LineContext): ReducedLine[] =>
-  items.map((item) => {
+function pricedLines(db: Db, items: readonly OrderItem[], context: LineContext): ReducedLine[] {
+  const full = items.map((item) => ({ ...item, discount_value: 0 }))
+  const cents = lineCents(full, toCents(sumOf(full, lineGross)))
+  return items.map((item, at) => {
+    const line = soldLine(db, item, context)
     const own = ownDiscount(item, context.language)
-    return { ...soldLine(db, item, context), changes: own ? [own] : [] }
+    return { ...addCents(line, cents[at]! - centsOf(line)), changes: own ? [own] : [] }
   })
+}
 
-/** The bill rounds once, the module each line: the dearest line takes the odd cents. What is more than that stays wrong. */
+/** Discounts round by themselves, too: the dearest line takes their odd cents. What is more than that stays wrong. */
 function toTheCent(lines: SaleLine[], due: number): SaleLine[] {
   const values = lines.map(lineValueCents)
   const missing = due - sumOf(values, (value) => value)

@@ -3,6 +3,7 @@ import { epsonPaymentType, normalizeMedia } from '@zoltpos/pos-core/payments'
 import { xmlText } from '@zoltpos/pos-core/xml'
 import type { RtPayment, RtSale, RtSaleItem } from '../client'
 import { departmentForVatRate } from '../departments'
+import { inOnePiece } from '../one-piece'
 
 /** The commands that the printer takes, each as the body of one request. */
 
@@ -52,12 +53,6 @@ function itemElements(item: RtSaleItem, operator: string): string[] {
 /** The printer multiplies by itself, with whole cents: a price for each gram gives another amount. */
 const multiplies = ({ qty, unitPrice }: RtSaleItem) =>
   Math.round((Math.round(qty * 1000) * toCents(unitPrice)) / 1000) === toCents(qty * unitPrice)
-
-const inOnePiece = ({ name, qty, unitPrice }: RtSaleItem) => ({
-  name: `${qty}x ${name}`,
-  qty: 1,
-  unitPrice: qty * unitPrice,
-})
 
 const paymentElement = ({ type, amount, description }: RtPayment, index: number, operator: string) =>
   element('printRecTotal', {

@@ -63,7 +63,7 @@ test.each<[string, SplittableLine, number, number, number | undefined, string[]]
   ['the last part takes what is left', line('A', 3, 3.33), 3, 0.9, 9, ['A 3×3']],
   ['but never more than rounding explains', line('A', 3, 3.33), 3, 0.9, 9.5, ['A 1×2.99', 'A 2×3']],
   ['weighed goods', line('A', 0.75, 20), 0.75, 1, undefined, ['A 0.75×20']],
-  ['a kilo price that misses the amount', line('A', 2.5, 10), 2.5, 1, 25.01, ['A 1.5×10', 'A 1×10.01']],
+  ['a kilo price that misses the amount', line('A', 1.25, 8), 1.25, 1, 10.01, ['A 1.25×8.008']],
 ])('by items: %s', (_, sold, qty, ratio, exact, parts) => {
   const split = splitByItems([sold, line('B', 1, 7)], { A: qty }, ratio, exact)
   expect(told(split)).toEqual(parts)

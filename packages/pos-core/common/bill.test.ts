@@ -83,10 +83,10 @@ test.each([
     { qty: 2, unit_price: 5, discount_type: 'amount', discount_value: 1 },
     { qty: 1, unit_price: 3 },
   ]
-  expect(lineDiscountCents(sold, charged)).toEqual({ discounts, complete })
+  expect(lineDiscountCents(sold, charged)).toMatchObject({ discounts, complete })
 })
 
 test('a charge below the credit lines cannot be spread in full', () => {
   const sold = [{ qty: 1, unit_price: 3 }, credit]
-  expect(lineDiscountCents(sold, -150)).toEqual({ discounts: [300, 0], complete: false })
+  expect(lineDiscountCents(sold, -150)).toMatchObject({ discounts: [300, 0], complete: false })
 })

@@ -1,38 +1,30 @@
 import { spreadCents } from './apportion'
-import { lineGross, lineNet, type PricedLine } from './bill'
+import { lineGross, lineNet } from './bill'
 import { toCents } from './money'
+import { lineCents, type TaxedLine } from './vat'
 
-const sum = (cents: readonly number[]) => cents.reduce((total, one) => total + one, 0)
-
-interface SpreadInputs {
-  /** Each line after its own discount. */
-  lineCents: number[]
-  /** What must still come off the lines to reach the charged amount; negative when more is charged. */
-  toSpread: number
-  /** Each line's own discount. */
-  own: number[]
-}
-
-function spreadInputs(lines: readonly PricedLine[], chargedCents: number): SpreadInputs {
-  const gross = lines.map((line) => toCents(lineGross(line)))
-  const lineCents = lines.map((line) => toCents(lineNet(line)))
-  const own = lineCents.map((net, at) => Math.max(0, gross[at]! - net))
-  return { lineCents, toSpread: sum(gross) - chargedCents - sum(own), own }
-}
+const sum = (amounts: readonly number[]) => amounts.reduce((total, one) => total + one, 0)
 
 /**
- * One discount per line, in cents, so that a document that prints line by line adds up to what was charged.
- * Not complete when less is charged than the credit lines alone.
+ * What each line costs before and what comes off it, in cents, so that a document that prints line by line adds up to what
+ * was charged. Not complete when less is charged than the credit lines alone.
  */
-export function lineDiscountCents(lines: readonly PricedLine[], chargedCents: number) {
-  const { lineCents, toSpread, own } = spreadInputs(lines, chargedCents)
-  if (toSpread < 0) {
-    const handedBack = spreadCents(own, -toSpread)
-    return { discounts: own.map((discount, at) => discount - handedBack[at]!), complete: true }
-  }
-  const shares = spreadCents(lineCents, toSpread)
+export function lineDiscountCents(lines: readonly TaxedLine[], chargedCents: number) {
+  const nets = lines.map(lineNet)
+  const own = lines.map((line, at) => toCents(lineGross(line) - nets[at]!))
+  const credits = toCents(sum(nets.filter((net) => net < 0)))
+  const netCents = toCents(sum(nets))
+  // What is charged beyond the lines comes out of their own discounts first.
+  const handedBack = spreadCents(own, chargedCents - netCents)
+  const shared = lineCents(lines, Math.max(credits, chargedCents) - sum(handedBack))
+  const charged = shared.map((cents, at) => cents + handedBack[at]!)
+  const gross = lines.map((line, at) =>
+    // Without a discount, another cent is the line's price.
+    own[at]! > 0 || chargedCents < netCents ? Math.max(charged[at]!, toCents(lineGross(line))) : charged[at]!,
+  )
   return {
-    discounts: own.map((discount, at) => discount + shares[at]!),
-    complete: sum(shares) === toSpread,
+    gross,
+    discounts: gross.map((cents, at) => cents - charged[at]!),
+    complete: chargedCents >= credits,
   }
 }

@@ -1,11 +1,9 @@
-import { r2, toCents } from './money'
-
 interface PricedUnits {
   qty: number
   unit_price: number
 }
 
-/** Units priced in whole cents that add up to exactly the given cents; prices differ where they must. */
+/** Units that add up to exactly the given cents. Whole ones are priced in whole cents, which differ where they must. */
 export function unitsFor(qty: number, cents: number): PricedUnits[] {
   if (Number.isInteger(qty)) {
     const price = Math.floor(cents / qty)
@@ -16,12 +14,6 @@ export function unitsFor(qty: number, cents: number): PricedUnits[] {
     ]
     return units.filter((group) => group.qty > 0)
   }
-  const unit_price = r2(cents / qty / 100)
-  if (toCents(qty * unit_price) === cents) return [{ qty, unit_price }]
-  // 2.5 kg have no price per kilo for every amount: one kilo carries the odd cent.
-  const rest = Math.round((qty - 1) * 1e6) / 1e6
-  return [
-    { qty: rest, unit_price },
-    { qty: 1, unit_price: (cents - toCents(rest * unit_price)) / 100 },
-  ]
+  // No price per kilo in whole cents comes to every amount.
+  return [{ qty, unit_price: cents / 100 / qty }]
 }

@@ -65,8 +65,8 @@ test('bases and VAT add up to what was charged', () => {
 
 test('discounts per line add up to what was charged, and no line goes below zero', () => {
   forEveryBill(({ lines, bill }) => {
-    const { discounts, complete } = lineDiscountCents(lines, toCents(bill.total))
-    const left = lines.map((line, at) => toCents(line.qty * line.unit_price) - discounts[at]!)
+    const { gross, discounts, complete } = lineDiscountCents(lines, toCents(bill.total))
+    const left = gross.map((cents, at) => cents - discounts[at]!)
     expect(complete).toBe(true)
     expect(sum(left)).toBe(toCents(bill.total))
     expect(Math.min(...discounts)).toBeGreaterThanOrEqual(0)

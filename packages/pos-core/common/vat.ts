@@ -26,19 +26,48 @@ export const vatOnReceipt = (lines: readonly TaxedLine[], charged: number): VatB
   shareOut(sumsByRate(lines), toCents(charged))
 
 function shareOut(rates: RateSums[], target: number): VatBreakdown {
-  const weights = rates.flatMap(({ goods, credits }) => [goods, credits])
-  const scaled = scale(weights, sumOf(rates), target)
-  if (!scaled) return {}
-
-  const shares = rates.map((_, at) => scaled[2 * at]! + scaled[2 * at + 1]!)
   const breakdown: VatBreakdown = {}
-  allocateCents(shares, target).forEach((cents, at) => {
+  centsOf(rates, target)?.forEach((cents, at) => {
     if (cents === 0) return
     const { rate } = rates[at]!
     const base = Math.round(cents / (1 + rate / 100)) + 0
     breakdown[rate] = { base: base / 100, vat: (cents - base) / 100 }
   })
   return breakdown
+}
+
+function centsOf(rates: readonly RateSums[], target: number): number[] | null {
+  const weights = rates.flatMap(({ goods, credits }) => [goods, credits])
+  const scaled = scale(weights, sumOf(rates), target)
+  if (!scaled) return null
+  const shares = rates.map((_, at) => scaled[2 * at]! + scaled[2 * at + 1]!)
+  return allocateCents(shares, target)
+}
+
+/**
+ * What a bill charges for each of its lines, in cents. It rounds once, so some lines get another cent than they would by
+ * themselves; each VAT rate has what its breakdown says.
+ */
+export function lineCents(lines: readonly TaxedLine[], chargedCents: number): number[] {
+  const rates = sumsByRate(lines)
+  const ofRates = centsOf(rates, chargedCents)
+  const weights = effectiveWeights(
+    lines.map((line) => lineNet(line) * 100),
+    chargedCents,
+  )
+  if (!ofRates || !weights) return lines.map((line) => toCents(lineNet(line)))
+  const cents = lines.map(() => 0)
+  rates.forEach(({ rate }, at) => {
+    const places = lines.flatMap((line, place) => (rateOf(line) === rate ? [place] : []))
+    const shares = allocateCents(
+      places.map((place) => weights[place]!),
+      ofRates[at]!,
+    )
+    places.forEach((place, turn) => {
+      cents[place] = shares[turn]!
+    })
+  })
+  return cents
 }
 
 /** Of what is given back. */
@@ -61,6 +90,8 @@ interface RateSums {
   sold: boolean
 }
 
+const rateOf = ({ vat_rate }: TaxedLine) => Math.max(0, numberOf(vat_rate))
+
 const sumOf = (rates: readonly RateSums[]) =>
   rates.reduce((sum, { goods, credits }) => sum + goods + credits, 0)
 
@@ -68,7 +99,7 @@ const sumOf = (rates: readonly RateSums[]) =>
 function sumsByRate(lines: readonly TaxedLine[]): RateSums[] {
   const rates = new Map<number, RateSums>()
   for (const line of lines) {
-    const rate = Math.max(0, numberOf(line.vat_rate))
+    const rate = rateOf(line)
     const sums = rates.get(rate) ?? { rate, goods: 0, credits: 0, sold: false }
     const cents = lineNet(line) * 100
     if (cents < 0) sums.credits += cents

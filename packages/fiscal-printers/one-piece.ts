@@ -1,0 +1,13 @@
+import { WEIGHT } from '@zoltpos/pos-core/weight'
+import type { RtSaleItem } from './client'
+
+/** Goods as a printer lists them that can't multiply to what they cost. Behind weighed ones, their weight stands already. */
+export const inOnePiece = <Item extends RtSaleItem>(item: Item, price = item.qty * item.unitPrice): Item => ({
+  ...item,
+  name: pieceName(item),
+  qty: 1,
+  unitPrice: price,
+})
+
+export const pieceName = ({ name, qty }: Pick<RtSaleItem, 'name' | 'qty'>): string =>
+  qty === 1 || Number(WEIGHT.exec(name)?.[1]) === qty ? name : `${qty}x ${name}`
