@@ -252,12 +252,14 @@ test('a new till hears who has to clock in as soon as somebody is about to sell'
   call['timeclock:gate']('ada')
   await till.clock.advance(30_001)
   expect(call['timeclock:gate']('ada').blocked).toBe(false)
-  // The owner links her only now.
-  cloud.reply = () => accepted({ require_clock: true, linked_staff: ['ada'] })
-  await till.clock.advance(30_001)
-  call['timeclock:gate']('ada')
-  await till.clock.advance(0)
-  expect(call['timeclock:gate']('ada').blocked).toBe(true)
+  // The owner links her only now, and later makes it compulsory.
+  for (const require_clock of [false, true]) {
+    cloud.reply = () => accepted({ require_clock, linked_staff: ['ada'] })
+    await till.clock.advance(30_001)
+    call['timeclock:gate']('ada')
+    await till.clock.advance(0)
+    expect(call['timeclock:gate']('ada').blocked).toBe(require_clock)
+  }
   cloud.asked.length = 0
   call['timeclock:gate']('bob')
   expect(cloud.asked).toEqual([])

@@ -114,12 +114,12 @@ function applyServiceAnswer({ db, clock }: ClockTill, json: unknown): Fields {
 }
 
 /**
- * Whether what the service says now may keep a member from selling. Where the till knows of nobody who is linked, it may
- * only never have asked since they were.
+ * Whether what the service says now may keep a member from selling: the shop may have made it compulsory since. Where the till
+ * knows of nobody who is linked, it may only never have asked since they were.
  */
 export function mayBlockSelling(db: Db, staffId: string): boolean {
   const linked = linkedStaff(db)
-  return linked.length === 0 || (readSetting(db, REQUIRED) === '1' && linked.includes(staffId))
+  return linked.length === 0 || linked.includes(staffId)
 }
 
 export async function refreshZolttydleClock(till: ClockTill, staffId: string, days = 14) {
