@@ -30,8 +30,11 @@ const HOUR_MS = 3_600_000
 export const pushCategoryUpsert = (till: Till, category: Row) =>
   push(till, { kind: 'category', id: String(category.id), payload: JSON.stringify(categoryBody(category)) })
 
-/** `left`: its articles, as they are without it. Until the back office has heard, it would put them into the old one. */
-export function queueCategoryDelete(till: Till, tx: Tx, id: string, left: readonly Row[]) {
+/**
+ * With the change itself, to be sent once that is written. `left`: its articles, as they are without it; until the back office
+ * hears of them, it puts them into the old one again.
+ */
+export function pushCategoryDelete(till: Till, tx: Tx, id: string, left: readonly Row[]) {
   if (!hasBackOffice(till)) return
   for (const product of left) queue(till, tx, productChange(product))
   queue(till, tx, { kind: 'category_delete', id, payload: null })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { pushCategoryUpsert, queueCategoryDelete } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
+import { pushCategoryDelete, pushCategoryUpsert } from '@zoltpos/cloud-sync/catalogue/catalog-outbox'
 import { catalogueAtHand } from '@zoltpos/cloud-sync/pull/master'
 import { buildUpdate } from '@zoltpos/local-db/update'
 import type { Till } from '@zoltpos/till/till'
@@ -55,7 +55,7 @@ export function deleteCategory(till: Till, id: string): { ok: true } {
       .prepare('UPDATE products SET category_id = NULL WHERE category_id = ? RETURNING *')
       .all(id)
     tx.prepare('UPDATE categories SET active = 0 WHERE id = ?').run(id)
-    queueCategoryDelete(
+    pushCategoryDelete(
       till,
       tx,
       id,
