@@ -114,9 +114,17 @@ async function fetchWhenChanged<Order>(
 const pathTo = (collection: string, id: string, action: string) =>
   `/api/pos/${collection}/${encodeURIComponent(id)}/${action}`
 
+const beingTold = perTill(() => new Map<string, Promise<Fields | null>>())
+
+/** The same word again, while the first is still on its way, gets its answer: a list that was read meanwhile asks for it. */
 function resolve(till: Asking, domain: ChangesDomain, id: string, body: object, timeoutMs?: number) {
   changesInvalidate(till, domain)
-  return tell(till, pathTo(domain, id, 'resolve'), body, timeoutMs)
+  const path = pathTo(domain, id, 'resolve')
+  const words = beingTold(till)
+  const word = JSON.stringify([path, body])
+  const told = words.get(word) ?? tell(till, path, body, timeoutMs).finally(() => words.delete(word))
+  words.set(word, told)
+  return told
 }
 
 export const fetchSelfOrders = (till: Asking) =>
