@@ -10,9 +10,9 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { sumPayments } from '@zoltpos/pos-core/payments'
 import { openLines } from '@zoltpos/pos-core/settled'
 import { redeemPoints } from '@zoltpos/pos-services/customers/redeem'
-import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
+import { type Order, type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
-import { addOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import { peerOrderSnapshot } from '@zoltpos/pos-services/orders/peers/snapshot'
@@ -90,9 +90,17 @@ const share =
   }
 
 const order =
-  (unit_price: number): Act =>
+  (unit_price: number, qty = 1): Act =>
   ({ till }) =>
-    addOrderItem(till, { order_id: BILL, product_name: 'Soup', unit_price })
+    addOrderItem(till, { order_id: BILL, product_name: 'Soup', unit_price, qty })
+
+/** Of what was ordered last only so many are wanted after all. */
+const keep =
+  (qty: number): Act =>
+  ({ till }) => {
+    const { id } = till.db.prepare<OrderLine>('SELECT * FROM order_items ORDER BY unit_price').get()!
+    return qty ? updateOrderItem(till, id, { qty }) : removeOrderItem(till, id)
+  }
 
 const points =
   (points: number): Act =>
@@ -216,6 +224,9 @@ const sum = (amounts: readonly number[]) => r2(amounts.reduce((total, amount) =>
 test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['three friends share it', [share(3), share(), share()]],
   ['one of three friends gets it back', [share(3), refund, share(), share(), share()]],
+  ['a dish comes off after one of two has paid', [order(7), share(2), keep(0), payAll]],
+  ['four beers become one after one of three has paid', [order(3, 4), share(3), keep(1), payAll]],
+  ['a dish comes off that receipts have paid for', [order(20), share(3), share(), keep(0), payAll]],
   ['shared after it was taken up again', [share(2), share(), reopen, reopen, share(3), share(), share()]],
   ['points, and two halves', [points(100), share(2), share()]],
   ['points, then nothing is sold', [points(100), payAll, reopen, cancel]],

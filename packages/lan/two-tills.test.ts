@@ -4,7 +4,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { type Order, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
 import { createOrder } from '@zoltpos/pos-services/orders/create'
-import { addOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
+import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { stillDue } from '@zoltpos/pos-services/orders/money/due'
 import { knownLinesOf } from '@zoltpos/pos-services/orders/peers/known-lines'
 import { transferTable } from '@zoltpos/pos-services/tables/move'
@@ -31,6 +31,7 @@ async function evening(seed: number, parted = false) {
   const roll = dice(seed)
   const ordered = new Set<string>()
   const cancelled = new Set<string>()
+  const takenOff = new Set<string>()
   const clock = handClock()
   const names = parted ? ['Bar', 'Terrace', 'Kitchen'] : ['Bar', 'Terrace']
   const tills = await Promise.all(names.map((name) => shopTill({ clock, name })))
@@ -64,10 +65,19 @@ async function evening(seed: number, parted = false) {
     const line = items[roll(items.length || 1)]
     if (line) await updateOrderItem(till, line.id, { qty: line.qty + 1 })
   }
+  const less = async ({ till }: ShopTill, id: string) => {
+    const { items } = knownLinesOf(till.db, id)
+    const line = items[roll(items.length || 1)]
+    if (!line) return
+    if (line.qty > 1) await updateOrderItem(till, line.id, { qty: line.qty - 1 })
+    else if ((await removeOrderItem(till, line.id)).ok) takenOff.add(line.id)
+  }
   const payAll = (at: ShopTill, id: string) => pay(at, id, 1)
   const payHalf = (at: ShopTill, id: string) => pay(at, id, 2)
   const move = ({ till }: ShopTill) => transferTable(till, TABLES[roll(2)]!, TABLES[roll(2)]!)
-  const acts = parted ? [add, add, more, payHalf, cancel, move] : [add, add, payAll, payHalf, cancel, move]
+  const acts = parted
+    ? [add, add, more, less, payHalf, cancel, move]
+    : [add, add, less, payAll, payHalf, cancel, move]
   /** All of them hear each other, none does, or one is away. */
   const part = () => {
     const away = tills.slice(0, roll(tills.length + 1))
@@ -96,7 +106,7 @@ async function evening(seed: number, parted = false) {
         .map(({ id }) => id),
     )
     return [...ordered]
-      .filter((id) => !cancelled.has(id) && !onBill.includes(id))
+      .filter((id) => !cancelled.has(id) && !takenOff.has(id) && !onBill.includes(id))
       .map((id) => `${seed}: on no bill: ${id}`)
   }
   /** Bills that are open on one till, and something else on another one. */
@@ -108,6 +118,11 @@ async function evening(seed: number, parted = false) {
     return [...known.values()]
       .filter(({ size }) => size > 1)
       .map((totals) => `${seed}: one bill is ${[...totals].join(' and ')}`)
+  }
+  /** The copy of a till that didn't take the money may still have what came off in the last moment. */
+  const worthAt = ({ till }: ShopTill, id: string) => {
+    const { lines } = billOf(till.db, id, clock.now())
+    return r2(lines.reduce((sum, line) => sum + (takenOff.has(line.id) ? 0 : line.line_total), 0))
   }
   const unpaid = () => {
     const receipts = tills.flatMap(({ till }, at) =>
@@ -124,10 +139,12 @@ async function evening(seed: number, parted = false) {
           const sold = receipts.filter(({ order_id }) => order_id === id)
           const isOwn = sold.some((receipt) => receipt.at === at)
           const paid = r2(sold.reduce((sum, { total }) => sum + total, 0))
-          const totals = tills.map((each) => billOf(each.till.db, id, clock.now()).total)
-          const total = totals[at]!
-          // Whoever took a part may not have heard of the last dish before the rest was paid.
-          const isPaid = paid >= total && (!isOwn || paid === Math.max(...totals))
+          const total = worthAt(tills[at]!, id)
+          // Whoever took the last part knows the bill; who took another one may not have heard of the last dish.
+          const takers = tills.filter((_, at) => sold.some((receipt) => receipt.at === at))
+          const isPaid = isOwn
+            ? takers.some((taker) => paid === billOf(taker.till.db, id, clock.now()).total)
+            : paid >= total
           const isRight = status === 'cancelled' ? !isOwn : isPaid
           return isRight ? [] : [`${seed}: on till ${at + 1} a bill of ${total} is ${status}, paid ${paid}`]
         }),

@@ -55,7 +55,27 @@ const withoutOpenCredits = ({ lines, settled }: OrderBill) =>
     isCreditLine(line) ? { ...line, qty: Math.min(line.qty, numberOf(settled.qty[line.id])) } : line,
   )
 
+/** What receipts have taken more than the bill comes to. */
+function overpaid(db: Db, orderId: string, now: number): number {
+  const order = orderById(db, orderId)
+  if (!order || !(order.paid_amount > 0)) return 0
+  const bill = billOf(db, orderId, now)
+  const { total, paid } = computeBill(withoutOpenCredits(bill), order, bill.promotions.total)
+  return roundToCashStep(Math.max(0, r2(paid - total - oddCents(bill.settled))), cashStep(db))
+}
+
 const MONEY_BACK = new Error('receipts have taken more than the bill comes to')
+
+/** Undone, and not `ok`, if receipts have taken more than `most` too much afterwards. */
+export function unlessOverpaid<T>(tx: Tx, orderId: string, now: number, most: number, change: () => T) {
+  const changed = tx.attempt(() => {
+    const value = change()
+    if (overpaid(tx, orderId, now) > most) throw MONEY_BACK
+    return value
+  })
+  if (!changed.ok && changed.error !== MONEY_BACK) throw changed.error
+  return changed
+}
 
 /** Changes lines, or takes them off, unless money would have to go back for that. False: nothing has changed. */
 export function changeUncharged(
@@ -72,35 +92,27 @@ export function changeUncharged(
     return true
   }
   if (less.some((line) => isBelowCharged(tx, line, next))) return false
-  const overpaid = () => {
-    const bill = billOf(tx, orderId, clock.now())
-    const { total, paid } = computeBill(
-      withoutOpenCredits(bill),
-      orderById(tx, orderId),
-      bill.promotions.total,
-    )
-    return roundToCashStep(Math.max(0, r2(paid - total - oddCents(bill.settled))), cashStep(tx))
-  }
-  const before = overpaid()
-  const changed = tx.attempt(() => {
-    change()
-    if (overpaid() > before) throw MONEY_BACK
-  })
-  if (!changed.ok && changed.error !== MONEY_BACK) throw changed.error
-  return changed.ok
+  const now = clock.now()
+  return unlessOverpaid(tx, orderId, now, overpaid(tx, orderId, now), change).ok
 }
 
-/** The lines that receipts have charged: this till's, or those that another one tells of. */
-export function chargedIds(db: Db, orderId: string, told: readonly PaidPart[]): string[] {
+/** What receipts have settled of each line: this till's, and those that another one tells of. */
+export function settledWith(db: Db, orderId: string, told: readonly PaidPart[]): LineQty {
   const known = paidParts(db, orderId)
   const voided = new Set([...told, ...known].flatMap((part) => (part.voided ? [part.id] : [])))
   const news = told.filter(({ id }) => !known.some((part) => part.id === id))
-  const qty = [...known, ...news].reduce<LineQty>(
+  return [...known, ...news].reduce<LineQty>(
     (sum, { id, settled }) => (voided.has(id) || !settled ? sum : addQty(sum, settled.qty)),
     {},
   )
-  return Object.keys(qty).filter((id) => qty[id]! > DUST)
 }
+
+/** How many units of a line stay on the bill, by what receipts have settled of it. */
+export type UnitsKept = typeof unitsSettled
+
+/** Also those of which guests have paid only a part: nobody orders half a dish. */
+export const unitsTouched: UnitsKept = (qty, settled) =>
+  numberOf(settled) <= DUST ? 0 : Number.isInteger(qty) ? Math.ceil(numberOf(settled) - DUST) : qty
 
 /**
  * Two tills that didn't reach one another: one took the money for what the other one took off. As far as it is paid it
@@ -111,12 +123,11 @@ export function keepCharged(
   mine: ReadonlyMap<string, OrderLine>,
   lines: readonly OrderLine[],
   takenOff: ReadonlySet<string>,
+  unitsKept: UnitsKept,
 ): boolean {
   const changed = lines.filter((line) => {
     const before = mine.get(line.id) ?? line
-    const paid = chargedOf(tx, before).qty
-    // Nobody orders half a dish.
-    const least = paid <= DUST ? 0 : Number.isInteger(line.qty) ? Math.ceil(paid - DUST) : line.qty
+    const least = unitsKept(Math.max(before.qty, line.qty), chargedOf(tx, before).qty)
     const qty = takenOff.has(line.id) ? least : Math.max(line.qty, least)
     const isBelow = isBelowCharged(tx, before, { ...line, qty })
     if (qty === line.qty && !isBelow) return false

@@ -2,6 +2,7 @@ import { learnGiftHolds } from '@zoltpos/cloud-sync/tenders/gift-holds'
 import { insertRow, knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
+import { unitsSettled } from '@zoltpos/pos-core/settled'
 import type { Till } from '@zoltpos/till/till'
 import { heardElsewhere, keepAsSent, type Words } from '../../kitchen/cooks'
 import { scheduleKdsPush } from '../../kitchen/push'
@@ -9,9 +10,15 @@ import { deletedItemIds, forgetDeletion, purgeOldItemDeletions, tombstoneItem } 
 import { type Order, type OrderLine, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
 import { inTurnOfOrders } from '../bill/turn'
-import { chargedIds, keepCharged } from '../money/charged-lines'
+import {
+  keepCharged,
+  settledWith,
+  type UnitsKept,
+  unitsTouched,
+  unlessOverpaid,
+} from '../money/charged-lines'
 import { closeWhenPaid } from '../money/ending'
-import { countLateRefunds, recomputePaidAmount } from '../money/paid-by-receipts'
+import { countLateRefunds, type LineQty, recomputePaidAmount } from '../money/paid-by-receipts'
 import { bcastTableForOrder } from './announce'
 import { isTakenUpAgain } from './ended-elsewhere'
 import { type AdoptedLine, isElsewhere, isLater, itemsToAdopt, linesOf, replaceLines } from './lines'
@@ -43,11 +50,14 @@ export async function adoptPeerOrder(
 /** For whoever has the order's turn already. */
 export function mergePeerOrder(till: Till, peer: PeerOrder) {
   const { order_id: orderId } = peer
-  const adopt = (tx: Tx): Merged => {
+  const now = till.clock.now()
+  const adopt = (tx: Tx, unitsKept: UnitsKept): Merged => {
     let merged: Merged = { hasMore: false, paid: null, sent: [] }
     const local = orderById(tx, orderId)
     const takenOff = mergeDeletions(deletedItemIds(tx, orderId), peer.deleted_ids)
-    const charged = chargedIds(tx, orderId, paidPartsOf(peer.receipts) ?? [])
+    const settled = settledWith(tx, orderId, paidPartsOf(peer.receipts) ?? [])
+    const qty = new Map([...(peer.items ?? []), ...linesOf(tx, orderId)].map((line) => [line.id, line.qty]))
+    const charged = Object.keys(settled).filter((id) => unitsKept(qty.get(id) ?? 1, settled[id]) > 0)
     const deleted = new Set([...takenOff].filter((id) => !charged.includes(id)))
     const lines = itemsToAdopt(peer.items, deleted)
     const isServed =
@@ -60,14 +70,18 @@ export function mergePeerOrder(till: Till, peer: PeerOrder) {
       if (!local) openPeerOrder(tx, orderId, peer)
       for (const lineId of deleted) tombstoneItem(tx, orderId, lineId)
       for (const lineId of charged) forgetDeletion(tx, lineId)
-      merged = merge(tx, orderId, lines, { deleted, takenOff, charged }, peer, till.clock.now())
+      merged = merge(tx, orderId, lines, { deleted, takenOff, charged, settled, unitsKept }, peer, now)
       learnSigned(tx, orderId, peer.signed)
     }
     purgeOldItemDeletions(tx)
     return merged
   }
   const { hasMore, paid, sent } = till.db.write((tx) => {
-    const merged = heardElsewhere(till, tx, () => adopt(tx))
+    const merged = heardElsewhere(till, tx, () => {
+      const asOneTill = unlessOverpaid(tx, orderId, now, 0, () => adopt(tx, unitsSettled))
+      // One till took the money for what the other one took off.
+      return asOneTill.ok ? asOneTill.value : adopt(tx, unitsTouched)
+    })
     if (merged.sent.length) keepAsSent(till, tx, orderId, merged.sent)
     return merged
   })
@@ -105,13 +119,15 @@ interface Merged {
 
 interface Heard extends Record<'deleted' | 'takenOff', ReadonlySet<string>> {
   charged: readonly string[]
+  settled: LineQty
+  unitsKept: UnitsKept
 }
 
 function merge(
   tx: Tx,
   orderId: string,
   theirs: AdoptedLine[],
-  { deleted, takenOff, charged }: Heard,
+  { deleted, takenOff, charged, settled, unitsKept }: Heard,
   peer: PeerOrder,
   nowMs: number,
 ): Merged {
@@ -129,7 +145,7 @@ function merge(
   if (news.length || gone.length) replaceLines(tx, orderId, news, gone, nowMs)
   const taken = gone.flatMap((id) => mine.get(id) ?? [])
   learnGiftHolds(tx, orderId, peer.gift_holds, taken)
-  const sent = keepSent(tx, mine, theirs, charged)
+  const sent = keepSent(tx, mine, theirs, settled)
   const isLess = keepTakenOff(tx, mine, theirs, charged)
 
   const parts = paidPartsOf(peer.receipts)
@@ -141,7 +157,8 @@ function merge(
   if (news.length || gone.length || isLess || terms) recalcOrderTotal(tx, orderId)
   if (paid) recomputePaidAmount(tx, orderId)
   const isPartPaid = orderById(tx, orderId)!.paid_amount > 0
-  if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff)) recalcOrderTotal(tx, orderId)
+  if (isPartPaid && keepCharged(tx, mine, linesOf(tx, orderId), takenOff, unitsKept))
+    recalcOrderTotal(tx, orderId)
 
   const isNewThere = ({ id, revision }: OrderLine) => {
     const item = theirs.find((line) => line.id === id)?.item

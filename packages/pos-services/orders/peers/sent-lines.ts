@@ -1,21 +1,24 @@
 import type { Tx } from '@zoltpos/local-db/store'
 import { forCooks } from '@zoltpos/pos-core/for-cooks'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { DUST } from '@zoltpos/pos-core/settled'
 import { isWeighed } from '@zoltpos/pos-core/weight'
 import type { Words } from '../../kitchen/cooks'
 import type { OrderLine } from '../bill/order'
+import type { LineQty } from '../money/paid-by-receipts'
 import { type AdoptedLine, number } from './lines'
 import { keepAddOns, splitOff } from './split-line'
 
 /**
  * What one till has sent isn't cooked again because another one changed it without hearing of that. Of a dish that is
- * wanted more often than it was sent, the others are a line of their own, unless receipts have `charged` it. Answers
- * what the cooks have read of such lines.
+ * wanted more often than it was sent, the others are a line of their own, unless receipts have `settled` some of it.
+ * Answers what the cooks have read of such lines.
  */
 export function keepSent(
   tx: Tx,
   mine: ReadonlyMap<string, OrderLine>,
   theirs: readonly AdoptedLine[],
-  charged: readonly string[],
+  settled: LineQty,
 ): Words[] {
   const read: Words[] = []
   const more = new Map<string, string>()
@@ -30,7 +33,7 @@ export function keepSent(
     if (!line || status === 'pending') continue
     const sent = number(qty, 1)
     if (line.qty > sent) {
-      if (isWeighed(line) || charged.includes(id)) continue
+      if (isWeighed(line) || numberOf(settled[id]) > DUST) continue
       more.set(id, splitOff(tx, line, sent))
     }
     tx.prepare('UPDATE order_items SET status = ?, station = ? WHERE id = ?').run(status, known.station, id)
