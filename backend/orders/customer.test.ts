@@ -115,21 +115,24 @@ test('points that the back office took with a voided receipt are given back ther
   ])
 })
 
-test('of two tills, only the one that changes the customer gives the points back', async () => {
+test('points that are redeemed at one till and given back at another one count once at both', async () => {
   const [here, there] = [await open(), openCounter()]
   there.run("INSERT INTO customers (id, name) VALUES ('dan', 'Dan')")
+  there.run("UPDATE customers SET loyalty_points = 140 WHERE id = 'cem'")
   const tell = async (from: Pick<Shop, 'told'>, to: Pick<Shop, 'orders'>) =>
     to.orders['db:orders:adopt-peer']({
       ...(JSON.parse(JSON.stringify(from.told.at(-1)?.state?.payload)) as PeerOrder),
       table_id: 't4',
     })
+  const pointsThere = () => there.row("SELECT loyalty_points AS n FROM customers WHERE id = 'cem'")?.n
   await tell(here, there)
+  expect(pointsThere()).toBe(40)
   await there.orders['db:orders:update']('o1', { customer_id: 'dan' })
-  expect(there.row("SELECT loyalty_points FROM customers WHERE id = 'cem'")).toEqual({ loyalty_points: 120 })
+  expect(pointsThere()).toBe(140)
   await tell(there, here)
   expect(here.bill()).toEqual({ of: 'dan', total: 50, off: 0, points: 0 })
   await here.orders['db:orders:delete']('o1')
-  expect(here.points()).toEqual([40, 40])
+  expect(here.points()).toEqual([140, 40])
 })
 
 test('a sale that 1.1 gave to somebody else with its points is for who redeemed them', async () => {

@@ -12,6 +12,7 @@ import { openLines } from '@zoltpos/pos-core/settled'
 import { redeemPoints } from '@zoltpos/pos-services/customers/redeem'
 import { type Order, type OrderLine, orderById } from '@zoltpos/pos-services/orders/bill/order'
 import { cancelOrder } from '@zoltpos/pos-services/orders/cancel'
+import { setCoupon } from '@zoltpos/pos-services/orders/coupon'
 import { addOrderItem, removeOrderItem, updateOrderItem } from '@zoltpos/pos-services/orders/lines'
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { addPayment, moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
@@ -107,6 +108,11 @@ const points =
   ({ till }) =>
     redeemPoints(till, { order_id: BILL, points })
 
+const coupon =
+  (euros: number): Act =>
+  ({ till }) =>
+    setCoupon(till, BILL, { code: 'TEN', euros })
+
 const note =
   (amount: number): Act =>
   async ({ till }) => {
@@ -198,7 +204,8 @@ async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expe
     const taken = tills.flatMap(({ till }) =>
       till.db.prepare<{ total: number }>('SELECT total FROM receipts WHERE voided = 0').all(),
     )
-    const told = Object.values(office.receipts).map((receipt) => numberOf(fieldsOf(receipt).loyalty_redeem))
+    const receipts = Object.values(office.receipts).map(fieldsOf)
+    const told = receipts.map(({ loyalty_redeem }) => numberOf(loyalty_redeem))
     const adjusted = tills
       .flatMap(({ cloud }) => cloud.asked)
       .flatMap(({ path, body }) => (path.endsWith('/loyalty/adjust') ? [fieldsOf(body)] : []))
@@ -210,6 +217,7 @@ async function evening(acts: readonly Act[], { tills: who, parted }: Shift, expe
       drawer: sum(taken.map(({ total }) => total)),
       note: [balance, ...Object.values(held)],
       points: sum([...told, ...back.values()]),
+      coupons: receipts.flatMap(({ coupon_code }) => coupon_code ?? []),
       bills: [...new Set(bills.map(({ id, status, total }) => `${id} ${status} ${total}`))],
     })
   }
@@ -231,6 +239,10 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['points, and two halves', [points(100), share(2), share()]],
   ['points, then nothing is sold', [points(100), payAll, reopen, cancel]],
   ['points, and all comes back', [points(100), share(2), share(), refund, refund]],
+  ['all of a guest’s points, and then some more', [order(71), points(1000), points(100), payAll]],
+  ['a coupon, entered twice', [coupon(5), coupon(5), payAll]],
+  ['a coupon, and two halves', [coupon(5), share(2), share()]],
+  ['a coupon is taken back with its bill', [coupon(5), payAll, reopen, cancel]],
   ['points, halves, more', [points(100), share(2), share(), reopen, reopen, order(7), payAll]],
   ['a note for all of it, then nothing is sold', [note(29), payAll, reopen, cancel]],
   ['a note larger than the bill', [note(50), payAll]],

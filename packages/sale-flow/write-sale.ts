@@ -35,6 +35,7 @@ import {
 import { billShown, leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { closeWhenPaid, returnSparePoints } from '@zoltpos/pos-services/orders/money/ending'
 import { recomputePaidAmount } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
+import { couponOn } from '@zoltpos/pos-services/orders/money/points-and-coupons'
 import {
   isSamePayment,
   spendPayments,
@@ -202,7 +203,9 @@ function write(till: Till, tx: Tx, asked: AskedSale, signed: SaleSignature): Wri
   if (paid) forgetSigned(tx, order_id)
   // An order that ends with its only receipt goes on saying what that sold.
   const lines = partSold ?? (paid ? null : orderLines(tx, order_id))
-  keepSalePricing(tx, id, bill, sale.request, lines)
+  // Entered at another till, the coupon may be news to this register.
+  const coupon_code = couponOn(tx, order_id) ?? sale.request.coupon_code
+  keepSalePricing(tx, id, bill, { ...sale.request, coupon_code }, lines)
   noteCompany(tx, now)
   // A variant's stock is taken as soon as it is in the cart.
   if (paid && training) releaseOrderVariants(tx, order_id)

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { queueRedeemedAgain, queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
 import { insertRow } from '@zoltpos/local-db/insert'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -18,18 +19,27 @@ export interface OrderCredit {
   euros: number
 }
 
+/** As the tills that share an order know it. */
+export interface SharedCredit extends OrderCredit {
+  id: string
+}
+
 export const euroPerPoint = ({ settings }: Pick<Till, 'settings'>): number =>
   settings.number('loyalty_euro_per_point', 0.05) || 0.05
 
-export const creditsOf = (db: Db, orderId: string): OrderCredit[] =>
+export const creditsOf = (db: Db, orderId: string): SharedCredit[] =>
   db
-    .prepare<OrderCredit>(
-      'SELECT kind, owner, points, euros FROM order_credits WHERE order_id = ? ORDER BY rowid',
+    .prepare<SharedCredit>(
+      'SELECT id, kind, owner, points, euros FROM order_credits WHERE order_id = ? ORDER BY rowid',
     )
     .all(orderId)
 
+/** The code of its coupon. */
+export const couponOn = (db: Db, orderId: string): string | undefined =>
+  creditsOfKind(db, orderId, 'coupon')[0]?.owner
+
 export function addCredit(tx: Tx, orderId: string, { kind, owner, points, euros }: OrderCredit) {
-  insertRow(tx, 'order_credits', { order_id: orderId, kind, owner, points, euros })
+  insertRow(tx, 'order_credits', { id: randomUUID(), order_id: orderId, kind, owner, points, euros })
   tx.prepare(
     `UPDATE orders SET prepaid_total = COALESCE(prepaid_total, 0) + ?,
        loyalty_redeemed = COALESCE(loyalty_redeemed, 0) + ? WHERE id = ?`,
@@ -67,7 +77,7 @@ export const takePoints = (tx: Tx, order: Order, rate: number): OrderCredit[] =>
   takeOff(tx, order.id, 'points', redeemedPoints(tx, order, rate))
 
 interface RedeemedPoints extends OrderCredit {
-  /** Null of those that were redeemed on another till: nobody noted here by whom. */
+  /** Null of those that were redeemed on another till. Until 1.3: tills of 1.2.1 don't say by whom. */
   rowid: number | null
 }
 
@@ -114,10 +124,7 @@ export function takeSparePoints(tx: Tx, order: Order, spareEuros: number, rate: 
 export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderCredit[]) {
   for (const { kind, owner, points } of credits) {
     if (kind !== 'points') continue
-    tx.prepare('UPDATE customers SET loyalty_points = COALESCE(loyalty_points, 0) + ? WHERE id = ?').run(
-      points,
-      owner,
-    )
+    addPoints(tx, owner, points)
     queueRedeemedBack(tx, orderId, owner, numberOf(orderById(tx, orderId)?.loyalty_redeemed))
   }
 }
@@ -126,9 +133,7 @@ export function givePointsBack(tx: Tx, orderId: string, credits: readonly OrderC
 export function redeemAgain(tx: Tx, orderId: string, credits: readonly OrderCredit[]) {
   for (const credit of credits) {
     addCredit(tx, orderId, credit)
-    tx.prepare(
-      'UPDATE customers SET loyalty_points = MAX(0, COALESCE(loyalty_points, 0) - ?) WHERE id = ?',
-    ).run(credit.points, credit.owner)
+    addPoints(tx, credit.owner, -credit.points)
     queueRedeemedAgain(tx, orderId, credit.owner, credit.points)
   }
 }
@@ -136,11 +141,34 @@ export function redeemAgain(tx: Tx, orderId: string, credits: readonly OrderCred
 const sum = (credits: readonly OrderCredit[], field: 'points' | 'euros') =>
   r2(credits.reduce((total, credit) => total + credit[field], 0))
 
-/** Another till gave the order to another customer, and its points back: here nobody gets them once more. */
-export function forgetPoints(tx: Tx, { id, customer_id }: Order) {
-  tx.prepare("DELETE FROM order_credits WHERE order_id = ? AND kind = 'points'").run(id)
-  if (customer_id) queueRedeemedBack(tx, id, customer_id, 0)
+/**
+ * As another till has them, whose word on the order counts: points that were redeemed there can't be redeemed here once
+ * more. The back office's balance lacks those already of which it was told.
+ */
+export function adoptCredits(tx: Tx, orderId: string, credits: readonly SharedCredit[]) {
+  const isTold = tx.prepare('SELECT 1 FROM loyalty_redeem_map WHERE order_id = ?').get(orderId)
+  const gone = new Map(
+    tx
+      .prepare<SharedCredit>(
+        `DELETE FROM order_credits WHERE order_id = ? OR id IN (SELECT value FROM json_each(?))
+         RETURNING id, owner, points`,
+      )
+      .all(orderId, JSON.stringify(credits.map(({ id }) => id)))
+      .map((credit) => [credit.id, credit]),
+  )
+  for (const { id, kind, owner, points, euros } of credits) {
+    insertRow(tx, 'order_credits', { id, order_id: orderId, kind, owner, points, euros })
+    const before = gone.get(id)?.points ?? (isTold ? points : 0)
+    addPoints(tx, owner, before - points)
+    gone.delete(id)
+  }
+  for (const { owner, points } of gone.values()) addPoints(tx, owner, points)
 }
+
+const addPoints = (tx: Tx, customerId: string, points: number) =>
+  tx
+    .prepare('UPDATE customers SET loyalty_points = MAX(0, COALESCE(loyalty_points, 0) + ?) WHERE id = ?')
+    .run(points, customerId)
 
 /** The credits of an order that joins another one. `prepaid_total` is moved by whoever moves the order. */
 export function moveCredits(tx: Tx, fromId: string, intoId: string) {

@@ -13,6 +13,7 @@ import { releaseOrderVariants } from '../bill/stock'
 import { refundTaken } from '../money/back-when-voided'
 import { arePaymentsWaiting, settleHeld } from '../money/money-taken'
 import { firstReceipt, ownPaidAmount, paidParts, recomputePaidAmount } from '../money/paid-by-receipts'
+import { adoptCredits } from '../money/points-and-coupons'
 import { bcastTable, bcastTableForOrder } from './announce'
 import { isClosedByPeer } from './ended-elsewhere'
 import { type EndedOrder, endedOrdersFromEvents } from './ended-order'
@@ -101,6 +102,7 @@ function endCopy({ clock }: Till, tx: Tx, copy: Order, ended: EndedOrder): Ended
   if (status === 'cancelled') {
     releaseOrderVariants(tx, id)
     refundTaken(tx, id)
+    adoptCredits(tx, id, [])
     return closed
   }
   tx.prepare('INSERT OR IGNORE INTO peer_closed_orders (order_id, status) VALUES (?, ?)').run(id, status)

@@ -29,6 +29,8 @@ export interface PeerOrder {
   paid_qty?: Record<string, number> | null
   prepaid_total?: number | null
   loyalty_redeemed?: number | null
+  /** What those two consist of. Until 1.3: tills of 1.2.1 don't say. */
+  credits?: unknown
   /** Of what the back office has heard. Until 1.3: tills of 1.2.0 don't say. */
   points_told?: unknown
   discount_value?: number | null

@@ -13,6 +13,7 @@ import {
   paidParts,
   storedPeerQty,
 } from '../money/paid-by-receipts'
+import { creditsOf, type SharedCredit } from '../money/points-and-coupons'
 import type { PeerLine } from './peer-order'
 import { type PointsTold, pointsTold } from './points-told'
 import { type SignedShares, signedShares } from './signed-lines'
@@ -26,6 +27,7 @@ interface OrderSnapshot {
   discount_type: string | null
   discount_value: number
   loyalty_redeemed: number
+  credits: SharedCredit[]
   revision: number
   terms_revision: number
   training: 0 | 1
@@ -43,7 +45,10 @@ interface OrderSnapshot {
 export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null {
   const order = db
     .prepare<
-      Omit<OrderSnapshot, 'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits' | 'gift_holds'> & {
+      Omit<
+        OrderSnapshot,
+        'items' | 'paid_qty' | 'deleted_ids' | 'receipts' | 'waits' | 'gift_holds' | 'credits'
+      > & {
         peer_paid_qty: string | null
       }
     >(
@@ -77,6 +82,7 @@ export function peerOrderSnapshot(db: Db, orderId: string): OrderSnapshot | null
     paid_qty: addQty(localPaidQty(db, orderId), storedPeerQty(peer_paid_qty)),
     deleted_ids: deletedItemIds(db, orderId),
     receipts: paidParts(db, orderId),
+    credits: creditsOf(db, orderId),
     ...(Object.keys(told).length > 0 && { points_told: told }),
     gift_holds: orderGiftHolds(db, orderId),
     waits: arePaymentsWaiting(db, orderId) ? 1 : 0,

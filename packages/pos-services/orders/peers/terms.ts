@@ -1,10 +1,11 @@
+import { queueRedeemedBack } from '@zoltpos/cloud-sync/people/loyalty'
 import { knownId } from '@zoltpos/local-db/insert'
 import type { Tx } from '@zoltpos/local-db/store'
-import { isRecord, textOrNull } from '@zoltpos/pos-core/fields'
+import { isRecord, itemsOf, numberOr, textOf, textOrNull } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { type Order, orderById } from '../bill/order'
 import { type LineQty, localPaidQty, ownPaidAmount } from '../money/paid-by-receipts'
-import { forgetPoints } from '../money/points-and-coupons'
+import { adoptCredits, creditsOf, type SharedCredit } from '../money/points-and-coupons'
 import type { PeerOrder } from './peer-order'
 
 /**
@@ -31,8 +32,10 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
     suite_mode: peer.suite_mode === undefined ? own.suite_mode : peer.suite_mode === 1 ? 1 : 0,
     notes: peer.notes === undefined ? own.notes : textOrNull(peer.notes),
   }
+  const known = creditsOf(tx, orderId)
+  const credits = creditsFrom(peer.credits) ?? known
   // Changed on both tills, while they didn't hear of each other: each of them has to choose the same.
-  if (told === own.terms_revision && wordOf(terms) <= wordOf(own)) return false
+  if (told === own.terms_revision && wordOf(terms, credits) <= wordOf(own, known)) return false
   tx.prepare(
     `UPDATE orders SET prepaid_total = ?, loyalty_redeemed = ?, discount_type = ?, discount_value = ?, table_id = ?,
        guests = ?, customer_id = ?, suite_mode = ?, notes = ?, terms_revision = COALESCE(?, terms_revision),
@@ -44,10 +47,27 @@ export function adoptTerms(tx: Tx, orderId: string, peer: PeerOrder): boolean {
     terms.customer_id ? null : (peer.customer_id ?? null),
     orderId,
   )
-  const isOthers = terms.customer_id !== own.customer_id
-  if (isOthers && terms.loyalty_redeemed < own.loyalty_redeemed) forgetPoints(tx, own)
+  // Its former customer has his points back.
+  const isOthers = terms.customer_id !== own.customer_id && terms.loyalty_redeemed < own.loyalty_redeemed
+  if (isOthers && own.customer_id) queueRedeemedBack(tx, orderId, own.customer_id, 0)
+  const isGone = ({ kind }: SharedCredit) =>
+    !peer.credits && (!terms.prepaid_total || (isOthers && kind === 'points'))
+  adoptCredits(
+    tx,
+    orderId,
+    credits.filter((credit) => !isGone(credit)),
+  )
   return true
 }
+
+const creditsFrom = (told: unknown): SharedCredit[] | undefined =>
+  itemsOf(told)?.map(({ id, kind, owner, points, euros }) => ({
+    id: textOf(id),
+    kind: kind === 'coupon' ? 'coupon' : 'points',
+    owner: textOf(owner),
+    points: numberOr(points, 0),
+    euros: numberOr(euros, 0),
+  }))
 
 const TERMS = [
   'prepaid_total',
@@ -63,7 +83,9 @@ const TERMS = [
 type Terms = Pick<Order, (typeof TERMS)[number]>
 
 /** What a till doesn't know, as a customer who is new, never wins. */
-const wordOf = (terms: Terms) => JSON.stringify(TERMS.map((field) => terms[field] ?? ''))
+const wordOf = (terms: Terms, credits: readonly SharedCredit[]) =>
+  JSON.stringify(TERMS.map((field) => terms[field] ?? '')) +
+  JSON.stringify(credits.map(({ id }) => id).sort())
 
 /** Until 1.3: a till of 1.1 tells how much was paid, not by which receipts. */
 export function adoptPaidSums(tx: Tx, orderId: string, peer: PeerOrder): boolean {
