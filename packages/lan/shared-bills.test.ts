@@ -269,6 +269,11 @@ test('guests who shared a credit note at two tills get all of it back, one half 
   expect(JSON.parse(found)).toMatchObject({ drawer: -5, note: [95] })
 })
 
+test('of gift cards that were entered at two tills, that of the till that takes the money pays', async () => {
+  const { found } = await evening([giftCard(20), giftCard(5), payAll], { tills: 'ab' })
+  expect(JSON.parse(found)).toMatchObject({ drawer: 29, note: [80], bills: ['order-1 closed 29'] })
+})
+
 test('an old word of a payment ends no bill that was taken up again since', async () => {
   const clock = handClock()
   const office = demoShop()

@@ -12,7 +12,7 @@ import { paidTwice } from '@zoltpos/pos-services/orders/money/money-taken'
 import { lastValidReceipt, sharesElsewhere } from '@zoltpos/pos-services/orders/money/paid-by-receipts'
 import { countsOnGone } from '@zoltpos/pos-services/orders/money/waiting-payments'
 import { isClosedByPeer } from '@zoltpos/pos-services/orders/peers/ended-elsewhere'
-import { waitingThere } from '@zoltpos/pos-services/orders/peers/paid-there'
+import { waitingBeside } from '@zoltpos/pos-services/orders/peers/paid-there'
 import { paperNumberOf } from '@zoltpos/receipt/paper-number'
 import type { Till } from '@zoltpos/till/till'
 import type { CheckedSale } from './checked-sale'
@@ -47,7 +47,7 @@ export function refusalOf(
   // Somebody else's money waits here, or at another till: taken once more, nobody would give it back.
   const twice = order.prepaid_lines ? paidTwice(db, order, paid, left) : 0
   if (twice > 0) return { ok: false, reason: 'paid_in_part', asked: total, due: r2(total - twice) }
-  const waiting = waitingThere(copies)
+  const waiting = waitingBeside(db, order_id, copies)
   return waiting > left ? { ok: false, reason: 'money_elsewhere', due: waiting } : null
 }
 

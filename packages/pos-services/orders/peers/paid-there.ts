@@ -1,4 +1,5 @@
 import { trainingRefusal } from '@zoltpos/fiscal-engine/devices'
+import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { sumPayments } from '@zoltpos/pos-core/payments'
@@ -8,12 +9,21 @@ import { modeRefusal } from '../bill/mode'
 import { orderById } from '../bill/order'
 import { inTurnOfOrders } from '../bill/turn'
 import { stillDue } from '../money/due'
-import { moneyTaken } from '../money/money-taken'
+import { arePaymentsWaiting, moneyTaken } from '../money/money-taken'
 import { claimOrder } from './claim'
 
 /** What guests have paid at other tills, where it waits for its receipt; `copies` are the order as those have it. */
 export const waitingThere = (copies: readonly object[]): number =>
   r2(copies.reduce((sum, copy) => sum + numberOf(fieldsOf(copy).waiting), 0))
+
+/**
+ * The same, for whoever takes the rest of the bill. Where money waits here as well, each till would send him to the other:
+ * what gift cards have only reserved there goes back to them.
+ */
+export function waitingBeside(db: Db, orderId: string, copies: readonly object[]): number {
+  const reserved = copies.reduce((sum, copy) => sum + numberOf(fieldsOf(copy).reserved), 0)
+  return r2(waitingThere(copies) - (arePaymentsWaiting(db, orderId) ? reserved : 0))
+}
 
 /** The same, for whoever is about to ask a guest for money. */
 export const paidThere = (till: Till, orderId: string): Promise<number> =>
@@ -50,7 +60,8 @@ export async function chargeOnce<A>(
       const due = isCancelled ? 0 : stillDue(till.db, orderId, till.clock.now(), sale)
       const left = r2(due - sumPayments(moneyTaken(till.db, orderId)?.payments ?? []) - cents / 100)
       if (left < 0) return { answer: { ok: false, code: 'LESS_DUE' } as const }
-      if (waitingThere(claim.copies) > left) return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
+      if (waitingBeside(till.db, orderId, claim.copies) > left)
+        return { answer: { ok: false, code: 'PAID_ELSEWHERE' } as const }
       // From here on the others hear of it; nobody waits for the guest.
       return { answer: chargeForReal() }
     } finally {
