@@ -1,5 +1,6 @@
-import type { Db, Row } from '@zoltpos/local-db/store'
-import { fieldsOf, recordsOf } from '@zoltpos/pos-core/fields'
+import type { Db, Row, Tx } from '@zoltpos/local-db/store'
+import { fieldsOf, recordsOf, textOf } from '@zoltpos/pos-core/fields'
+import { numberOf } from '@zoltpos/pos-core/money'
 import { afterLast, inTurn, singleFlight } from '@zoltpos/runtime/memory'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
@@ -7,6 +8,7 @@ import { deliver, deliverEach } from '../line/delivery'
 import { asking, writeAnswer } from '../line/question'
 import { countOf, type Queue } from '../line/queue'
 import { upsertCloudCustomers } from './snapshot-people'
+import { untoldPoints } from './untold-points'
 
 type CustomerTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
 
@@ -25,13 +27,14 @@ const SAME_FIELDS = [
   'province',
   'country',
   'loyalty_card',
-  'loyalty_points',
   'notes',
   'active',
 ]
 
-const customerBody = (row: Row) => ({
+const customerBody = (db: Db, row: Row) => ({
   ...Object.fromEntries(SAME_FIELDS.map((field) => [field, row[field]])),
+  // It will still hear of the others with receipts and adjustments.
+  loyalty_points: Math.max(0, numberOf(row.loyalty_points) - (untoldPoints(db).get(String(row.id)) ?? 0)),
   full_name: row.name,
   vat_number: row.vat,
   loyalty_mode: 'server',
@@ -51,19 +54,57 @@ const pushOneCustomer = (till: CustomerTill, id: string): Promise<CloudAnswer | 
     return customer?.pending_push === 1 ? push(till, customer) : null
   })
 
+/**
+ * What a sale has earned, at which rate, or whether points are on at all, only the till knows: once the back office has heard
+ * of the sale, it gets the balance.
+ */
+export const notePoints = (tx: Tx, customerId: string | null) =>
+  tx.prepare('UPDATE customers SET pending_points = 1 WHERE id = ?').run(customerId)
+
+/** Nobody has edited anything: all but the balance is sent as the back office has it. */
+const pushBalance = (till: CustomerTill, id: string): Promise<CloudAnswer | null> =>
+  inTurnOfCustomer(till, id, async () => {
+    const customer = customerById(till.db, id)
+    if (!customer?.pending_points || !(await isOnCloud(till, customer))) return null
+    const now = customerById(till.db, id)!
+    if (now.active) return push(till, now)
+    till.db.write((tx) => tx.prepare('UPDATE customers SET pending_points = 0 WHERE id = ?').run(id))
+    return null
+  })
+
+/** Whether the back office lists a customer; the till has them as they are there now. */
+async function isOnCloud(till: CustomerTill, { id, loyalty_card, phone, email, name }: Row) {
+  const pulled = await pullCustomers(till, textOf(loyalty_card || phone || email || name))
+  return pulled.ok && pulled.ids.includes(String(id))
+}
+
+/** Before the back office hears of a sale that had to wait: others may have sold to its customer since. */
+export async function refreshCustomer(till: CustomerTill, id: string | null) {
+  const customer = id && customerById(till.db, id)
+  if (customer && !customer.pending_points) await isOnCloud(till, customer)
+}
+
 /** Points come and go with every sale: nobody has edited anything. */
 const editOf = (body: ReturnType<typeof customerBody>) => JSON.stringify({ ...body, loyalty_points: 0 })
 
-/** Forgets the mark unless the customer was changed again meanwhile. */
+/** Forgets the marks unless the customer was changed again meanwhile. */
 async function push(till: CustomerTill, customer: Row): Promise<CloudAnswer> {
   const { db } = till
-  const body = customerBody(customer)
+  const body = customerBody(db, customer)
   const answer = await deliver(till, { path: '/api/pos/customers', body })
   if (!answer.ok) return answer
   const now = customerById(db, String(customer.id))
-  if (now && editOf(customerBody(now)) === editOf(body)) {
-    db.write((tx) => tx.prepare('UPDATE customers SET pending_push = 0 WHERE id = ?').run(now.id as string))
-  }
+  if (!now) return answer
+  const later = customerBody(db, now)
+  const isEdited = editOf(later) !== editOf(body)
+  const hasMoved = later.loyalty_points !== body.loyalty_points
+  db.write((tx) =>
+    tx
+      .prepare(
+        'UPDATE customers SET pending_push = MIN(pending_push, ?), pending_points = MIN(pending_points, ?) WHERE id = ?',
+      )
+      .run(Number(isEdited), Number(hasMoved), String(now.id)),
+  )
   return answer
 }
 
@@ -74,7 +115,9 @@ export const pushLocalCustomers = singleFlight(async (till: CustomerTill) => {
   if (!till.cloud.token()) return { ok: false, pushed: 0 }
   const waiting = till.db.prepare<{ id: string }>('SELECT id FROM customers WHERE pending_push = 1').all()
   const { ok: pushed } = await deliverEach(till, waiting, ({ id }) => pushOneCustomer(till, id))
-  return { ok: true, pushed }
+  const moved = till.db.prepare<{ id: string }>('SELECT id FROM customers WHERE pending_points = 1').all()
+  const { ok: told } = await deliverEach(till, moved, ({ id }) => pushBalance(till, id))
+  return { ok: true, pushed: pushed + told }
 })
 
 /** Sends changed customers once 2 s have passed without another change. */
@@ -87,7 +130,7 @@ export async function ensureCustomerOnCloud(till: CustomerTill, customerId: stri
   if (customerId && till.cloud.token()) await pushOneCustomer(till, customerId)
 }
 
-type Pulled = { ok: true; count: number } | { ok: false; reason: string }
+type Pulled = { ok: true; count: number; ids: string[] } | { ok: false; reason: string }
 
 export async function pullCustomers({ db, cloud }: CustomerTill, search?: string): Promise<Pulled> {
   if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
@@ -99,7 +142,8 @@ export async function pullCustomers({ db, cloud }: CustomerTill, search?: string
     const customers = recordsOf(fieldsOf(answer.json).customers)
     if (!customers) return { ok: false, reason: 'bad_payload' }
     const count = writeAnswer({ db }, question, (tx) => upsertCloudCustomers(tx, customers))
-    return count === null ? { ok: false, reason: 'till_changed' } : { ok: true, count }
+    const ids = customers.map(({ id }) => textOf(id))
+    return count === null ? { ok: false, reason: 'till_changed' } : { ok: true, count, ids }
   })
 }
 

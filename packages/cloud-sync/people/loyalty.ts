@@ -6,7 +6,7 @@ import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach } from '../line/refusals'
-import { ensureCustomerOnCloud } from './customers'
+import { ensureCustomerOnCloud, notePoints, scheduleCustomersPush } from './customers'
 
 // Points that don't travel with a receipt: edited by hand, taken back by a refund or a void.
 
@@ -82,14 +82,17 @@ const flushLoyaltyOps = singleFlight(async (till: Pick<Till, 'db' | 'cloud' | 'c
     })
     if (isOutOfReach(answer)) return answer
     till.db.write((tx) => {
-      if (answer.ok) tx.prepare('DELETE FROM loyalty_outbox WHERE id = ?').run(id)
-      else {
+      if (answer.ok) {
+        tx.prepare('DELETE FROM loyalty_outbox WHERE id = ?').run(id)
+        notePoints(tx, customer_id)
+      } else {
         tx.prepare('UPDATE loyalty_outbox SET attempts = attempts + 1, last_error = ? WHERE id = ?').run(
           answer.reason.slice(0, 200),
           id,
         )
       }
     })
+    scheduleCustomersPush(till)
     return answer
   })
 })

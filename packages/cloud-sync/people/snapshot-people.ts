@@ -81,7 +81,10 @@ function customerRow(
     notes: textOrNull(item.notes),
     language: oneOf(item.language, LANGUAGES, oneOf(known?.language, LANGUAGES, language)),
     vat: textOrNull(firstOf(item.vat_number, item.vat)),
-    loyalty_points: Math.max(0, numberOr(item.loyalty_points, 0) + (untold.get(id) ?? 0)),
+    // It hasn't heard yet what a sale has earned.
+    loyalty_points: known?.pending_points
+      ? numberOr(known.loyalty_points, 0)
+      : Math.max(0, numberOr(item.loyalty_points, 0) + (untold.get(id) ?? 0)),
     loyalty_card: trimmedOrNull(item.loyalty_card),
     active: numberOr(item.active, 1),
     receipt_pref: textOrNull(item.receipt_pref),

@@ -10,7 +10,12 @@ import type { Till } from '@zoltpos/till/till'
 import { deliver, deliverEach } from '../line/delivery'
 import { countOf, type Queue } from '../line/queue'
 import { isOutOfReach, isPermanentRejection } from '../line/refusals'
-import { ensureCustomerOnCloud } from '../people/customers'
+import {
+  ensureCustomerOnCloud,
+  notePoints,
+  refreshCustomer,
+  scheduleCustomersPush,
+} from '../people/customers'
 import { receiptUploadRecord, ticketFor, type UploadRecord } from './receipt-record'
 
 type UploadTill = Pick<Till, 'db' | 'settings' | 'clock' | 'fiscal' | 'log' | 'cloud'>
@@ -54,7 +59,7 @@ export async function uploadReceiptAsync(
   { items, renderPdf }: Sending = {},
 ): Promise<void> {
   try {
-    const sent = await sendInTurn(till, receiptId, items)
+    const sent = await sendInTurn(till, receiptId, { items })
     if (sent?.answer.ok && renderPdf) void sendPdf(till, sent.record, () => renderPdf(sent.ticket))
   } catch (error) {
     till.log.error('[cloud] receipt upload failed:', error)
@@ -62,22 +67,31 @@ export async function uploadReceiptAsync(
 }
 
 /** Null when it no longer waits: a pass may meet a receipt whose first way takes long. */
-const sendInTurn = (till: UploadTill, receiptId: string, items?: UploadRecord['items']) =>
+const sendInTurn = (
+  till: UploadTill,
+  receiptId: string,
+  { items, hasWaited }: Pick<Sending, 'items'> & { hasWaited?: boolean } = {},
+) =>
   inTurn(till, `upload of ${receiptId}`, async () => {
     const receipt = till.db
-      .prepare<{ customer_id: string | null }>(
-        `SELECT ${SOLD_TO} AS customer_id FROM receipts r JOIN orders o ON o.id = r.order_id
-         WHERE r.id = ? AND r.cloud_status = 'pending'`,
+      .prepare<{ customer_id: string | null; member: string | null }>(
+        `SELECT ${SOLD_TO} AS customer_id, r.loyalty_customer_id AS member FROM receipts r
+         JOIN orders o ON o.id = r.order_id WHERE r.id = ? AND r.cloud_status = 'pending'`,
       )
       .get(receiptId)
     if (!receipt) return null
+    if (hasWaited) await refreshCustomer(till, receipt.member)
     await ensureCustomerOnCloud(till, receipt.customer_id)
     const ticket = ticketFor(till, receiptId)
     const record = { ...receiptUploadRecord(till, receiptId, ticket), ...(items && { items }) }
     const sellsCards = record.items.some((line) => line.gift_card_code)
     const noteSent = () => sellsCards && till.db.write((tx) => noteCardSale(tx, receiptId))
     const answer = await uploadReceipt(till, record, noteSent)
-    till.db.write((tx) => noteUpload(tx, receiptId, answer))
+    till.db.write((tx) => {
+      noteUpload(tx, receiptId, answer)
+      if (answer.ok) notePoints(tx, receipt.member)
+    })
+    if (receipt.member) scheduleCustomersPush(till)
     return { answer, record, ticket }
   })
 
@@ -155,7 +169,11 @@ export async function retryPendingReceipts(
        ORDER BY created_at, rowid`,
     )
     .all(Number(immediate), utcStamp(now - 10_000), utcStamp(now))
-  return deliverEach(till, waiting, async ({ id }) => (await sendInTurn(till, id))?.answer ?? null)
+  return deliverEach(
+    till,
+    waiting,
+    async ({ id }) => (await sendInTurn(till, id, { hasWaited: true }))?.answer ?? null,
+  )
 }
 
 const pending = countOf('receipts', "cloud_status = 'pending'")

@@ -65,5 +65,6 @@ export function completeSchema(database: Sqlite.Database) {
     CREATE INDEX IF NOT EXISTS idx_activity_waiting ON activity_log (cloud_pushed_at, created_at, id)
       WHERE cloud_pushed_at IS NULL;
     CREATE INDEX IF NOT EXISTS idx_customers_waiting ON customers (id) WHERE pending_push = 1;
+    CREATE INDEX IF NOT EXISTS idx_customers_points ON customers (id) WHERE pending_points = 1;
     CREATE INDEX IF NOT EXISTS idx_cancellations_waiting ON cancellation_outbox (created_at) WHERE sent = 0`)
 }

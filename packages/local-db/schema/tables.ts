@@ -58,6 +58,8 @@ export function ensureTables(tx: Tx) {
   addMissingColumns(tx, 'receipt_taken', ['order_id TEXT', "points TEXT NOT NULL DEFAULT '[]'"])
   tx.prepare('CREATE INDEX IF NOT EXISTS idx_receipt_taken_order ON receipt_taken (order_id)').run()
   addMissingColumns(tx, 'orders', ['platform TEXT', 'platform_pays REAL NOT NULL DEFAULT 0'])
+  // The back office has to hear their balance.
+  addMissingColumns(tx, 'customers', ['pending_points INTEGER NOT NULL DEFAULT 0'])
   // Other tills know them by it.
   if (addMissingColumns(tx, 'order_credits', ['id TEXT']))
     tx.prepare('UPDATE order_credits SET id = lower(hex(randomblob(16)))').run()
