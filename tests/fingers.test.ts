@@ -113,6 +113,23 @@ test('what comes while a hand works takes no place that it taps, and what has en
   await expect.poll(() => textOf(page.locator('[data-line]'))).toEqual(['25× Espresso Pending €32.50'])
 })
 
+test('each tap on "+" counts while the back office sends news', async () => {
+  const sale = await order(['Espresso', 'Cappuccino'])
+  const { page, hand } = await touchTill('/pos')
+  await page
+    .getByRole('button', { name: /Espresso/ })
+    .last()
+    .tap()
+  const tapping = hand.tap(page.getByRole('button', { name: '+ Espresso' }), { times: 30, everyMs: 150 })
+  for (let pull = 0; pull < 4; pull++) {
+    await page.waitForTimeout(700)
+    await till.call('cloud:sync-now')
+  }
+  await tapping
+  expect(await page.locator('[data-line]').count()).toBe(2)
+  await expect.poll(() => ordered(sale)).toEqual(['31 Espresso', '1 Cappuccino'])
+})
+
 test('a quick cook marks the orders that he means', async () => {
   const dishes: string[] = []
   for (const customer_name of ['Anna', 'Ben', 'Cleo', 'Dora']) {

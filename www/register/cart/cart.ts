@@ -10,7 +10,6 @@ import { withQty } from '../codes/scan-codes'
 import { lineOf, mayBeStored, type OrderRow, rowId, unwrittenFields, withOwnChanges } from './stored-line'
 
 export interface CartLine extends LineFields {
-  /** Lasts until the next reload; `db_id` is the line's lasting name. */
   id: string
   /** The stored order line; missing while only the register knows the line. */
   db_id?: string
@@ -306,9 +305,8 @@ export function variantStockDelta(line: CartLine, newQty: number): number {
   return Math.abs(delta) < 1e-9 ? 0 : delta
 }
 
-/** The line as it is now, also when a reload gave it another id since, or when it was left before it was written. */
-export const lineNow = (line: Pick<CartLine, 'id' | 'db_id'>): CartLine | undefined => {
+/** The line as it is now, also when it was left before it was written. */
+export const lineNow = (line: Pick<CartLine, 'id'>): CartLine | undefined => {
   const { items, left } = useCartStore.getState()
-  const lines = [...items, ...left.filter(({ qty }) => qty > 0)]
-  return lines.find(({ id }) => id === line.id) ?? lines.find((present) => rowId(present) === rowId(line))
+  return [...items, ...left.filter(({ qty }) => qty > 0)].find(({ id }) => id === line.id)
 }

@@ -1,6 +1,5 @@
 import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Answer } from '../../shell/api'
-import { newUuid } from '../../state/uuid'
 import type { CartLine } from './cart'
 
 // A line of the cart beside the same line in its order.
@@ -13,8 +12,9 @@ export const mayBeStored = (line: CartLine) => Boolean(line.db_id || line.stored
 /** A new line keeps its id in the order. */
 export const rowId = (line: Pick<CartLine, 'id' | 'db_id'>) => line.db_id ?? line.id
 
+/** Read again it is the same line: what a finger taps stays where it is. */
 export const lineOf = (row: OrderRow): CartLine => ({
-  id: newUuid(),
+  id: row.id,
   db_id: row.id,
   status: row.status,
   origin_device: row.origin_device,
