@@ -2,7 +2,7 @@ import { isTraining } from '@zoltpos/fiscal-engine/devices'
 import type { Tx } from '@zoltpos/local-db/store'
 import { type LineFields, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { SaleRequest } from '@zoltpos/pos-core/sale'
-import { insertOrderLine } from '@zoltpos/pos-services/orders/bill/insert-line'
+import { ringUp } from '@zoltpos/pos-services/orders/bill/insert-line'
 import type { Till } from '@zoltpos/till/till'
 import { openShop } from '../orders/testing'
 import { receiptChannels } from './channels'
@@ -33,11 +33,7 @@ export function openCounter(doors: Partial<Till> = {}) {
         ...line,
       }
       shop.till.db.write((tx) =>
-        insertOrderLine(
-          tx,
-          { ...lineFields(sold), id: `${id}-${at + 1}`, order_id: id, ...sold },
-          shop.till.clock.now(),
-        ),
+        ringUp(shop.till, tx, { ...lineFields(sold), id: `${id}-${at + 1}`, order_id: id, ...sold }),
       )
     })
     return id

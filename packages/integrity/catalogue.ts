@@ -1,14 +1,17 @@
 import type { Db, Store, Tx } from '@zoltpos/local-db/store'
 import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { ageMs } from '@zoltpos/pos-core/age'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
 import type { CatalogState } from '@zoltpos/pos-core/sale'
-import { isoStamp } from '@zoltpos/pos-core/time'
-import { perTill } from '@zoltpos/runtime/memory'
-import { letOthers, portionsOf } from '@zoltpos/runtime/turns'
+import { isoStamp, readStamp } from '@zoltpos/pos-core/time'
+import type { Clock } from '@zoltpos/runtime/clock'
+import { afterLast, perTill } from '@zoltpos/runtime/memory'
+import { letOthers } from '@zoltpos/runtime/turns'
 import type { CloudAnswer } from '@zoltpos/till/cloud'
 import type { Till } from '@zoltpos/till/till'
 import { sha256 } from './document'
 import { appendToLog } from './log'
+import { acceptedEdits, forgetAccepted } from './own-prices'
 import { type TrustedKeys, trustedKeys, verifyEd25519 } from './trusted-keys'
 import { integrityValue, setIntegrityValue } from './values'
 
@@ -49,7 +52,6 @@ export interface VerifiedCatalog extends Checked {
   signed: boolean
 }
 
-/** How long the till may still ring up the prices of a replaced list: it hears of the new ones later. */
 const GRACE_MS = 60 * 60_000
 const PATIENCE_MS = 20_000
 
@@ -119,59 +121,22 @@ export function recheckCatalog(till: { db: Store }) {
   loadVerifiedCatalog(till)
 }
 
-const idsOf = ({ p, x, vr, c }: Catalogue) => [
-  ...new Set([p, x, vr, c].flatMap((prices) => Object.keys(prices ?? {}))),
-]
+const lastPrevious = perTill(() => ({ replacedAt: '', list: null as Catalogue | null }))
 
-/** What a list asks for a product, variant or menu. */
-const pricesOf = ({ p, x, vr, c }: Catalogue, id: string): number[] =>
-  [...(p?.[id]?.slice(0, 3) ?? []), ...(x?.[id] ?? []), vr?.[id]?.[1], c?.[id]].filter(
-    (price) => price !== undefined,
-  )
-
-/**
- * What the new list no longer has was an honest price for whatever was rung up before. Kept before that list holds, in
- * portions: there may be thousands.
- */
-async function keepFormerPrices(
-  { db, clock }: Pick<Till, 'db' | 'clock'>,
-  present: Catalogue,
-): Promise<void> {
-  // Each of these reads all of a list.
-  const former = loadVerifiedCatalog({ db }).catalog
-  await letOthers()
-  if (!former) return
-  const until = clock.now()
-  const ids = idsOf(former)
-  await letOthers()
-  for (const portion of portionsOf(ids, 50)) {
-    const gone = portion.flatMap((id) => {
-      const asked = pricesOf(present, id)
-      const isGone = (price: number) => Number.isInteger(price) && !asked.includes(price)
-      return pricesOf(former, id)
-        .filter(isGone)
-        .map((price) => [id, price] as const)
-    })
-    if (!gone.length) continue
-    db.write(
-      (tx) => {
-        const keep = tx.prepare(
-          'INSERT OR REPLACE INTO former_prices (article, price, until) VALUES (?, ?, ?)',
-        )
-        for (const [id, price] of gone) keep.run(id, price, until)
-      },
-      { waitForDisk: false },
-    )
-    await letOthers()
+/** The list that the present one has replaced, as long as it counts beside it: the till hears of new prices later. */
+export function previousCatalog({ db, clock }: { db: Store; clock: Clock }): Catalogue | null {
+  const replacedAt = db
+    .prepare<{ at: string }>("SELECT replaced_at AS at FROM integrity_catalog WHERE slot = 'previous'")
+    .get()?.at
+  if (!replacedAt || ageMs(readStamp(replacedAt) ?? 0, clock.now()) >= GRACE_MS) return null
+  const memory = lastPrevious({ db })
+  if (memory.replacedAt !== replacedAt) {
+    const { state, catalog } = checkStored(readSlot(db, 'previous'), trustedKeys(db), false, null)
+    const counts = state === 'valid' || (state === 'unsigned' && !loadVerifiedCatalog({ db }).signed)
+    Object.assign(memory, { replacedAt, list: counts ? catalog : null })
   }
+  return memory.list
 }
-
-/** What lists before this one have asked for a product, variant or menu that was rung up at a given time. */
-export const formerPrices = (db: Db, article: string | null, rungUpAt: number): number[] =>
-  db
-    .prepare<{ price: number }>('SELECT price FROM former_prices WHERE article = ? AND until > ?')
-    .all(article, rungUpAt - GRACE_MS)
-    .map(({ price }) => price)
 
 type CatalogRefresh = 'updated' | 'unchanged' | 'rejected' | 'offline'
 
@@ -182,6 +147,7 @@ export async function refreshIntegrityCatalog(
   till: Pick<Till, 'db' | 'cloud' | 'clock'>,
 ): Promise<CatalogRefresh> {
   const { db, cloud, clock } = till
+  const accepted = acceptedEdits(db)
   const current = readSlot(db, 'current')
   const hadTrusted = integrityValue(db, 'had_trusted') === '1'
   // An unsigned list held after a signed one must be replaced, whatever the back office has.
@@ -189,7 +155,10 @@ export async function refreshIntegrityCatalog(
   const path = `/api/pos/integrity/catalog${have ? `?have=${encodeURIComponent(have)}` : ''}`
   const answer = membersOf(await cloud.request({ path, timeoutMs: PATIENCE_MS, background: true }))
   if (answer.ok !== true) return 'offline'
-  if (answer.unchanged === true) return 'unchanged'
+  if (answer.unchanged === true) {
+    if (accepted.length) db.write((tx) => forgetAccepted(tx, accepted))
+    return 'unchanged'
+  }
   const { payload, sig, key_id, digest } = answer
   if (typeof payload !== 'string') return 'rejected'
 
@@ -200,7 +169,6 @@ export async function refreshIntegrityCatalog(
   await letOthers()
   const present: Catalogue | null = refusalOf(db, payload, signature) ? null : storedRecord(payload)
   await letOthers()
-  if (present) await keepFormerPrices(till, present)
   const store = (tx: Tx) => {
     const refusal = refusalOf(tx, payload, signature)
     if (refusal) {
@@ -208,7 +176,6 @@ export async function refreshIntegrityCatalog(
       return 'rejected'
     }
     const now = isoStamp(clock.now())
-    // Until 1.3: nobody reads it here, but a shop may go back to 1.2.0.
     tx.prepare(
       `INSERT OR REPLACE INTO integrity_catalog (slot, payload, sig, key_id, digest, signed, fetched_at, replaced_at)
        SELECT 'previous', payload, sig, key_id, digest, signed, fetched_at, ?
@@ -226,6 +193,7 @@ export async function refreshIntegrityCatalog(
       now,
     )
     if (signature) setIntegrityValue(tx, 'had_trusted', '1')
+    if (accepted.length) forgetAccepted(tx, accepted)
     return 'updated'
   }
   // What a power cut takes is fetched again.
@@ -235,6 +203,11 @@ export async function refreshIntegrityCatalog(
   if (present) loadVerifiedCatalog(till, { text: payload, catalog: present })
   return answered
 }
+
+/** Several edits in a row ask for one list. */
+export const refreshCatalogSoon = afterLast(1000, (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>) => {
+  refreshIntegrityCatalog(till).catch((error) => till.log.error('[integrity] price list:', error))
+})
 
 function refusalOf(db: Db, payload: string, signature: { sig: string; key_id: string } | null) {
   if (!signature) return integrityValue(db, 'had_trusted') === '1' ? 'catalog_unsigned_refused' : null

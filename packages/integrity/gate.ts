@@ -4,14 +4,14 @@ import type { Db } from '@zoltpos/local-db/store'
 import { ageMs, msLeft } from '@zoltpos/pos-core/age'
 import { messageOf } from '@zoltpos/pos-core/message-of'
 import { numberOf } from '@zoltpos/pos-core/money'
-import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
 import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import type { CatalogState, SaleIssue, SaleRefusal, SaleRequest } from '@zoltpos/pos-core/sale'
 import { isoStamp } from '@zoltpos/pos-core/time'
 import { perTill } from '@zoltpos/runtime/memory'
 import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
-import { formerPrices, loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
+import { loadVerifiedCatalog, refreshIntegrityCatalog, type VerifiedCatalog } from './catalogue'
+import { type PriceTill, pricesOf } from './honest-prices'
 import { integrityLog } from './log'
 import { type SaleInput, type SaleLine, type Verdict, validateSale } from './validate-sale'
 
@@ -42,7 +42,7 @@ const REFRESH_PAUSE_MS = 60_000
 
 const gateMemory = perTill(() => ({ grants: new Map<string, Grant>(), lastRefreshAt: 0 }))
 
-type GateTill = Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>
+type GateTill = PriceTill & Pick<Till, 'cloud'>
 
 /**
  * Compares a sale with the signed price list before it is signed and written. The gate's own failure never stops a
@@ -118,10 +118,10 @@ async function compareFresh(till: GateTill, sale: SaleRequest, payments: Payment
   return compare(till, sale, payments)
 }
 
-function compare(till: Pick<Till, 'db' | 'clock'>, sale: SaleRequest, payments: PaymentLine[]) {
+function compare(till: PriceTill, sale: SaleRequest, payments: PaymentLine[]) {
   const catalogue = loadVerifiedCatalog(till)
   const input = saleInputFor(till.db, sale, payments)
-  return { input, catalogue, verdict: validateSale(input, { ...catalogue, ...priceFacts(till.db) }) }
+  return { input, catalogue, verdict: validateSale(input, pricesOf(till)) }
 }
 
 const notable = ({ issues }: Verdict) => issues.filter((issue) => issue.severity !== 'info')
@@ -157,16 +157,10 @@ export function authorizeOverride(
 }
 
 /** The lines of an order as they stand now, without the bill. */
-export function checkOrder(
-  till: Pick<Till, 'db' | 'clock'>,
-  orderId: string,
-): Verdict & { catalog_state: CatalogState } {
-  const catalogue = loadVerifiedCatalog(till)
+export function checkOrder(till: PriceTill, orderId: string): Verdict & { catalog_state: CatalogState } {
+  const prices = pricesOf(till)
   const input = { ...saleInputFor(till.db, { order_id: orderId }, []), split: true }
-  return {
-    catalog_state: catalogue.state,
-    ...validateSale(input, { ...catalogue, ...priceFacts(till.db) }),
-  }
+  return { catalog_state: prices.state, ...validateSale(input, prices) }
 }
 
 interface OrderFacts {
@@ -180,13 +174,9 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
     .get(sale.order_id)
   const lines = db
     .prepare<SaleLine>(
-      `SELECT i.product_id, i.variant_id, i.combo_id, i.parent_item_id, i.gift_card_code, i.origin_device,
-         i.ordered_as, i.product_name, i.qty, i.unit_price, i.vat_rate, i.discount_type, i.discount_value,
-         p.price_includes_vat, p.vat_rate AS product_vat_rate,
-         CASE WHEN v.price IS NULL THEN v.price_modifier END AS variant_extra
-       FROM order_items i LEFT JOIN products p ON p.id = i.product_id
-         LEFT JOIN product_variants v ON v.id = i.variant_id
-       WHERE i.order_id = ? ORDER BY i.created_at, i.id`,
+      `SELECT product_id, variant_id, combo_id, parent_item_id, gift_card_code, origin_device, ordered_as,
+         product_name, qty, unit_price, vat_rate, discount_type, discount_value
+       FROM order_items WHERE order_id = ? ORDER BY created_at, id`,
     )
     .all(sale.order_id)
   return {
@@ -201,10 +191,3 @@ function saleInputFor(db: Db, sale: SaleRequest, payments: PaymentLine[]): SaleI
     split: Boolean(sale.split_lines?.length) || numberOf(order?.paid_amount) > 0,
   }
 }
-
-const priceFacts = (db: Db) => ({
-  isPending: (productId: string) =>
-    db.prepare('SELECT 1 FROM catalog_outbox WHERE entity_key = ?').get(`product:${productId}`) !== undefined,
-  former: (article: string | null, { ordered_as }: SaleLine) =>
-    formerPrices(db, article, orderedAsOf(ordered_as)?.at ?? 0),
-})

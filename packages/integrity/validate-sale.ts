@@ -1,5 +1,6 @@
 import { lineNet } from '@zoltpos/pos-core/bill'
-import { grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { numberOf } from '@zoltpos/pos-core/money'
 import { keptPayments, type PaymentLine } from '@zoltpos/pos-core/payments'
 import type { CatalogState, SaleIssue } from '@zoltpos/pos-core/sale'
 import type { VatBreakdown } from '@zoltpos/pos-core/vat'
@@ -21,11 +22,20 @@ export interface SaleLine {
   discount_type: string | null
   discount_value: number | null
   ordered_as: string | null
-  /** Of the product, as the till knows it. */
-  price_includes_vat: number | null
-  product_vat_rate: number | null
+}
+
+/** What its price is judged by. */
+export type PricedLine = Pick<
+  SaleLine,
+  'product_id' | 'combo_id' | 'variant_id' | 'unit_price' | 'vat_rate' | 'ordered_as'
+>
+
+/** What the till itself knows of an article. */
+export interface ListedArticle extends CatalogPrices {
   /** Of a variant without a price of its own: what it costs more than its product. */
   variant_extra: number | null
+  /** A scale prints its price. */
+  is_labelled: boolean
 }
 
 export interface SaleInput {
@@ -41,13 +51,16 @@ export interface SaleInput {
   split: boolean
 }
 
-interface PriceList {
+export interface PriceList {
   state: CatalogState
   catalog: Catalogue | null
-  /** The product was made or changed on this till and the back office doesn't know yet. */
-  isPending: (productId: string) => boolean
-  /** What it cost when the line was rung up, in cents: the list may have changed while the guests were eating. */
-  former: (article: string | null, line: SaleLine) => number[]
+  /** The list before it, as long as that counts too. */
+  previous: () => Catalogue | null
+  /** Its article or menu was made or changed on this till, and no list knows yet. */
+  isPending: (line: PricedLine) => boolean
+  articleOf: (line: PricedLine) => ListedArticle | undefined
+  /** Its price was judged when it was rung up. */
+  wasHonest: (line: PricedLine) => boolean
 }
 
 export interface Verdict {
@@ -70,7 +83,7 @@ export function validateSale(sale: SaleInput, prices: PriceList): Verdict {
     }),
     ...billIssues(sale, prices),
   ]
-  const blocked = issues.some((issue) => issue.severity === 'block')
+  const blocked = issues.some(isBlocking)
   return { ok: !blocked, blocked, issues }
 }
 
@@ -93,55 +106,98 @@ function lineIssues(line: SaleLine, sale: SaleInput, prices: PriceList): SaleIss
     const code = line.parent_item_id ? 'supplement' : actual < 0 ? 'credit_line' : 'manual_line'
     return [{ code, severity: 'info', actual }]
   }
+  const isExternal = Boolean(sale.order_origin?.trim() || line.origin_device?.trim())
+  const issues = priceIssues(line, prices).map(
+    (issue): SaleIssue =>
+      isExternal && issue.code === 'price_mismatch'
+        ? { ...issue, code: 'external_price_differs', severity: 'warn' }
+        : issue,
+  )
+  return issues.some(isBlocking) && prices.wasHonest(line)
+    ? issues.filter((issue) => !isBlocking(issue))
+    : issues
+}
+
+const isBlocking = ({ severity }: SaleIssue) => severity === 'block'
+
+/** Whether a list that is in force now lets an article be sold at its price. */
+export const isHonest = (line: PricedLine, prices: PriceList): boolean =>
+  Boolean(line.product_id || line.combo_id) &&
+  usable(prices) !== null &&
+  !priceIssues(line, prices).some(isBlocking)
+
+function priceIssues(line: PricedLine, prices: PriceList): SaleIssue[] {
   const catalog = usable(prices)
   if (!catalog) return []
-
+  const actual = toCents(line.unit_price)
   const price = Math.abs(actual)
-  const isExternal = Boolean(sale.order_origin?.trim() || line.origin_device?.trim())
-  const differs = (expected: number[]): SaleIssue =>
-    isExternal
-      ? { code: 'external_price_differs', severity: 'warn', actual: price, expected }
-      : { code: 'price_mismatch', severity: 'block', actual: price, expected }
+  const pendingOr = (code: string, expected: number[]): SaleIssue =>
+    prices.isPending(line)
+      ? { code: 'pending_cloud_price', severity: 'warn', actual: price, expected }
+      : { code, severity: 'block', actual: price, expected }
 
-  if (!line.product_id) {
-    const expected = catalog.c?.[line.combo_id!]
+  const menu = line.product_id ? null : line.combo_id
+  if (menu) {
+    const expected = catalog.c?.[menu]
     if (expected === undefined) return [{ code: 'unknown_combo', severity: 'warn' }]
-    const honest = [expected, ...prices.former(line.combo_id, line)]
-    return honest.includes(price) ? [] : [differs(honest)]
+    const isListed = expected === price || prices.previous()?.c?.[menu] === price
+    return isListed ? [] : [pendingOr('price_mismatch', [expected])]
   }
 
-  const entry = catalog.p?.[line.product_id]
-  if (!entry && !catalog.x?.[line.product_id] && !prices.former(line.product_id, line).length) {
-    return prices.isPending(line.product_id)
+  const id = line.product_id!
+  const entry = catalog.p?.[id]
+  const issues: SaleIssue[] = entry?.[4] === 0 ? [{ code: 'inactive_product', severity: 'warn' }] : []
+  // Most lines cost what the list says first: nothing more is asked about those.
+  if (entry?.slice(0, 3).includes(price)) return issues
+  const previous = prices.previous()
+  if (!entry && !catalog.x?.[id] && !previous?.p?.[id]) {
+    return prices.isPending(line)
       ? [{ code: 'pending_cloud_product', severity: 'warn', actual: price }]
       : [{ code: 'unknown_product', severity: 'block', actual: price }]
   }
-  const issues: SaleIssue[] = entry?.[4] === 0 ? [{ code: 'inactive_product', severity: 'warn' }] : []
-  const expected = expectedPrices(line, catalog, prices.former)
+  const article = prices.articleOf(line)
+  const expected = expectedPrices(line, previous ? [catalog, previous] : [catalog], article)
   // An article may cost less than nothing.
   if (expected.includes(price) || expected.includes(actual)) return issues
-  if (entry?.[3] === 1) issues.push({ code: 'scale_label', severity: 'warn', actual: price, expected })
-  else if (prices.isPending(line.product_id)) {
-    issues.push({ code: 'pending_cloud_price', severity: 'warn', actual: price, expected })
-  } else issues.push(differs(expected))
-  return issues
+  return entry?.[3] === 1 || article?.is_labelled
+    ? [...issues, { code: 'scale_label', severity: 'warn', actual: price, expected }]
+    : [...issues, pendingOr('price_mismatch', expected)]
 }
 
-/** Every unit price that the catalogue accepts for a product line, in cents. */
-function expectedPrices(line: SaleLine, catalog: Catalogue, former: PriceList['former']): number[] {
-  const entry = catalog.p?.[line.product_id!]?.slice(0, 3) ?? []
-  const own = [...entry, ...former(line.product_id, line)]
-  const prices = [...own, ...(catalog.x?.[line.product_id!] ?? []), ...former(line.variant_id, line)]
-  const variant = catalog.vr?.[line.variant_id ?? '']
-  if (variant && variant[0] === line.product_id) prices.push(variant[1])
-  if (line.variant_extra !== null) prices.push(...own.map((price) => price + toCents(line.variant_extra!)))
-  // The line may have the rate for taking away, or the one that the product had before.
-  const rates = line.price_includes_vat === 0 ? [line.product_vat_rate, line.vat_rate] : []
-  const taxed = rates.flatMap((vat_rate) =>
-    prices.map((price) => toCents(grossPriceFor({ price: price / 100, price_includes_vat: 0, vat_rate }, 1))),
+/** What a list asks for a product. */
+const pricesIn = ({ p, x }: Catalogue, id: string) => [...(p?.[id]?.slice(0, 3) ?? []), ...(x?.[id] ?? [])]
+
+/** Every unit price that the lists accept for a product line, in cents. */
+function expectedPrices(
+  line: PricedLine,
+  lists: readonly Catalogue[],
+  article: ListedArticle | undefined,
+): number[] {
+  const own = lists.flatMap((list) => pricesIn(list, line.product_id!))
+  const variants = lists.flatMap(({ vr }) => {
+    const [product, price] = vr?.[line.variant_id ?? ''] ?? []
+    return product === line.product_id ? [price!] : []
+  })
+  const extra = article?.variant_extra ?? null
+  const withExtra = (prices: number[], more: number) => [...prices, ...prices.map((price) => price + more)]
+  const prices = [...(extra === null ? own : withExtra(own, toCents(extra))), ...variants]
+  if (article?.price_includes_vat !== 0) return sorted(prices)
+
+  // The list has whole cents where the till's own price without VAT may have more decimals.
+  const exact = [article.price, article.price_list2, article.price_list3].map(numberOf)
+  const known = (extra === null ? exact : withExtra(exact, extra)).filter((price) =>
+    prices.includes(toCents(price)),
   )
-  return [...new Set([...prices, ...taxed].filter(Number.isInteger))].sort((a, b) => a - b)
+  const taxed = [...prices.map((price) => price / 100), ...known].flatMap((price) =>
+    // The line may have the rate for taking away, or the one that the product had before.
+    [article.vat_rate, line.vat_rate].map((vat_rate) =>
+      toCents(grossPriceFor({ price, price_includes_vat: 0, vat_rate }, 1)),
+    ),
+  )
+  return sorted([...prices, ...taxed])
 }
+
+const sorted = (prices: number[]) => [...new Set(prices.filter(Number.isInteger))].sort((a, b) => a - b)
 
 function billIssues(sale: SaleInput, prices: PriceList): SaleIssue[] {
   const issues: SaleIssue[] = []

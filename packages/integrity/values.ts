@@ -1,6 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 
-type Key = 'had_trusted' | 'pinned_key' | 'log_sent_id' | 'log_left'
+type Key = 'had_trusted' | 'pinned_key' | 'log_sent_id' | 'log_left' | 'accepted_edits'
 
 export const integrityValue = (db: Db, key: Key): string | null =>
   db.prepare<{ v: string | null }>('SELECT v FROM integrity_kv WHERE k = ?').get(key)?.v ?? null

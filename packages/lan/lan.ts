@@ -12,7 +12,7 @@ import { createPeerGuard } from './peers/guard'
 import { createPeerKey } from './peers/key'
 import { createRelay } from './peers/relay'
 import { peerRoutes } from './peers/routes'
-import { peerOpen } from './peers/signing'
+import { markOf, peerOpen } from './peers/signing'
 import { createPairing } from './phones/pairing'
 import { phoneRoutes } from './phones/routes'
 import { isSelfHost, listLanCandidates, readInterfaces } from './web/addresses'
@@ -107,6 +107,10 @@ export function createLan(parts: LanParts, options: LanOptions) {
     open(sealed) {
       const shopKey = key.current()
       return shopKey ? peerOpen(shopKey, sealed) : undefined
+    },
+    mark(text) {
+      const shopKey = key.current()
+      return shopKey && markOf(shopKey, text)
     },
     urls,
     claim: claims.claim,

@@ -31,6 +31,8 @@ export interface PeersDoor {
   ask(url: string, question?: PeerQuestion): Promise<Fields | null>
   /** What another till of the shop sealed with their common key; undefined for anything else. */
   open(sealed: string): unknown
+  /** What only a till of the shop can write under a text; null without their common key. */
+  mark(text: string): string | null
   /** Addresses under which this till's web server can be reached; empty while it is stopped. */
   urls(): string[]
   /** Serves a document for an hour; null when no web server runs. */
@@ -64,6 +66,7 @@ export const noPeers: PeersDoor = {
   holdTable: () => false,
   ask: async () => null,
   open: () => undefined,
+  mark: () => null,
   urls: () => [],
   publishPdf: () => null,
   claim: async () => ({ ok: true, copies: [], end: () => {} }),

@@ -1,3 +1,5 @@
+import { refreshCatalogSoon } from '@zoltpos/integrity/catalogue'
+import { noteAccepted } from '@zoltpos/integrity/own-prices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Row, Tx } from '@zoltpos/local-db/store'
@@ -176,9 +178,18 @@ function bodyOf(payload: string | null): unknown {
 
 /** What an answer means for the queued change. */
 function settle(till: Till, change: Change, answer: CloudAnswer) {
-  if (answer.ok) till.db.write((tx) => removeSent(tx, change))
+  if (answer.ok) takenOver(till, change)
   else if (isPermanentRejection(answer)) abandon(till, change, answer)
   else countFailure(till, change, answer)
+}
+
+/** The price list that knows the new price is only now being made. */
+function takenOver(till: Till, change: Change) {
+  till.db.write((tx) => {
+    removeSent(tx, change)
+    if (change.kind === 'product') noteAccepted(tx, [change.id])
+  })
+  if (change.kind === 'product') refreshCatalogSoon(till)
 }
 
 /** A change made while this one was on its way has another payload and stays. */

@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { refreshCatalogSoon } from '@zoltpos/integrity/catalogue'
+import { AGREED_MENUS, noteAccepted } from '@zoltpos/integrity/own-prices'
 import { insertRow, knownId, upsertRow } from '@zoltpos/local-db/insert'
 import { readSetting, writeSetting } from '@zoltpos/local-db/settings'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -22,8 +24,6 @@ import type { Queue } from '../line/queue'
 
 // Fixed menus are edited here and in the back office. What both last agreed on is remembered as one fingerprint for
 // each combo; a combo that differs from its own has a change to send, and until then no pull touches it.
-
-const AGREED = 'sync.combos_cloud'
 
 interface LocalCombo {
   id: string
@@ -70,7 +70,7 @@ const comboFingerprint = (combo: Fields | LocalCombo): string =>
       .sort(),
   ])
 
-const agreedCombos = (db: Db) => storedRecord(readSetting(db, AGREED))
+const agreedCombos = (db: Db) => storedRecord(readSetting(db, AGREED_MENUS))
 
 export function localComboChanges(db: Db) {
   const all = readLocalCombos(db)
@@ -82,7 +82,9 @@ export function localComboChanges(db: Db) {
   return { known: true, all, upserts, deleted, total: upserts.length + deleted.length }
 }
 
-export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<{ ok: boolean }> {
+export async function pushLocalCombos(
+  till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>,
+): Promise<{ ok: boolean }> {
   const { db, cloud } = till
   if (!cloud.token()) return { ok: false }
   const { known, all, upserts, deleted, total } = localComboChanges(db)
@@ -108,8 +110,10 @@ export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud' | 'clock'>
         if (sent === null) delete agreed[id]
         else agreed[id] = sent
       }
-      writeSetting(tx, AGREED, agreed)
+      writeSetting(tx, AGREED_MENUS, agreed)
+      noteAccepted(tx, idsOf(false))
     })
+    refreshCatalogSoon(till)
     left -= some.length
     return answer
   })
@@ -118,7 +122,7 @@ export async function pushLocalCombos(till: Pick<Till, 'db' | 'cloud' | 'clock'>
 
 type CombosSync = { ok: true } | { ok: false; reason: string }
 
-export const combosSync = (till: Pick<Till, 'db' | 'cloud' | 'clock'>): Promise<CombosSync> =>
+export const combosSync = (till: Pick<Till, 'db' | 'cloud' | 'clock' | 'log'>): Promise<CombosSync> =>
   asking(till, async (question) => {
     const { db, cloud } = till
     if (!cloud.token()) return { ok: false, reason: 'no_pos_token' }
@@ -161,7 +165,7 @@ function adoptCombos(tx: Tx, combos: Fields[]) {
   for (const combo of readLocalCombos(tx)) {
     if (!pending.has(combo.id)) agreed[combo.id] = comboFingerprint(combo)
   }
-  writeSetting(tx, AGREED, agreed)
+  writeSetting(tx, AGREED_MENUS, agreed)
 }
 
 function writeCombo(tx: Tx, combo: Fields) {

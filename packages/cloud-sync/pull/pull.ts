@@ -4,6 +4,7 @@ import { fieldsOf, textOf } from '@zoltpos/pos-core/fields'
 import { readStamp, utcStamp } from '@zoltpos/pos-core/time'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { startLoop } from '@zoltpos/runtime/loop'
+import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { combosSync } from '../catalogue/combos'
 import { changesActive, changesVersion } from '../line/changes'
@@ -22,6 +23,7 @@ const SECOND = 1000
 const MINUTE = 60 * SECOND
 const FULL_PULL = 'cloud.force_full_pull'
 const OVERLAP_MS = 90 * SECOND
+const LIST_MS = 3 * SECOND
 
 /** The back office's and the till's clocks differ a little: what was written around the last pull is asked again. */
 export function sinceWithOverlap(last: string | null): string | null {
@@ -32,7 +34,7 @@ export function sinceWithOverlap(last: string | null): string | null {
 
 /** One pull from start to end. Without token or network nothing changes and the next one tries again. */
 export async function syncOnce(till: Till): Promise<PullResult> {
-  const { settings, cloud, events, log } = till
+  const { settings, clock, cloud, events, log } = till
   if (!cloud.token()) return { applied: 0, ok: false }
   // What was changed here goes first, or the pull would bring the older copy.
   await pushLocalCustomers(till).catch((error) => log.error('[customers] push error:', error))
@@ -58,10 +60,12 @@ export async function syncOnce(till: Till): Promise<PullResult> {
   if (full && whole && settings.get(FULL_PULL) === 'running') settings.remove(FULL_PULL)
   await floorSync(till).catch((error) => log.error('[floor] sync error:', error))
   await combosSync(till).catch((error) => log.error('[combos] sync error:', error))
+  // Whoever hears of new prices rings them up, and they have to count as honest then.
+  if (applied) {
+    const list = refreshIntegrityCatalog(till).catch((error) => log.error('[integrity] price list:', error))
+    await within(clock, LIST_MS, list)
+  }
   events.emit('cloud:sync-applied')
-  // The next prices may follow within minutes, and what is sold at these until then has to count as honest.
-  if (applied)
-    await refreshIntegrityCatalog(till).catch((error) => log.error('[integrity] price list:', error))
   return { applied, ok: true }
 }
 

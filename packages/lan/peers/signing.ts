@@ -11,6 +11,7 @@ import {
 
 /** Never the first line of a request's text, which is a method in capitals. */
 const RESPONSE = 'response'
+const MARK = 'mark'
 const SEAL_LABEL = 'zoltpos-peer-seal'
 
 export interface SignedParts {
@@ -35,6 +36,9 @@ export const sha256Of = (data: string | Buffer): string => createHash('sha256').
 
 export const hmacHex = (key: Buffer, text: string): string =>
   createHmac('sha256', key).update(text).digest('hex')
+
+/** Stands on thousands of order lines: as long as it has to be. */
+export const markOf = (key: Buffer, text: string): string => hmacHex(key, `${MARK}\n${text}`).slice(0, 32)
 
 export function safeEqualHex(a: unknown, b: unknown): boolean {
   if (typeof a !== 'string' || typeof b !== 'string' || !a) return false

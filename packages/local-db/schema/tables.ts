@@ -80,7 +80,7 @@ const TABLES = [
     euros REAL NOT NULL
   )`,
   'CREATE INDEX IF NOT EXISTS idx_order_credits_order ON order_credits (order_id)',
-  // What earlier price lists asked, in cents, until when
+  // Until 1.3: what earlier price lists asked, in cents, until when
   `CREATE TABLE IF NOT EXISTS former_prices (
     article TEXT NOT NULL,
     price INTEGER NOT NULL,

@@ -19,6 +19,10 @@ export function grossPriceFor(product: CatalogPrices, list: number): number {
   return r2(price * (1 + numberOf(product.vat_rate) / 100))
 }
 
+/** Scales know an article by a short number, which is what their labels carry. */
+export const hasScaleNumber = ({ barcode }: { barcode?: string | null }): boolean =>
+  /^\d{1,5}$/.test(barcode ?? '')
+
 const SORT_MODES = ['manual', 'name_asc', 'name_desc', 'price_asc', 'price_desc'] as const
 export type SortMode = (typeof SORT_MODES)[number]
 

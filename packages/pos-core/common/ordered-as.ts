@@ -37,7 +37,9 @@ export interface OrderedDish {
 }
 
 export interface OrderedAs extends OrderedArticle {
-  /** When it was rung up first: its price is one of that time. */
+  /** A till's mark under its price, which the shop's list had when it was rung up. */
+  honest?: string
+  /** Until 1.3: when it was rung up, in its place. */
   at?: number
   dishes?: OrderedDish[]
 }

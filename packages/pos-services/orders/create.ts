@@ -8,7 +8,7 @@ import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { noteCharge } from '@zoltpos/terminals/card-charges'
 import type { Till } from '@zoltpos/till/till'
 import type { NewOrder, OrderCopied } from './bill/answers'
-import { insertOrderLine } from './bill/insert-line'
+import { ringUp } from './bill/insert-line'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
 import { moveVariantStock } from './bill/stock'
@@ -90,7 +90,7 @@ export function duplicateOrder(
     })
     const copies = new Map(lines.map((line) => [line.id, randomUUID()]))
     for (const line of lines) {
-      insertOrderLine(tx, {
+      ringUp(till, tx, {
         ...lineFields(line),
         id: copies.get(line.id)!,
         order_id: id,

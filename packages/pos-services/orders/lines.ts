@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isTraining } from '@zoltpos/fiscal-engine/devices'
+import { judged } from '@zoltpos/integrity/honest-prices'
 import { logActivity } from '@zoltpos/local-db/activity'
 import { knownId } from '@zoltpos/local-db/insert'
 import type { Db } from '@zoltpos/local-db/store'
@@ -26,7 +27,7 @@ import {
   type NewLine,
 } from './bill/answers'
 import { tombstoneItem } from './bill/deletions'
-import { insertOrderLine, listed } from './bill/insert-line'
+import { insertOrderLine, listed, ringUp } from './bill/insert-line'
 import { beginInMode, otherMode } from './bill/mode'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
@@ -83,7 +84,7 @@ function addLine(till: Till, line: NewLine): LineAdded {
       discount_value: null,
       origin_device: origin ?? whole?.origin_device ?? null,
     }
-    const insert = () => insertOrderLine(tx, added, till.clock.now())
+    const insert = () => (whole ? insertOrderLine(tx, added) : ringUp(till, tx, added))
     if (isSent(whole)) keepForCooks(till, tx, order.id)
     if (whole) insert()
     else heardElsewhere(till, tx, insert)
@@ -143,10 +144,13 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     const write = () => {
       const { product_id = line.product_id } = patch
       const isOther = product_id !== line.product_id
+      const article = isOther ? listed(tx, { ...line, product_id }) : line.ordered_as
+      const isPriced = isOther || numberOf(unit_price ?? line.unit_price) !== line.unit_price
+      const next = { ...line, ...patch, ordered_as: article }
       const changed = {
         ...changeable(patch),
         status,
-        ...(isOther && { ordered_as: listed(tx, { ...line, product_id }) }),
+        ...(isPriced && { ordered_as: judged(till, next).ordered_as }),
       }
       const update = buildUpdate('order_items', changed, Object.keys(changed), lineId)
       if (update) tx.prepare(update.sql).run(...update.params)

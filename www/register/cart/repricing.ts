@@ -1,4 +1,4 @@
-import { type CatalogPrices, grossPriceFor } from '@zoltpos/pos-core/catalog'
+import { type CatalogPrices, grossPriceFor, hasScaleNumber } from '@zoltpos/pos-core/catalog'
 import { isPricedElsewhere } from '@zoltpos/pos-core/fiscal-belgium/device-id'
 import { numberOf, r2 } from '@zoltpos/pos-core/money'
 import { translator } from '../../shell/i18n/translator'
@@ -97,6 +97,12 @@ export function applyCatalogToCart(next: readonly Product[]) {
   if (count) tell('ok', translator.t('pos.cart_repriced', { count }), 3000)
 }
 
+/** What a scale has priced stands on the pack. */
+const isFromLabel = ({ unit_price }: CartLine, product: Product, list: number) =>
+  screen.getState().scaleMode === 'price' &&
+  hasScaleNumber(product) &&
+  !sameCents(Math.abs(unit_price), grossPriceFor(product, list))
+
 /** Every line follows the other list, also one that had a price of its own, but for what was priced elsewhere or paid. */
 export function switchPriceList(list: number) {
   screen.setState({ showPlPicker: false })
@@ -109,6 +115,7 @@ export function switchPriceList(list: number) {
     items.flatMap((line) => {
       const product = isRepriced(line) ? byId.get(line.product_id!) : undefined
       if (!product || product.sold_by_weight || isPricedElsewhere(line.origin_device)) return []
+      if (isFromLabel(line, product, priceList)) return []
       const price = grossPriceFor(product, list)
       const unit_price = isAvoirLine(line) ? -Math.abs(price) : price
       return sameCents(unit_price, line.unit_price) ? [] : [{ id: line.id, ...withPrice(line, unit_price) }]

@@ -6,6 +6,7 @@ import { useSupervisorStore } from '../../state/supervisor'
 import { useToast } from '../../ui/toast'
 import { addCombo, addDepartment, addWeightedProduct, takePendingQty } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
+import { switchPriceList } from '../cart/repricing'
 import { reloadCatalog } from '../catalogue/catalogue-loading'
 import { openDialog } from '../dialogs/open'
 import { usePosScreenStore } from '../screen'
@@ -82,6 +83,19 @@ test.each([
     expect(shop.row('SELECT qty FROM order_items') ?? { qty }).toEqual({ qty })
   },
 )
+
+test('what a scale has priced costs what stands on the pack, on every price list', async () => {
+  shop.run(
+    "UPDATE products SET barcode = '1234', price = 6.5, price_list2 = 6, sold_by_weight = 0 WHERE id = 'bag'",
+  )
+  await reloadCatalog()
+  screen.setState({ scaleMode: 'price' })
+  await scanCode('2001234004008')
+  for (const list of [2, 1]) {
+    switchPriceList(list)
+    expect(shop.cart()).toEqual(['1 Bag 4'])
+  }
+})
 
 describe('a reader', () => {
   test('is heard while the back office is asked about the code before', async () => {

@@ -1,4 +1,5 @@
 import { asListed } from '@zoltpos/bill/ordered-as'
+import { judged, type PriceTill } from '@zoltpos/integrity/honest-prices'
 import { insertRow } from '@zoltpos/local-db/insert'
 import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Db, Tx } from '@zoltpos/local-db/store'
@@ -15,8 +16,14 @@ type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
     >
   >
 
+type NewRow = Required<LineFields> & OwnFields
+
+/** What is rung up now has its price judged now. */
+export const ringUp = (till: PriceTill, tx: Tx, line: NewRow) =>
+  insertOrderLine(tx, judged(till, { ...line, ordered_as: articleOf(tx, line) }))
+
 /** The only way in which a line comes into an order. */
-export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields, nowMs?: number) =>
+export const insertOrderLine = (tx: Tx, line: NewRow) =>
   insertRow<Partial<OrderLine>>(tx, 'order_items', {
     ...withMarks(line),
     course: line.course ?? 1,
@@ -27,21 +34,20 @@ export const insertOrderLine = (tx: Tx, line: Required<LineFields> & OwnFields, 
     ...(line.unit_price < 0 &&
       line.product_id && { bottles: line.bottles ?? ownBottles(tx, line.product_id) }),
     station: line.status && line.status !== 'pending' ? line.station : null,
-    ordered_as: orderedAsOf(line.ordered_as) ? line.ordered_as : listed(tx, line, nowMs),
+    ordered_as: articleOf(tx, line),
   })
+
+const articleOf = (db: Db, line: NewRow) =>
+  orderedAsOf(line.ordered_as) ? line.ordered_as : listed(db, line)
 
 /** Not every device says of an article below zero what it is. */
 const ownBottles = (db: Db, productId: string) =>
   bottlesAt(db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)?.price)
 
 /** From now on, nobody asks the catalogue about this line again. */
-export function listed(
-  db: Db,
-  line: Pick<LineFields, 'product_id' | 'combo_id'>,
-  nowMs?: number,
-): string | null {
+export function listed(db: Db, line: Pick<LineFields, 'product_id' | 'combo_id'>): string | null {
   const article = asListed(db, line)
-  return article && JSON.stringify({ ...article, at: nowMs })
+  return article && JSON.stringify(article)
 }
 
 /** A gift card's number as a line that sells it may carry it; null for anything else. */

@@ -5,7 +5,7 @@ import type { Db, Tx } from '@zoltpos/local-db/store'
 import { carrying, lineFields } from '@zoltpos/pos-core/line-fields'
 import type { Till } from '@zoltpos/till/till'
 import { takeOverTable } from '../../tables/take-over'
-import { insertOrderLine } from '../bill/insert-line'
+import { ringUp } from '../bill/insert-line'
 import { beginInMode, otherMode } from '../bill/mode'
 import { type Order, orderById } from '../bill/order'
 import { recalcOrderTotal } from '../bill/order-total'
@@ -75,8 +75,7 @@ function write(till: Till, phone: PhoneOrder, openId: string | null): string | n
     if (!otherMode(tx, order)) beginInMode(tx, order)
     const customer = knownId(tx, 'customers', phone.customer_id)
     if (customer) given = giveTo(till, tx, order, customer)
-    for (const line of phone.lines)
-      insertOrderLine(tx, lineOf(tx, orderId, line, phone.origin_device), till.clock.now())
+    for (const line of phone.lines) ringUp(till, tx, lineOf(tx, orderId, line, phone.origin_device))
     recalcOrderTotal(tx, orderId)
     return orderId
   })
