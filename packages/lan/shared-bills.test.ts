@@ -137,21 +137,24 @@ const giftCard =
 const reopen: Act = ({ till }) => reopenOrder(till, BILL)
 const cancel: Act = ({ till }) => cancelOrder(till, BILL)
 
-/** Everything that this till's receipts sold. */
-const refund: Act = async ({ till }) => {
-  let ok = false
-  for (const { number } of till.db
-    .prepare<{ number: number }>(
-      'SELECT receipt_number AS number FROM receipts WHERE total > 0 AND voided = 0 ORDER BY rowid',
-    )
-    .all()) {
-    const found = lookUpRefund(till, { number })
-    if (!found.ok) continue
-    const items = found.items.map(({ id, qty }) => ({ order_item_id: id, qty }))
-    ok = (await refundReceipt(till, { number, items, method: 'cash' })).ok || ok
+/** Everything that this till's receipts sold, or only the first of them. */
+const refundOf =
+  (most: number): Act =>
+  async ({ till }) => {
+    let ok = false
+    for (const { number } of till.db
+      .prepare<{ number: number }>(
+        'SELECT receipt_number AS number FROM receipts WHERE total > 0 AND voided = 0 ORDER BY rowid LIMIT ?',
+      )
+      .all(most)) {
+      const found = lookUpRefund(till, { number })
+      if (!found.ok) continue
+      const items = found.items.map(({ id, qty }) => ({ order_item_id: id, qty }))
+      ok = (await refundReceipt(till, { number, items, method: 'cash' })).ok || ok
+    }
+    return { ok }
   }
-  return { ok }
-}
+const refund = refundOf(10)
 
 /** Who does which of the acts: one letter for each. `parted`: the one that only its own till hears of at first. */
 interface Shift {
@@ -250,6 +253,11 @@ test.each<[string, Act[], whole?: 'while they hear each other']>([
   ['a gift card waits for the bill', [giftCard(29), payAll], 'while they hear each other'],
   ['a gift card waits, and nothing is sold', [giftCard(29), cancel], 'while they hear each other'],
   ['taken up again', [payAll, reopen, order(7), payAll]],
+  [
+    'reopened after one of two had it back',
+    [share(2), share(), refundOf(1), reopen],
+    'while they hear each other',
+  ],
   ['given back after reopening', [share(2), share(), reopen, refund, cancel]],
 ])('a bill gives at two tills what it gives at one: %s', async (_, acts, whole) => {
   const alone = await evening(acts, { tills: 'a' })

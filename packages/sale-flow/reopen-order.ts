@@ -23,6 +23,7 @@ import type { ReceiptRow } from '@zoltpos/receipt/receipt-row'
 import { keepSoldLines, linesSold } from '@zoltpos/receipt/sale-pricing'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { RtReference, RtVoided } from '@zoltpos/till/fiscal'
+import { claimWhenFree } from '@zoltpos/till/peers'
 import type { Till } from '@zoltpos/till/till'
 import { refundsInProgress } from './refund'
 import { cardsInUse, refusalOfCards } from './refund-gift-cards'
@@ -49,11 +50,25 @@ export async function reopenOrder(
   for (const sale of sales) refunds.add(sale)
   try {
     return await inTurnOfOrders(till, [orderId], () =>
-      reopen(till, orderId, staffId ?? null, [papers ?? []].flat()),
+      reopenClaimed(till, orderId, staffId ?? null, [papers ?? []].flat()),
     )
   } finally {
     orders.delete(orderId)
     for (const sale of sales) refunds.delete(sale)
+  }
+}
+
+/** What went back at another till would be asked for again. */
+async function reopenClaimed(till: Till, orderId: string, ...asked: [string | null, PaperReference[]]) {
+  const refusal = refusalOf(till.db, orderId)
+  if (refusal) return refusal
+  const claim = await claimWhenFree(till, orderId)
+  try {
+    return claim.refunded
+      ? ({ ok: false, reason: 'has_refunds' } as const)
+      : await reopen(till, orderId, ...asked)
+  } finally {
+    if (claim.ok) claim.end()
   }
 }
 

@@ -13,10 +13,10 @@ export interface PeerQuestion {
 export type Claim =
   /**
    * `copies`: an order as each of the others has it. `cancelled`: what those say that cancelled it. `end` says that the
-   * claim is over.
+   * claim is over. `refunded`: one of them has given money back for it since it had ended.
    */
-  | { ok: true; copies: object[]; cancelled?: PeerEvent[]; end(): void }
-  | { ok: false; reason: 'busy' | 'paid_elsewhere' }
+  | { ok: true; copies: object[]; cancelled?: PeerEvent[]; refunded?: true; end(): void }
+  | { ok: false; reason: 'busy' | 'paid_elsewhere'; refunded?: true }
 
 /** The shop's other tills, on the local network or through the back office. */
 export interface PeersDoor {

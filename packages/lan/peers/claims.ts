@@ -9,6 +9,7 @@ import { takenByVoided } from '@zoltpos/pos-services/orders/money/back-when-void
 import { leftOfOrder } from '@zoltpos/pos-services/orders/money/due'
 import { moneyTaken } from '@zoltpos/pos-services/orders/money/money-taken'
 import {
+  hasLateRefund,
   hasValidReceipt,
   type PaidPart,
   paidParts,
@@ -50,6 +51,8 @@ interface ClaimAnswer {
   busy?: boolean
   /** This till's copy. */
   order?: object
+  /** Since it had ended, money for it went back here. */
+  refunded?: true
   /** The revision of one that was cancelled here, */
   cancelled?: number
   /** and what else other tills hear of it. */
@@ -94,14 +97,16 @@ export function createOrderClaims(
       const answers = await Promise.all(urls.map((url) => askFor(url, orderId)))
       silent = urls.filter((_, at) => !answers[at])
       const refused = answers.filter((answer) => answer?.taken === true)
+      const refunded = answers.some((answer) => answer?.refunded) && ({ refunded: true } as const)
       if (claim.lost || refused.length > 0) {
         end()
-        return { ok: false, reason: refused.some((answer) => !answer?.busy) ? 'paid_elsewhere' : 'busy' }
+        const reason = refused.some((answer) => !answer?.busy) ? 'paid_elsewhere' : 'busy'
+        return { ok: false, reason, ...refunded }
       }
       claim.granted = true
       const copies = answers.flatMap((answer) => answer?.order ?? [])
       const cancelled = answers.flatMap((answer) => cancellationIn(answer, orderId) ?? [])
-      return { ok: true, copies, ...(cancelled.length && { cancelled }), end }
+      return { ok: true, copies, ...(cancelled.length && { cancelled }), ...refunded, end }
     },
 
     answer(orderId, tillId, receipts) {
@@ -110,14 +115,15 @@ export function createOrderClaims(
       if (own) own.lost = true
       const told = paidPartsOf(receipts) ?? []
       learnReceipts(db, orderId, told)
+      const refunded = hasLateRefund(db, orderId) && ({ refunded: true } as const)
       if (isPaid(db, orderId, clock.now(), told) || wasTakenIn(db, orderId) || isOnOtherBill(db, orderId))
-        return { taken: true }
+        return { taken: true, ...refunded }
       const order = orderById(db, orderId)
       if (order?.status === 'cancelled') {
         const ended = toldOf(cancelledHere(db, order))
         return { taken: false, cancelled: order.revision, ended }
       }
-      return { taken: false, order: copyOf(db, orderId) }
+      return { taken: false, ...refunded, order: copyOf(db, orderId) }
     },
   }
 }

@@ -109,6 +109,14 @@ export const paidParts = (db: Db, orderId: string): PaidPart[] => [
   ...partsElsewhere(db, orderId),
 ]
 
+/** Money for it went back after it had ended. */
+export const hasLateRefund = (db: Db, orderId: string): boolean =>
+  db
+    .prepare(
+      'SELECT 1 FROM receipts WHERE order_id = ? AND refund_of IS NOT NULL AND settled IS NULL AND voided = 0',
+    )
+    .get(orderId) !== undefined
+
 /** The order goes on: what went back since it had ended is owed again here, too. */
 export function countLateRefunds(tx: Tx, orderId: string) {
   const late = tx
