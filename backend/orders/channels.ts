@@ -4,6 +4,7 @@ import type { PaymentLine } from '@zoltpos/pos-core/payments'
 import { noteListRead } from '@zoltpos/pos-services/kitchen/displays'
 import { fireAll, fireCourse, resendKitchen } from '@zoltpos/pos-services/kitchen/fire'
 import { linesForOrders, linesOfOrder } from '@zoltpos/pos-services/kitchen/lines'
+import { noteReturned } from '@zoltpos/pos-services/kitchen/returned'
 import { ordersAtRegister } from '@zoltpos/pos-services/orders/at-register'
 import type {
   Correction,
@@ -83,6 +84,8 @@ export const orderChannels = (till: Till) => ({
   'db:order-items:update': (lineId: string, patch: LinePatch) => updateOrderItem(till, lineId, patch),
   'db:order-items:remove': (lineId: string, staffId?: string | null) =>
     removeOrderItem(till, lineId, staffId),
+  /** Guests sent so much of the line back; it is taken off next. */
+  'db:order-items:returned': (lineId: string, units: number) => noteReturned(till, lineId, units),
   'db:order-corrections:add': (correction: Correction) => addOrderCorrection(till, correction),
 
   'intake:entries': () => intakeEntries(till),

@@ -306,6 +306,29 @@ describe('of a dish that the kitchen has', () => {
     expect([papers.length, await shop.orders['db:orders:fire-all'](id)]).toEqual([1, { ok: true, fired: 0 }])
   })
 
+  test('what was sent back is not cancelled, and another one is made', async () => {
+    const { shop, id, pizza } = await sent()
+    const order = async () => {
+      await line(shop, id, { product_id: 'pizza' })
+      await shop.orders['db:orders:fire-all'](id)
+    }
+    const comesBack = async () => {
+      shop.orders['db:order-items:returned'](pizza, 1)
+      await shop.orders['db:order-items:update'](pizza, { qty: 1 })
+    }
+    await comesBack()
+    await order()
+    const read = async () => {
+      await shop.till.clock.advance(900)
+      return papers.splice(0).map(({ text }) => withoutHeading(text))
+    }
+    expect(await read()).toEqual(['-- Entrées --, 1 x Pizza'])
+    await order()
+    shop.orders['db:order-items:returned'](pizza, 1)
+    await shop.orders['db:order-items:remove'](pizza)
+    expect(await read()).toEqual(['-- Entrées --, 1 x Pizza'])
+  })
+
   test('a note on the whole order reaches each station that makes something for it', async () => {
     const { shop, id, beer } = await sent()
     await shop.orders['db:order-items:update'](beer, { status: 'served' })

@@ -28,6 +28,11 @@ export function paperCooks() {
     faults,
     /** What they make for a table. */
     madeFor: (table: string) => of(table).toSorted(),
+    /** A guest has it before him. */
+    serve(table: string, dish: string) {
+      if (of(table).includes(dish)) of(table).splice(of(table).indexOf(dish), 1)
+      else faults.push(`nobody made ${dish} for table ${table}`)
+    },
     /** The waiter tells them where to bring it. */
     move: (from: string, to: string) => void of(to).push(...of(from).splice(0)),
     read(text: readonly string[]) {
@@ -68,11 +73,12 @@ export function paperCooks() {
   }
 }
 
-/** The dishes of a bill, in the same words. */
-export function wantedDishes(db: Db, orderId: string): string[] {
+/** The dishes of a bill, or of one of its lines, in the same words. */
+export function wantedDishes(db: Db, orderId: string, lineId?: string): string[] {
   const lines = linesOfOrder(db, orderId)
   return lines
     .filter(({ parent_item_id, status }) => !parent_item_id && status !== 'pending')
+    .filter(({ id }) => !lineId || id === lineId)
     .flatMap(({ id, product_name, notes, course, qty }) => {
       const addOns = lines.filter(({ parent_item_id }) => parent_item_id === id)
       const words = [notes, ...addOns.map((addOn) => addOn.product_name)].filter(Boolean)

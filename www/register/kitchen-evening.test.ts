@@ -163,3 +163,28 @@ test('whatever is changed after it was sent, cooks at a display make each dish o
   for (let seed = 1; seed <= 40; seed++) faults.push(...(await evening(seed)))
   expect(faults).toEqual([])
 })
+
+test.each([true, false])(
+  'cooks at a display make the dish that replaces one that came back (ordered first: %s)',
+  async (isLate) => {
+    const { till, orders } = await openRegister({ modules: ['tables', 'kitchen'] })
+    const list = kitchenList()
+    Object.assign(till, { cloud: list.cloud('till') })
+    const { id: order_id } = orders['db:orders:create']({ table_id: 't4' })
+    const order = async () => {
+      const pizza = { order_id, product_id: 'pizza', product_name: 'Pizza', unit_price: 10 }
+      const { id = '' } = await orders['db:order-items:add'](pizza)
+      await orders['db:orders:fire-all'](order_id)
+      await till.clock.advance(1000)
+      return id
+    }
+    const first = await order()
+    list.tickets[0]!.status = 'served'
+    if (isLate) await order()
+    orders['db:order-items:returned'](first, 1)
+    await orders['db:order-items:remove'](first)
+    if (!isLate) await order()
+    await till.clock.advance(1000)
+    expect(list.tickets.map(({ status }) => status)).toEqual(['served', 'new'])
+  },
+)

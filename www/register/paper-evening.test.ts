@@ -30,6 +30,16 @@ async function evening(seed: number): Promise<string[]> {
     ...waiter.acts,
     () => goTo(TABLES[below(2)]!),
     async () => {
+      await persistAllNewItems()
+      await fire()
+      await goTo(cart().tableId!)
+      await settle()
+      await waiter.returnOne(({ db_id }) => {
+        const { orderId, tableId } = cart()
+        cooks.serve(tableId!.slice(1), wantedDishes(till.db, orderId!, db_id!)[0]!)
+      })
+    },
+    async () => {
       if (below(3)) return
       const { orderId, tableId } = cart()
       await persistAllNewItems()

@@ -1,7 +1,12 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import type { Fields } from '@zoltpos/pos-core/fields'
-import { isCooking, linesById, linesForOrders, stationFinder } from '@zoltpos/pos-services/kitchen/lines'
-import { listedDish } from '@zoltpos/pos-services/kitchen/push'
+import {
+  isCooking,
+  linesById,
+  linesForOrders,
+  listedDish,
+  stationFinder,
+} from '@zoltpos/pos-services/kitchen/lines'
 import type { KitchenLine } from '@zoltpos/pos-services/orders/bill/answers'
 
 interface KitchenOrder {

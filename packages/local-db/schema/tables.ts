@@ -157,6 +157,13 @@ const TABLES = [
   )`,
   // What cooks had read of an order before it was changed, until they are told
   'CREATE TABLE IF NOT EXISTS kitchen_read (order_id TEXT PRIMARY KEY, read TEXT NOT NULL)',
+  // Dishes that are off the bill because guests sent them back
+  `CREATE TABLE IF NOT EXISTS kitchen_returned (
+    order_id TEXT NOT NULL,
+    returned TEXT NOT NULL,
+    at TEXT NOT NULL DEFAULT (datetime('now'))
+  )`,
+  'CREATE INDEX IF NOT EXISTS idx_kitchen_returned_order ON kitchen_returned (order_id)',
   // Paper on its way to a kitchen printer
   `CREATE TABLE IF NOT EXISTS kitchen_printing (
     id TEXT PRIMARY KEY,

@@ -188,6 +188,7 @@ export const CHANNELS = {
   'db:order-items:update': { generic: true, member: 'updateOrderItem', alone: done },
   'db:order-items:remove': { generic: true, member: 'removeOrderItem', alone: done },
   'db:order-items:for-orders': { generic: true },
+  'db:order-items:returned': { generic: true },
   'db:kds:list': { outside: 'polled', generic: true },
   'db:kds:status': { outside: 'asked', generic: true },
   'kds:snapshot': { generic: true },

@@ -4,10 +4,12 @@ import { jointNote } from '@zoltpos/pos-core/joint-note'
 import type { Stop } from '@zoltpos/runtime/clock'
 import { perTill } from '@zoltpos/runtime/memory'
 import type { Till } from '@zoltpos/till/till'
+import type { OrderLine } from '../orders/bill/order'
 import type { Dish } from './difference'
 import { type Read, sentDishes } from './dishes'
 import { comandaLabels } from './labels'
 import { hasPaper, inWords, notePaper, print } from './print'
+import { keepReturned } from './returned'
 import { againOf, type Slip, slipsOf } from './slips'
 import { expectOnDisplay } from './unread'
 
@@ -32,6 +34,10 @@ export function keepAsSent(till: Till, tx: Tx, orderId: string, sent: readonly W
   const asSent = dishes.map((dish) => ({ ...dish, ...sent.find(({ line }) => line === dish.line) }))
   keep(tx, orderId, { note, dishes: asSent })
 }
+
+/** Before units of a sent line leave the bill. */
+export const takeOffForCooks = (till: Till, tx: Tx, line: OrderLine, units: number) =>
+  keepReturned(till, tx, line, units, keptOf(tx, line.order_id)?.dishes ?? [])
 
 export type Words = Pick<Dish, 'line' | 'note' | 'course'>
 
@@ -92,7 +98,9 @@ export function tellCooks(till: Till, orderId: string) {
 /** Dishes that they may have missed. */
 export function tellAgain(till: Till, orderId: string, lineIds: readonly string[]) {
   tellCooks(till, orderId)
-  tell(till, orderId, (_, { dishes }) => againOf(dishes.filter(({ line }) => lineIds.includes(line))))
+  tell(till, orderId, (_, { dishes }) =>
+    againOf(dishes.filter(({ line, status }) => status === 'sent' && lineIds.includes(line))),
+  )
 }
 
 /** For the start of the till: what nobody had told them when it ended. */

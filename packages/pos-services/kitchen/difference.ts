@@ -56,6 +56,8 @@ interface Match {
 }
 
 const MATCHES: readonly Match[] = [
+  // Of one line, some may have come back.
+  { fits: (was, is) => was.line === is.line && isMade(was) === isMade(is) && isAlike(was, is) },
   { fits: (was, is) => was.line === is.line && isAlike(was, is) },
   { fits: (was, is) => isMade(was) === isMade(is) && isAlike(was, is) },
   { fits: (was, is) => was.line === is.line, isNews: true },

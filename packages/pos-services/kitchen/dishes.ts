@@ -6,6 +6,7 @@ import { orderById } from '../orders/bill/order'
 import type { Dish } from './difference'
 import { linesOfOrder, stationFinder } from './lines'
 import { isParked } from './push'
+import { returnedOf } from './returned'
 import { orderNote } from './ticket'
 
 /** What the cooks have of an order. */
@@ -21,7 +22,8 @@ export interface SentDish extends Dish, Pick<KitchenLine, 'product_id' | 'combo_
 export function sentDishes(db: Db, orderId: string): Read {
   const order = orderById(db, orderId)
   const note = order ? orderNote(order) : null
-  if (!order || (order.status === 'cancelled' && !isParked(db, orderId))) return { note, dishes: [] }
+  const returned = returnedOf(db, orderId).flatMap(({ dish }) => dish ?? [])
+  if (!order || (order.status === 'cancelled' && !isParked(db, orderId))) return { note, dishes: returned }
   const lines = printedNames(db, linesOfOrder(db, orderId))
   const stationOf = stationFinder(db, lines)
   const dishes = new Map<string, SentDish>()
@@ -40,7 +42,7 @@ export function sentDishes(db: Db, orderId: string): Read {
     dishes.set(id, { ...of, name, qty, note: notes, course: course ?? 1, addOns: [] })
   }
   const sent = new Set([...dishes.values()].filter(({ status }) => status !== 'pending'))
-  return { note, dishes: [...sent] }
+  return { note, dishes: [...returned, ...sent] }
 }
 
 const thousandths = (qty: number) => Math.round(qty * 1000) / 1000

@@ -4,8 +4,8 @@ import { within } from '@zoltpos/runtime/within'
 import type { Till } from '@zoltpos/till/till'
 import { dishOf, isOpenTicket, normalizeTickets, wholeQty } from '../kds/ticket'
 import type { KitchenLine } from '../orders/bill/answers'
-import { isCooking, linesOfOrder, stationFinder } from './lines'
-import { closeTickets, deliver, isTicketOf, listedDish, scheduleKdsPush } from './push'
+import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
+import { closeTickets, deliver, isTicketOf, scheduleKdsPush } from './push'
 import { undelivered } from './undelivered'
 
 /** Nobody waits longer to have two tables on one bill. */

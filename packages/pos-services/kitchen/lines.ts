@@ -1,5 +1,6 @@
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
+import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import type { KitchenLine } from '../orders/bill/answers'
 import { routeMenus } from './combos'
 
@@ -100,4 +101,11 @@ export function stationFinder(db: Db, lines: readonly KitchenLine[]) {
     }
     return root.printer_target ?? 'kitchen'
   }
+}
+
+/** A line as the list has it. */
+export function listedDish({ combo_components, ...line }: KitchenLine) {
+  const { name, qty, notes } = forCooks(line)
+  const parts = combo_components?.length ? ` (${combo_components.join(', ')})` : ''
+  return { name: name + parts, qty, note: notes ?? undefined }
 }

@@ -10,7 +10,6 @@ import {
 } from '@zoltpos/cloud-sync/orders/kitchen-list'
 import type { Db } from '@zoltpos/local-db/store'
 import { fieldsOf } from '@zoltpos/pos-core/fields'
-import { forCooks } from '@zoltpos/pos-core/for-cooks'
 import { STATIONS, type Station, type TicketStatus } from '@zoltpos/pos-core/kitchen-display'
 import type { OrderStatus } from '@zoltpos/pos-core/order-status'
 import type { Stop } from '@zoltpos/runtime/clock'
@@ -20,7 +19,8 @@ import type { Till } from '@zoltpos/till/till'
 import type { KitchenLine } from '../orders/bill/answers'
 import type { LineStatus } from '../orders/bill/order'
 import { noteDisplays } from './displays'
-import { linesOfOrder, stationFinder } from './lines'
+import { linesOfOrder, listedDish, stationFinder } from './lines'
+import { type ReturnedDish, returnedOf } from './returned'
 import { orderNote } from './ticket'
 import {
   noteDelivered,
@@ -101,6 +101,7 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
   const all = linesOfOrder(till.db, orderId)
   const stationOf = stationFinder(till.db, all)
   const sent = all.filter((line) => line.status !== 'pending')
+  const returned = returnedOf(till.db, orderId).flatMap(({ listed }) => listed ?? [])
   let done = true
   let listed: ReturnType<typeof kdsListFor> | undefined
   const setListed = async (station: Station, status: TicketStatus, from?: TicketStatus) => {
@@ -112,14 +113,13 @@ async function pushTickets(till: Till, orderId: string, { lost, back }: Undelive
   }
   for (const station of STATIONS) {
     const lines = sent.filter((line) => stationOf(line) === station)
-    const action = kdsStationAction(
-      lines.map((line) => line.status),
-      lost.includes(station),
-    )
+    const off = returned.filter((dish) => dish.station === station)
+    const statuses = lines.length ? lines.map(({ status }) => status) : off.map(() => 'sent' as const)
+    const action = kdsStationAction(statuses, lost.includes(station))
     if (action.kind === 'push') {
       // The list leaves out what its cooks have finished, until their ticket is open again.
       if (back.includes(station) && !(await setListed(station, 'preparing', 'ready'))) return false
-      done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines))) && done
+      done = isDone(await kdsPush(till, ticketOf(order, orderId, station, lines, off))) && done
     } else if (action.kind === 'status') {
       done = (await setListed(station, action.status)) && done
     }
@@ -154,7 +154,13 @@ export async function closeServedTickets(till: Till, orderId: string) {
   }
 }
 
-function ticketOf(order: Heading, orderId: string, station: Station, lines: readonly KitchenLine[]) {
+function ticketOf(
+  order: Heading,
+  orderId: string,
+  station: Station,
+  lines: readonly KitchenLine[],
+  returned: readonly ReturnedDish[],
+) {
   const open = lines.filter((line) => line.status === 'sent' || line.status === 'preparing')
   return {
     source: (order.type || 'dine-in').replaceAll('-', '_'),
@@ -164,15 +170,9 @@ function ticketOf(order: Heading, orderId: string, station: Station, lines: read
     cashier: order.cashier ?? undefined,
     note: orderNote(order) ?? undefined,
     local_ref: `${orderId}:${station}`,
-    items: open.map((line) => ({ ...listedDish(line), station })),
+    // The list leaves out what its cooks have finished: without what came back, a new dish would be taken for that.
+    items: [...returned, ...open.map((line) => ({ ...listedDish(line), station }))],
   }
-}
-
-/** A line as the list has it. */
-export function listedDish({ combo_components, ...line }: KitchenLine) {
-  const { name, qty, notes } = forCooks(line)
-  const parts = combo_components?.length ? ` (${combo_components.join(', ')})` : ''
-  return { name: name + parts, qty, note: notes ?? undefined }
 }
 
 type StationAction =

@@ -15,7 +15,7 @@ import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isWeighed } from '@zoltpos/pos-core/weight'
 import { isCalledFor } from '@zoltpos/pos-core/whose-order'
 import type { Till } from '@zoltpos/till/till'
-import { heardElsewhere, keepForCooks, tellCooks } from '../kitchen/cooks'
+import { heardElsewhere, keepForCooks, takeOffForCooks, tellCooks } from '../kitchen/cooks'
 import { kdsItemStation, kdsSentStatus, markSent } from '../kitchen/lines'
 import { scheduleKdsPush } from '../kitchen/push'
 import {
@@ -142,6 +142,7 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
     const isNews = isSent(line) && isReadOtherwise(line, patch)
     if (isNews || status === 'sent') keepForCooks(till, tx, line.order_id)
     const write = () => {
+      if (isSent(line) && Number.isFinite(qty)) takeOffForCooks(till, tx, line, line.qty - Number(qty))
       const { product_id = line.product_id } = patch
       const isOther = product_id !== line.product_id
       const article = isOther ? listed(tx, { ...line, product_id }) : line.ordered_as
@@ -206,6 +207,7 @@ function removeLine(till: Till, lineId: string, staffId?: string | null): LineCh
     const off = lines.map(({ line }) => line)
     if (off.some(isSent)) keepForCooks(till, tx, line.order_id)
     const takeOff = () => {
+      for (const gone of off.filter(isSent)) takeOffForCooks(till, tx, gone, gone.qty)
       for (const gone of off) {
         const { id, order_id, variant_id, variant_stock_taken } = gone
         tx.prepare('DELETE FROM order_items WHERE id = ?').run(id)

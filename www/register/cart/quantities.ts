@@ -186,7 +186,12 @@ async function mayTakeOff(line: CartLine, qty: number, orderId: string | null): 
   return true
 }
 
-async function recordRemoval(line: CartLine, qty: number, orderId: string | null, why: object) {
+interface Why {
+  reason: string | null
+  kitchen_return: boolean
+}
+
+async function recordRemoval(line: CartLine, qty: number, orderId: string | null, why: Why) {
   const { customer } = usePosScreenStore.getState().orderMeta
   const cashier = staff()
   void api
@@ -202,6 +207,7 @@ async function recordRemoval(line: CartLine, qty: number, orderId: string | null
       created_at: isoStamp(Date.now()),
     })
     .catch(ignore)
+  if (why.kitchen_return) await api.invoke('db:order-items:returned', rowId(line), qty).catch(ignore)
   if (!orderId || !(line.unit_price > 0)) return
   await api
     .recordOrderCorrection({

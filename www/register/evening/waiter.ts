@@ -1,6 +1,6 @@
 import { useVoidReasonStore } from '../../state/void-reasons'
 import { addCombo, addProduct } from '../cart/adding'
-import { useCartStore } from '../cart/cart'
+import { type CartLine, useCartStore } from '../cart/cart'
 import { changeQty } from '../cart/quantities'
 import { persistAllNewItems } from '../cart/saving'
 import { editLine } from '../dialogs/edit-line'
@@ -16,6 +16,7 @@ export function openWaiter(
   below: (limit: number) => number,
 ) {
   let notes = 0
+  let comesBack = false
   const cart = () => useCartStore.getState()
   const dish = () => {
     const dishes = cart().items.filter(({ parent_item_id }) => !parent_item_id)
@@ -34,8 +35,17 @@ export function openWaiter(
     /** Until it is called, whoever takes something off is asked why, and says it. */
     giveReasons: () =>
       useVoidReasonStore.subscribe(({ pending, submit }) => {
-        if (pending) queueMicrotask(() => submit('Client'))
+        if (pending) queueMicrotask(() => submit('Client', comesBack))
       }),
+    /** A guest sends back what he was served. */
+    async returnOne(served: (line: CartLine) => void) {
+      const line = dish()
+      if (!line) return
+      served(line)
+      comesBack = true
+      await changeQty(line, line.qty - 1)
+      comesBack = false
+    },
     acts: [
       () => addProduct(product(['pizza', 'beer'][below(2)]!)),
       () => addCombo(LUNCH),

@@ -1,0 +1,63 @@
+import { insertRow } from '@zoltpos/local-db/insert'
+import type { Db, Tx } from '@zoltpos/local-db/store'
+import { storedRecord } from '@zoltpos/local-db/stored-json'
+import { numberOf } from '@zoltpos/pos-core/money'
+import { perTill } from '@zoltpos/runtime/memory'
+import type { Till } from '@zoltpos/till/till'
+import type { SentDish } from './dishes'
+import { isCooking, linesOfOrder, listedDish, stationFinder } from './lines'
+
+// What guests send back leaves the bill, and was made all the same: no other dish takes its place.
+
+export type ReturnedDish = ReturnType<typeof listedDish> & { station: string }
+
+interface Returned {
+  /** As the cooks have it; none for an add-on, which belongs to its dish. */
+  dish?: SentDish
+  /** As the shop's list has it, unless this till had marked it ready there. */
+  listed?: ReturnedDish
+}
+
+/** Line → units that somebody is about to take off because they came back. */
+const comingBack = perTill(() => new Map<string, number>())
+
+export function noteReturned(till: Pick<Till, 'db'>, lineId: string, units: number) {
+  comingBack(till).set(lineId, (comingBack(till).get(lineId) ?? 0) + numberOf(units))
+}
+
+interface Off {
+  id: string
+  order_id: string
+  qty: number
+}
+
+/** Before so many units of a line leave the bill. `read`: what the cooks have of its order. */
+export function keepReturned(
+  till: Pick<Till, 'db'>,
+  tx: Tx,
+  { id, order_id, qty }: Off,
+  off: number,
+  read: readonly SentDish[],
+) {
+  const units = Math.min(off, comingBack(till).get(id) ?? 0)
+  if (!(units > 0)) return
+  comingBack(till).delete(id)
+  const lines = linesOfOrder(tx, order_id)
+  const line = lines.find((line) => line.id === id)
+  const dish = read.find((dish) => dish.line === id && dish.status !== 'served')
+  const returned: Returned = {
+    ...(dish && { dish: { ...dish, qty: units < qty ? units : dish.qty, status: 'served' } }),
+    ...(line &&
+      isCooking(line) && {
+        listed: { ...listedDish({ ...line, qty: units }), station: stationFinder(tx, lines)(line) },
+      }),
+  }
+  insertRow(tx, 'kitchen_returned', { order_id, returned: JSON.stringify(returned) })
+  tx.prepare("DELETE FROM kitchen_returned WHERE at < datetime('now', '-7 days')").run()
+}
+
+export const returnedOf = (db: Db, orderId: string): Returned[] =>
+  db
+    .prepare<{ returned: string }>('SELECT returned FROM kitchen_returned WHERE order_id = ? ORDER BY rowid')
+    .all(orderId)
+    .map(({ returned }) => storedRecord(returned) as Returned)
