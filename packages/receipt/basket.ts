@@ -1,5 +1,5 @@
 import { priceDecimals, r2, toCents } from '@zoltpos/pos-core/money'
-import { isWeighed, WEIGHT } from '@zoltpos/pos-core/weight'
+import { WEIGHT, weighedIn } from '@zoltpos/pos-core/weight'
 import type { TicketLine } from '@zoltpos/till/ticket-line'
 import { ticketLabels } from './labels'
 import { decimals, fmtMoney } from './text'
@@ -10,6 +10,7 @@ export interface BasketLine {
   unit_price: number
   line_total: number
   promo?: string | null
+  ordered_as?: string | null
   /** Of an amount, not a quantity: half of what the ham costs is no price per kilo. */
   is_share?: boolean
 }
@@ -47,11 +48,10 @@ const withComma = (name: string) => name.replace(WEIGHT, (weight) => weight.repl
 
 const unitPrice = (price: number) => `${decimals(price, priceDecimals(price))} EUR`
 
-function detailOf({ name, qty, unit_price, is_share }: BasketLine): string | null {
+function detailOf({ name, qty, unit_price, is_share, ordered_as }: BasketLine): string | null {
   if (is_share) return null
-  const [, , unit] = WEIGHT.exec(name) ?? []
-  if (unit && isWeighed({ qty, product_name: name }))
-    return `${decimals(qty, 3)} ${unit} x ${unitPrice(unit_price)}/${unit}`
+  const unit = weighedIn({ product_name: name, qty, ordered_as })
+  if (unit) return `${decimals(qty, 3)} ${unit} x ${unitPrice(unit_price)}/${unit}`
   if (qty > 1 || (qty > 0 && qty < 1)) return `${String(qty).replace('.', ',')} x ${unitPrice(unit_price)}`
   return null
 }

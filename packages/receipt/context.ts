@@ -52,6 +52,7 @@ interface SoldLine extends TaxedLine {
   product_name: string
   qty: number
   unit_price: number
+  ordered_as?: string | null
 }
 
 /** Everything that a stored receipt's ticket shows; null when there is no such receipt. */
@@ -79,11 +80,12 @@ export function buildReceiptTicketContext(
     client: clientOf(receipt),
     ticket_random_id: receipt.ticket_random_id,
     ticket_number: receipt.receipt_number,
-    basket: printedNames(db, lines, lang).map(({ id, product_name, qty, unit_price }, at) => ({
+    basket: printedNames(db, lines, lang).map(({ id, product_name, qty, unit_price, ordered_as }, at) => ({
       name: product_name.trim(),
       qty,
       unit_price,
       line_total: lineTotals[at]!,
+      ordered_as,
       promo: part ? null : (pricing.labels[id ?? ''] ?? null),
       // What a credit paid of a dish was a share, too.
       is_share: is_share || toThousandths(qty) !== qty,
@@ -136,12 +138,16 @@ function splitLines(db: Db, receipt: StoredReceipt): SoldLine[] | null {
   )
   if (lines.length === 0) return null
   const whole = wholeOrder(db, receipt)
+  const ofWhole = (lineId?: string | null) => {
+    const { combo_id, ordered_as } = whole.find(({ id }) => lineId && id === lineId) ?? {}
+    return { combo_id, ordered_as }
+  }
   return inOrderOf(
     whole,
     lines.map((line) => line ?? {}),
   ).map((line) => ({
     product_id: line.product_id,
-    combo_id: line.order_item_id && whole.find(({ id }) => id === line.order_item_id)?.combo_id,
+    ...ofWhole(line.order_item_id),
     product_name: String(line.product_name ?? ''),
     qty: numberOf(line.qty),
     unit_price: numberOf(line.unit_price),

@@ -9,7 +9,9 @@ interface Vat {
 }
 interface Part {
   productName: string
+  departmentId: string
   quantity: number
+  quantityType: string
   negQuantityReason?: string
   vats: Vat[]
 }

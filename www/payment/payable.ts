@@ -20,7 +20,7 @@ export interface PayableBill {
   askCardType?: boolean
   /** Italy's lottery of receipts. */
   lotteryOn?: boolean
-  items: readonly { id: string; name: string; qty: number; total: number }[]
+  items: readonly { id: string; name: string; qty: number; total: number; ordered_as?: string | null }[]
   /** What comes off the lines before the total. */
   reductions?: readonly { name: TextKey; amount: number }[]
 }

@@ -44,7 +44,7 @@ export function PaymentDialog({ payable }: { payable: Payable }) {
   const blocked = bill.busy || payment.busy
   if (payment.card) return <CardQuestion {...view} card={payment.card} />
 
-  const count = countCartItems(bill.items.map(({ qty, name }) => ({ qty, product_name: name })))
+  const count = countCartItems(bill.items.map(({ name, ...line }) => ({ ...line, product_name: name })))
   const cartTitle = t('pos.pay_now.cart', { count })
   return (
     <Dialog

@@ -653,7 +653,7 @@ describe('prices', () => {
     cart().startOrder(shop.orders['db:orders:create']({ type: 'counter' }).id)
     await tap('pizza')
     await sendComanda()
-    addAvoirLine('Pizza', 10, 1, 12, 'pizza')
+    addAvoirLine({ product_id: 'pizza', product_name: 'Pizza', qty: 1, unit_price: 10, vat_rate: 12 })
     switchPriceList(2)
     await settled()
     expect(shop.stored(cart().orderId!)).toEqual(['1 Pizza 12', '1 RETOUR — Pizza -12'])

@@ -8,7 +8,7 @@ import { numberOf, toCents } from '@zoltpos/pos-core/money'
 import type { OrderedAs } from '@zoltpos/pos-core/ordered-as'
 import { openLines, openPartOf } from '@zoltpos/pos-core/settled'
 import { lineCents } from '@zoltpos/pos-core/vat'
-import { isWeighed } from '@zoltpos/pos-core/weight'
+import { weighedIn } from '@zoltpos/pos-core/weight'
 import { orderIsTakeaway } from '@zoltpos/pos-services/orders/bill/service-vat'
 import { leftOfBill } from '@zoltpos/pos-services/orders/money/due'
 import { round2, sumOf } from '../amounts'
@@ -75,17 +75,18 @@ export function baseLine(db: Db, item: Sold): SaleLine {
   const article = orderedAs(db, item)
   if (unitPrice < 0 && !product_id)
     return { name, vatRate, ...takenBack(Math.abs(qty || 1), unitPrice), ...CREDIT }
+  const unit = weighedIn(item, article ?? undefined)
+  const sold = unitPrice < 0 ? takenBack(qty, unitPrice) : { qty, unitPrice }
   return {
     productId: article?.code ?? product_id,
     name,
-    ...(unitPrice < 0 ? takenBack(qty, unitPrice) : { qty, unitPrice }),
+    ...sold,
     vatRate,
     departmentId: article?.department?.id,
     departmentName: article?.department?.name,
     ...((article?.untaxed || item.gift_card_code) && { outOfScope: true }),
     gtin: article?.gtin,
-    // What has a price label is a piece, also where others are weighed.
-    ...(article?.unit && isWeighed(item) && weighed(article.unit, qty, unitPrice)),
+    ...(unit && weighed(unit, sold.qty, sold.unitPrice)),
   }
 }
 

@@ -3,6 +3,7 @@ import { billOf } from '@zoltpos/bill/totals'
 import { underTheirDish } from '@zoltpos/pos-core/add-ons'
 import { FdmError } from '@zoltpos/pos-core/fiscal-belgium/fdm-error'
 import { toCents } from '@zoltpos/pos-core/money'
+import { saidOf } from '@zoltpos/pos-core/ordered-as'
 import { type SaleRequest, splitLineOf } from '@zoltpos/pos-core/sale'
 import { round4, sumOf } from '../amounts'
 import type { Language } from '../event'
@@ -64,7 +65,11 @@ function shareLines(
 ) {
   const asked = (split_lines ?? []).map((part) => {
     const item = items.find(({ id }) => id === part.order_item_id)
-    return { ...splitLineOf(part), parent_item_id: item?.parent_item_id, ordered_as: item?.ordered_as }
+    const { parent_item_id, ordered_as } = item ?? {}
+    // A share of an amount weighs nothing by itself.
+    const said =
+      split_mode === 'items' ? ordered_as : JSON.stringify({ ...saidOf(ordered_as), weighed: false })
+    return { ...splitLineOf(part), parent_item_id, ordered_as: said }
   })
   const parts = underTheirDish(asked, (part) => part.order_item_id)
   const charged = parts.map(({ qty, unit_price }) => toCents(qty * unit_price))

@@ -70,6 +70,6 @@ export const isPossiblePrice = (price: number): boolean => Math.abs(price) <= HI
 export const isPossibleLine = ({ qty, unit_price }: { qty: number; unit_price: number }): boolean =>
   Math.abs(qty) <= MOST_WEIGHED && isPossiblePrice(unit_price)
 
-/** Weighed goods count as one article. */
-export const countCartItems = (lines: readonly { qty: number; product_name: string }[]): number =>
-  lines.reduce((count, line) => count + (isWeighed(line) ? 1 : line.qty), 0)
+/** Weighed goods count as one article, and so does half a pizza. */
+export const countCartItems = (lines: readonly Parameters<typeof isWeighed>[0][]): number =>
+  lines.reduce((count, line) => count + (isWeighed(line) || !Number.isInteger(line.qty) ? 1 : line.qty), 0)

@@ -28,9 +28,9 @@ const told = carrying({
  * told of it is said there.
  */
 export function forCooks(line: Partial<LineFields>) {
-  const { product_name: name, qty, course, parent_item_id, ...wishes } = told(line)
+  const { product_name: name = '', qty = 1, course, parent_item_id, ...wishes } = told(line)
   // "Trout (350.000 g)" is one dish.
-  const isPiece = WEIGHT.test(name ?? '') && isWeighed({ qty, product_name: name })
+  const isPiece = WEIGHT.test(name) && isWeighed({ ...line, product_name: name, qty })
   return { name, qty: isPiece ? 1 : qty, course, parent_item_id, notes: joined(wishes) }
 }
 

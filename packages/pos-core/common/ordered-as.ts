@@ -36,7 +36,13 @@ export interface OrderedDish {
   article?: OrderedArticle
 }
 
-export interface OrderedAs extends OrderedArticle {
+/** How goods that are sold by weight were rung up. */
+export interface RungUpAs extends Pick<OrderedArticle, 'unit'> {
+  /** The line's quantity is what lay on a scale; else it counts pieces. */
+  weighed?: boolean
+}
+
+export interface OrderedAs extends OrderedArticle, RungUpAs {
   /** A till's mark under its price, which the shop's list had when it was rung up. */
   honest?: string
   /** Until 1.3: when it was rung up, in its place. */
@@ -44,11 +50,17 @@ export interface OrderedAs extends OrderedArticle {
   dishes?: OrderedDish[]
 }
 
-export function orderedAsOf(text: string | null | undefined): OrderedAs | null {
+/** All that the line says of it: only how it was rung up, until its order has it. */
+export function saidOf(text: string | null | undefined): Partial<OrderedAs> {
   try {
     const article: unknown = JSON.parse(text || 'null')
-    return isRecord(article) && typeof article.id === 'string' ? (article as unknown as OrderedAs) : null
+    return isRecord(article) ? article : {}
   } catch {
-    return null
+    return {}
   }
+}
+
+export function orderedAsOf(text: string | null | undefined): OrderedAs | null {
+  const said = saidOf(text)
+  return typeof said.id === 'string' ? (said as OrderedAs) : null
 }

@@ -1,4 +1,5 @@
-import type { WeightUnit } from './ordered-as'
+import type { LineFields } from './line-fields'
+import { type OrderedAs, type RungUpAs, saidOf, type WeightUnit } from './ordered-as'
 import { toThousandths } from './refund-quantities'
 
 /** Scales and their labels count in kilograms, price lists perhaps in hectograms or grams. */
@@ -15,12 +16,26 @@ export const perKilogram = (unit: WeightUnit): number => PER_KILOGRAM[unit]
 export const ofKilograms = (kilograms: number, unit: WeightUnit): number =>
   toThousandths(kilograms * PER_KILOGRAM[unit])
 
-/** Stands behind the name of goods that were weighed. */
+/** Stands behind the name of goods that were weighed, for people. */
 export const WEIGHT = /\((\d+\.\d{3}) (kg|hg|g)\)$/
 
-/**
- * One piece, however heavy: it can be weighed again or removed, not counted. "Rice (0.500 kg)" may be what an article is
- * called, so the weight must be the line's own.
- */
-export const isWeighed = ({ qty, product_name }: { qty: number; product_name: string }) =>
-  !Number.isInteger(qty) || Number(WEIGHT.exec(product_name)?.[1]) === qty
+/** For a new line: whether its article lay on a scale, or is sold as a piece all the same. */
+export const rungUpAs = (article: { weight_unit?: string | null }, weighed: boolean): string =>
+  JSON.stringify({ unit: weightUnitOf(article), weighed } satisfies RungUpAs)
+
+type Counted = Pick<LineFields, 'qty' | 'product_name' | 'ordered_as'>
+
+/** What one unit of the line's quantity weighs; null where that counts pieces. */
+export function weighedIn(
+  { qty, product_name, ordered_as }: Counted,
+  article: Partial<OrderedAs> = saidOf(ordered_as),
+): WeightUnit | null {
+  // Phones and tills of 1.2 don't say it. The name does, until a part of the line is paid or comes back.
+  const [, weight, named] = WEIGHT.exec(product_name) ?? []
+  const { weighed = !Number.isInteger(qty) || Number(weight) === qty } = article
+  const unit = article.id || article.unit ? article.unit : named
+  return weighed && isUnit(unit) ? unit : null
+}
+
+/** One piece, however heavy: it can be weighed again or removed, not counted. */
+export const isWeighed = (line: Counted): boolean => weighedIn(line) !== null

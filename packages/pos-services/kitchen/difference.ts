@@ -1,4 +1,5 @@
-import { isWeighed, WEIGHT } from '@zoltpos/pos-core/weight'
+import { DUST } from '@zoltpos/pos-core/settled'
+import { WEIGHT } from '@zoltpos/pos-core/weight'
 import type { LineStatus } from '../orders/bill/order'
 
 /** A line of an order as its cooks read it. */
@@ -66,22 +67,24 @@ const MATCHES: readonly Match[] = [
 
 const isMade = ({ status }: Dish) => status === 'ready' || status === 'served'
 
-/** Meat that is weighed again stays one piece. */
-const isPiece = ({ name, qty }: Dish) => isWeighed({ product_name: name, qty })
+/** Of a pizza that is paid back in part, a whole one is made. */
+const unitsOf = ({ qty }: Dish) => Math.ceil(qty - DUST)
 
-const counted = <D extends Dish>(dish: D) => ({ dish, left: isPiece(dish) ? 1 : dish.qty })
+const counted = <D extends Dish>(dish: D) => ({ dish, left: unitsOf(dish) })
 
-const some = <D extends Dish>(dish: D, units: number): D => (isPiece(dish) ? dish : { ...dish, qty: units })
+const some = <D extends Dish>(dish: D, units: number): D =>
+  units === unitsOf(dish) ? dish : { ...dish, qty: units }
 
-const nameOf = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
+const unweighed = ({ name }: Dish) => name.replace(WEIGHT, '').trim()
 
-const isSameDish = (a: Dish, b: Dish) => nameOf(a) === nameOf(b)
+/** Weighed again, meat stays what it was. Beside other meat, its weight tells which one is meant. */
+const isSameDish = (a: Dish, b: Dish) =>
+  a.name === b.name || (a.line === b.line && unweighed(a) === unweighed(b))
 
-const isAlike = (a: Dish, b: Dish) => wordsOf(a) === wordsOf(b)
+const isAlike = (a: Dish, b: Dish) => isSameDish(a, b) && wordsOf(a) === wordsOf(b)
 
 const wordsOf = (dish: Dish) =>
   JSON.stringify([
-    nameOf(dish),
     dish.note?.trim() || null,
     dish.course,
     ...dish.addOns.map(({ name, qty }) => `${qty} ${name}`).sort(),

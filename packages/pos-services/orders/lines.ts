@@ -27,7 +27,7 @@ import {
   type NewLine,
 } from './bill/answers'
 import { tombstoneItem } from './bill/deletions'
-import { insertOrderLine, listed, ringUp } from './bill/insert-line'
+import { asOrdered, insertOrderLine, ringUp } from './bill/insert-line'
 import { beginInMode, otherMode } from './bill/mode'
 import { type Order, type OrderLine, orderById } from './bill/order'
 import { recalcOrderTotal } from './bill/order-total'
@@ -145,7 +145,7 @@ function changeLine(till: Till, lineId: string, patch: LinePatch): LineChanged {
       if (isSent(line) && Number.isFinite(qty)) takeOffForCooks(till, tx, line, line.qty - Number(qty))
       const { product_id = line.product_id } = patch
       const isOther = product_id !== line.product_id
-      const article = isOther ? listed(tx, { ...line, product_id }) : line.ordered_as
+      const article = isOther ? asOrdered(tx, { ...line, product_id, ordered_as: null }) : line.ordered_as
       const isPriced = isOther || numberOf(unit_price ?? line.unit_price) !== line.unit_price
       const next = { ...line, ...patch, ordered_as: article }
       const changed = {

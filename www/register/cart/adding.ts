@@ -1,7 +1,7 @@
 import { bottlesAt } from '@zoltpos/pos-core/cart-lines'
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { weightUnitOf } from '@zoltpos/pos-core/weight'
+import { rungUpAs, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { articleName } from '../../format/article-name'
 import { formatMoney } from '../../format/money'
 import { api } from '../../shell/api'
@@ -49,23 +49,29 @@ export async function addProduct(product: Product): Promise<boolean> {
   return addProductDirect(product)
 }
 
+/** What a line takes from its article; `weighed` when that lay on a scale, and isn't sold as a piece. */
+export const soldAs = (product: Product, weighed = false) => ({
+  product_id: product.id,
+  vat_rate: product.vat_rate,
+  ordered_as: weighed || product.sold_by_weight ? rungUpAs(product, weighed) : null,
+})
+
 /** Adds without asking, in the waiting quantity. In return mode it is a return line. */
 export function addProductDirect(product: Product, variant?: Variant | null): boolean {
   const unit_price = variant ? variantPrice(variant, useCartStore.getState().priceList) : listPrice(product)
   const qty = takePendingQty()
   const product_name = variant ? `${product.name} · ${variant.name}` : product.name
   if (screen().refundMode && unit_price >= 0) {
-    const id = addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    const id = addAvoirLine({ ...soldAs(product), product_name, qty, unit_price })
     if (variant) sale.avoirVariants.set(id, variant.id)
     return false
   }
   addLine({
-    product_id: product.id,
+    ...soldAs(product),
     product_name,
     qty,
     unit_price,
     bottles: bottlesAt(unit_price),
-    vat_rate: product.vat_rate,
     course: screen().defaultCourse,
     variant_id: variant?.id,
     variant_name: variant?.name,
@@ -93,22 +99,15 @@ export const logCart = (action: string, details: object) =>
 
 const ignore = () => {}
 
-/** Returned goods, at `price` each. Answers the line's id. */
-export function addAvoirLine(
-  name: string,
-  price: number,
-  qty: number,
-  vat_rate: number,
-  product_id?: string | null,
-): string {
+/** Returned goods, at the price of a sale. Answers the line's id. */
+export function addAvoirLine(goods: NewCartLine): string {
+  const { product_name: name, qty, unit_price: price } = goods
   const label = translator.t('pos.avoir.line') || 'RETOUR'
   const known = new Set(useCartStore.getState().items.map((line) => line.id))
   const id = addLine({
-    product_id,
+    ...goods,
     product_name: `${label} — ${name}`,
-    qty,
     unit_price: -Math.abs(price),
-    vat_rate,
     course: screen().defaultCourse,
   })
   if (!known.has(id)) sale.avoirIds.add(id)
@@ -119,21 +118,11 @@ export function addAvoirLine(
 
 /** A typed quantity is that many pieces of the same weight. */
 export function addWeightedProduct(product: Product, pieceWeight: number) {
-  const price = listPrice(product)
-  const weight = toThousandths(pieceWeight * takePendingQty())
-  const product_name = `${product.name} ${weightText(weight, weightUnitOf(product))}`
-  if (screen().refundMode) {
-    addAvoirLine(product_name, price, weight, product.vat_rate, product.id)
-    return
-  }
-  addLine({
-    product_id: product.id,
-    product_name,
-    qty: weight,
-    unit_price: price,
-    vat_rate: product.vat_rate,
-    course: screen().defaultCourse,
-  })
+  const qty = toThousandths(pieceWeight * takePendingQty())
+  const product_name = `${product.name} ${weightText(qty, weightUnitOf(product))}`
+  const line = { ...soldAs(product, true), product_name, qty, unit_price: listPrice(product) }
+  if (screen().refundMode) addAvoirLine(line)
+  else addLine({ ...line, course: screen().defaultCourse })
 }
 
 /** A fixed menu. */

@@ -3,7 +3,7 @@ import { isCreditLine, isVidangeLine } from '@zoltpos/pos-core/cart-lines'
 import { r2 } from '@zoltpos/pos-core/money'
 import { hasEnded } from '@zoltpos/pos-core/order-status'
 import { isoStamp } from '@zoltpos/pos-core/time'
-import { isWeighed, weightUnitOf } from '@zoltpos/pos-core/weight'
+import { isWeighed, weighedIn } from '@zoltpos/pos-core/weight'
 import { api } from '../../shell/api'
 import type { TextKey } from '../../shell/i18n/keys'
 import { translator } from '../../shell/i18n/translator'
@@ -57,14 +57,12 @@ async function askWeight(line: CartLine) {
 export async function weighAgain(shown: CartLine, weight: number): Promise<void> {
   const { orderId } = useCartStore.getState()
   const line = lineNow(shown)
-  if (!line || weight === line.qty || isCharged(line, weight)) return
+  const unit = line && weighedIn(line)
+  if (!unit || weight === line.qty || isCharged(line, weight)) return
   if (weight < line.qty && !(await mayTakeOff(line, line.qty - weight, orderId))) return
-  const product = catalogueIndex(usePosScreenStore.getState().products).byId.get(line.product_id ?? '')
   const { updateItemQty, patchItems } = useCartStore.getState()
   updateItemQty(line.id, weight)
-  patchItems([
-    { id: line.id, product_name: withWeight(line.product_name, weight, weightUnitOf(product ?? {})) },
-  ])
+  patchItems([{ id: line.id, product_name: withWeight(line.product_name, weight, unit) }])
   saveSoon()
 }
 

@@ -5,7 +5,7 @@ import { type Answer, api } from '../../shell/api'
 import { playScanSound } from '../../shell/i18n/sounds'
 import { translator } from '../../shell/i18n/translator'
 import { requireSupervisor } from '../../state/supervisor'
-import { addAvoirLine, addLine, listPrice, warnLowStock } from '../cart/adding'
+import { addAvoirLine, addLine, listPrice, soldAs, warnLowStock } from '../cart/adding'
 import { useCartStore } from '../cart/cart'
 import { isOutOfStock, variantPrice, weightText } from '../cart/line-rules'
 import { catalogueIndex } from '../catalogue/catalogue'
@@ -39,11 +39,12 @@ export async function tryScaleBarcode(code: string, typed = false): Promise<bool
   const qty = weighed ? ofKilograms(label.value / 1000, unit) : 1
   const unit_price = weighed ? listPrice(product) : label.value / 100
   const product_name = weighed ? `${product.name} ${weightText(qty, unit)}` : product.name
+  const line = { ...soldAs(product, weighed), product_name, qty, unit_price }
   if (refundMode) {
-    addAvoirLine(product_name, unit_price, qty, product.vat_rate, product.id)
+    addAvoirLine(line)
     return true
   }
-  addLine({ product_id: product.id, product_name, qty, unit_price, vat_rate: product.vat_rate, course })
+  addLine({ ...line, course })
   playScanSound()
   const detail = weighed ? ` ${qty.toFixed(3)} ${unit}` : ` · ${formatMoney(unit_price)}`
   if (!warnLowStock(product)) tell('ok', `+ ${articleName(product)}${detail}`, SHOWN_MS)
@@ -55,7 +56,7 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   const product = label && (await findByBarcode(label.barcode))
   if (!product) return false
   const { defaultCourse: course, refundMode } = usePosScreenStore.getState()
-  const { id: product_id, vat_rate, matched_variant: variant } = product
+  const { matched_variant: variant } = product
   const named = (own: string) => (variant ? `${own} · ${variant.name}` : own)
   const name = named(product.name)
   const shown = named(articleName(product))
@@ -65,7 +66,7 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   if (typed && isCheaper && !(await requireSupervisor('discount'))) return true
   const count = Math.max(1, qty)
   if (refundMode) {
-    addAvoirLine(name, charged, count, vat_rate, product_id)
+    addAvoirLine({ ...soldAs(product), product_name: name, qty: count, unit_price: charged })
     return true
   }
   if (variant && isOutOfStock(variant)) {
@@ -74,10 +75,9 @@ export async function tryMarkdownBarcode(code: string, qty = 1, typed = false): 
   }
   const price = markdownLinePrice(catalogue, label.price, count)
   addLine({
-    product_id,
+    ...soldAs(product),
     product_name: name,
     qty: count,
-    vat_rate,
     course,
     variant_id: variant?.id,
     variant_name: variant?.name,

@@ -46,6 +46,7 @@ const payableBill = lastAnswer(
       name: lineName(line),
       qty: line.qty,
       total: r2(lineNet(line)),
+      ordered_as: line.ordered_as,
     })),
     reductions: reductionsOf(bill),
   }),

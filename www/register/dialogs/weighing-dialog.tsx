@@ -1,7 +1,7 @@
 import { grossPriceFor } from '@zoltpos/pos-core/catalog'
 import { r2 } from '@zoltpos/pos-core/money'
 import { toThousandths } from '@zoltpos/pos-core/refund-quantities'
-import { weightUnitOf } from '@zoltpos/pos-core/weight'
+import { weighedIn, weightUnitOf } from '@zoltpos/pos-core/weight'
 import { Delete, Scale } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -36,7 +36,7 @@ export default function WeighingDialog({ product, line, onClose }: WeighingDialo
   const [pendingQty] = usePosField('pendingQty')
   const [reading, setReading] = useState(false)
   const price = line ? Math.abs(line.unit_price) : grossPriceFor(product, priceList)
-  const unit = weightUnitOf(product)
+  const unit = (line && weighedIn(line)) ?? weightUnitOf(product)
   const weight = weightOf(typed, unit)
   const pieces = line ? 1 : (pendingQty ?? 1)
   const total = r2(toThousandths(weight * pieces) * price)

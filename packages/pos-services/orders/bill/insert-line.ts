@@ -5,7 +5,8 @@ import { withMarks } from '@zoltpos/local-db/schema/until-1.3/named-credits'
 import type { Db, Tx } from '@zoltpos/local-db/store'
 import { bottlesAt } from '@zoltpos/pos-core/cart-lines'
 import type { LineFields } from '@zoltpos/pos-core/line-fields'
-import { orderedAsOf } from '@zoltpos/pos-core/ordered-as'
+import { type OrderedAs, orderedAsOf, saidOf } from '@zoltpos/pos-core/ordered-as'
+import { weighedIn } from '@zoltpos/pos-core/weight'
 import type { OrderLine } from './order'
 
 type OwnFields = Pick<OrderLine, 'id' | 'order_id'> &
@@ -20,7 +21,7 @@ type NewRow = Required<LineFields> & OwnFields
 
 /** What is rung up now has its price judged now. */
 export const ringUp = (till: PriceTill, tx: Tx, line: NewRow) =>
-  insertOrderLine(tx, judged(till, { ...line, ordered_as: articleOf(tx, line) }))
+  insertOrderLine(tx, judged(till, { ...line, ordered_as: asOrdered(tx, line) }))
 
 /** The only way in which a line comes into an order. */
 export const insertOrderLine = (tx: Tx, line: NewRow) =>
@@ -34,20 +35,23 @@ export const insertOrderLine = (tx: Tx, line: NewRow) =>
     ...(line.unit_price < 0 &&
       line.product_id && { bottles: line.bottles ?? ownBottles(tx, line.product_id) }),
     station: line.status && line.status !== 'pending' ? line.station : null,
-    ordered_as: articleOf(tx, line),
+    ordered_as: asOrdered(tx, line),
   })
-
-const articleOf = (db: Db, line: NewRow) =>
-  orderedAsOf(line.ordered_as) ? line.ordered_as : listed(db, line)
 
 /** Not every device says of an article below zero what it is. */
 const ownBottles = (db: Db, productId: string) =>
   bottlesAt(db.prepare<{ price: number }>('SELECT price FROM products WHERE id = ?').get(productId)?.price)
 
-/** From now on, nobody asks the catalogue about this line again. */
-export function listed(db: Db, line: Pick<LineFields, 'product_id' | 'combo_id'>): string | null {
-  const article = asListed(db, line)
+/** From now on, nobody asks the catalogue about this line again, nor its name whether it was weighed. */
+export function asOrdered(db: Db, line: LineFields): string | null {
+  const article = orderedAsOf(line.ordered_as) ?? listed(db, line)
+  if (article?.unit) article.weighed = weighedIn(line, article) !== null
   return article && JSON.stringify(article)
+}
+
+function listed(db: Db, line: LineFields): OrderedAs | null {
+  const article = asListed(db, line)
+  return article && { ...article, ...saidOf(line.ordered_as) }
 }
 
 /** A gift card's number as a line that sells it may carry it; null for anything else. */
