@@ -125,3 +125,23 @@ test('a shop that changes hands at noon: the day stays with its company, and old
     expect.stringContaining('Bar Bob'),
   ])
 })
+
+test('a shop corrects its name and address: the next ticket has them, its numbers wait for the Z', async () => {
+  const { till, order, pay, run, receipts, channels } = await openBelgianShop()
+  const paper = async (id: string) => {
+    const { id: receipt } = written(await pay(order(id), 10, { staff_id: CASHIER.id }))
+    await till.clock.advance(60_000)
+    return JSON.stringify(await receipts['db:receipts:paper'](receipt!))
+  }
+  const config = () => channels['fdm:config:get']().be
+  expect(await paper('o1')).toContain('Dénomination légale: "')
+  run("INSERT OR REPLACE INTO settings (key, value) VALUES ('cloud.company_name', 'Trattoria Ada')")
+  channels['fdm:config:set']({ be: { legalName: 'Ada SRL' } })
+  expect(await paper('o2')).toContain('Dénomination légale: Ada SRL')
+  expect(config()).toMatchObject({ vatNoOfDay: null, estNoOfDay: null })
+  channels['fdm:config:set']({ be: { vatNo: 'BE 0403.170.701' } })
+  expect(await paper('o3')).toContain('BE0123456749')
+  expect(config()).toMatchObject({ vatNoOfDay: 'BE0123456749', estNoOfDay: null })
+  await till.fiscal.belgian.signReports('z', { staffId: CASHIER.id })
+  expect(config()).toMatchObject({ vatNoOfDay: null })
+})

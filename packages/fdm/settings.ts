@@ -10,6 +10,7 @@ import {
   simulatorAllowed,
   storedPems,
 } from './device/config'
+import { firstEventOf } from './journal/journal'
 import { hasPending } from './journal/pending'
 import { openPeriod } from './periods'
 import { profileKind } from './role'
@@ -24,7 +25,9 @@ export function beConfigSnapshot(till: SettingsTill) {
   const isDev = settings.get('cloud.app_env') === 'dev'
   const servers = isDev ? settings.json('cloud.fdm_sdk_servers') : []
   const pems = storedPems(till)
-  const { sceEnabled, mode } = readConfig(till)
+  const { sceEnabled, mode, vatNo, estNo } = readConfig(till)
+  const period = openPeriod(db)
+  const day = period && firstEventOf(db, period.id, mode === 'simulator')?.input
   return {
     sceEnabled,
     locked: settings.flag('fdm.sce_locked'),
@@ -48,6 +51,9 @@ export function beConfigSnapshot(till: SettingsTill) {
     vatIssue: text('vatIssue'),
     vatEntered: text('vatEntered'),
     estNo: text('estNo'),
+    /** The numbers under which this day is signed until its Z, where others were entered since. */
+    vatNoOfDay: day && day.vatNo !== vatNo ? day.vatNo : null,
+    estNoOfDay: day && day.estNo !== estNo ? day.estNo : null,
     posId: text('posId'),
     terminalId: text('terminalId'),
     deviceId: text('deviceId'),
@@ -56,7 +62,7 @@ export function beConfigSnapshot(till: SettingsTill) {
     dayChangeHour: dayChangeHour(settings),
     legalName: text('legal_name'),
     storeServerIp: text('store_server_ip'),
-    bookingDate: openPeriod(db)?.bookingDate ?? null,
+    bookingDate: period?.bookingDate ?? null,
     pending: hasPending(db),
     profileKind: profileKind(db),
   }

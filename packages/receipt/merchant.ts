@@ -65,14 +65,21 @@ export function readMerchantAddress(read: (...keys: string[]) => string): Mercha
 
 /** Who sells: what every document of a sale says of the shop, also after another company has taken it over. */
 export interface Company extends MerchantAddress {
-  /** As the Belgian fiscal module's tickets name it. */
+  /** As the Belgian fiscal module's tickets name it, */
   legal_name: string
+  /** and under which VAT number it signs. Earlier releases didn't keep it. */
+  fdm_vat?: string
 }
 
 const companyOf = (settings: Pick<Settings, 'get'>): Company => ({
   ...readMerchantAddress((...keys) => setting(settings, ...keys)),
   legal_name: setting(settings, 'fdm.legal_name'),
+  fdm_vat: fdmVatOf(settings),
 })
+
+/** As the fiscal module takes it. */
+export const fdmVatOf = (settings: Pick<Settings, 'get'>): string =>
+  setting(settings, 'fdm.vatNo').replace(/[\s.]/g, '').toUpperCase()
 
 /** At each start and with each sale or signature, so that it belongs to whoever sells now. */
 export function noteCompany(tx: Tx, nowMs: number) {
@@ -92,12 +99,22 @@ const companyRow = (db: Db, at: number) =>
 export const companyAt = (db: Db, settings: Pick<Settings, 'get'>, at: number): Company =>
   (storedRecord(companyRow(db, at)?.company) as Company | null) ?? companyOf(settings)
 
+/** What was signed under a VAT number is of its company, by the name that this had by then. */
+export const companySigning = (db: Db, vatNo: string, at: number): Company | null =>
+  storedRecord(
+    db
+      .prepare<{ company: string }>(
+        `SELECT company FROM companies WHERE since <= ? AND company ->> 'fdm_vat' = ? ORDER BY since DESC LIMIT 1`,
+      )
+      .get(at, vatNo)?.company,
+  ) as Company | null
+
 export const companyLogo = (settings: Settings): string | null =>
   setting(settings, 'restaurant_logo_base64', 'company.logo_base64') || null
 
 /** The shop's part of every ticket; `company`: whose an old receipt was. */
 export function merchant(settings: Settings, company = companyOf(settings)) {
-  const { legal_name: _, ...address } = company
+  const { legal_name: _, fdm_vat: __, ...address } = company
   const register = Number.parseInt(settings.text('register_number'), 10)
   return {
     ...address,

@@ -8,6 +8,7 @@ import {
   isValidInsz,
   isValidPosId,
 } from '@zoltpos/pos-core/fiscal-belgium/identifiers'
+import { fdmVatOf } from '@zoltpos/receipt/merchant'
 import { deviceLog } from '@zoltpos/runtime/device-log'
 import { perTill } from '@zoltpos/runtime/memory'
 import { type Drawer, type FdmClient, LANGUAGES, type Language } from '../event'
@@ -52,7 +53,7 @@ export function readConfig(till: ConfigTill): FdmConfig {
     training: settings.flag('fdm.training'),
     sdkAllowed: settings.get('cloud.app_env') === 'dev',
     language: printLanguage(settings),
-    vatNo: compact(text('vatNo')).toUpperCase(),
+    vatNo: fdmVatOf(settings),
     estNo: compact(text('estNo')),
     posId: text('posId').trim().toUpperCase(),
     terminalId: text('terminalId').trim() || 'POS-1',

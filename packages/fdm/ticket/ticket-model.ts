@@ -1,4 +1,4 @@
-import { type Company, companyAt } from '@zoltpos/receipt/merchant'
+import { type Company, companyAt, companySigning } from '@zoltpos/receipt/merchant'
 import { languageFrom } from '../device/config'
 import type { FdmRef, Language, Product, TransactionLine, VatCalc } from '../event'
 import { type EventRow, eventRow, firstEventOf } from '../journal/journal'
@@ -39,11 +39,11 @@ export interface Shop {
   address: string[]
 }
 
-/** Who sold what was signed: a day has one company, as the module knows it. */
-export function shopOf({ db, settings }: TicketTill, { booking_period_id: period }: EventRow): Shop {
-  const { posDateTime } = firstEventOf(db, period)!.input
+/** Who sold what was signed: a day has one company, as the module knows it, which may correct its name and address. */
+export function shopOf({ db, settings }: TicketTill, { booking_period_id: period, input }: EventRow): Shop {
   const { address, street_number, postal_code, city, business_name, legal_name } = trimmed(
-    companyAt(db, settings, Date.parse(posDateTime)),
+    companySigning(db, input.vatNo, Date.parse(input.posDateTime)) ??
+      companyAt(db, settings, Date.parse(firstEventOf(db, period)!.input.posDateTime)),
   )
   const joined = (...parts: string[]) => parts.filter(Boolean).join(' ')
   return {

@@ -12,6 +12,8 @@ export function BelgianIdentity({ be, isManaged }: { be: BelgianSettings; isMana
     invalid: t('fiscaldev.be_vat_invalid', { vat: be.vatEntered }),
     missing: t('fiscaldev.be_vat_missing'),
   }
+  const fromCompany = (ofDay: string | null) =>
+    t('fiscaldev.be_src_backoffice') + (ofDay ? ` ${t('fiscaldev.be_after_z', { number: ofDay })}` : '')
   const fromProfile = {
     source: t('fiscaldev.be_src_auto'),
     empty: isManaged ? pending : t('fiscaldev.be_no_profile'),
@@ -23,14 +25,14 @@ export function BelgianIdentity({ be, isManaged }: { be: BelgianSettings; isMana
         <ReadOnlyField
           label={t('fiscaldev.be_vat')}
           value={be.vatIssue ? '' : be.vatNo}
-          source={t('fiscaldev.be_src_backoffice')}
+          source={fromCompany(be.vatNoOfDay)}
           empty={vatIssues[be.vatIssue] ?? pending}
           warns={Boolean(be.vatIssue)}
         />
         <ReadOnlyField
           label={t('fsc.unit_estab')}
           value={be.estNo}
-          source={t('fiscaldev.be_src_backoffice')}
+          source={fromCompany(be.estNoOfDay)}
           empty={t('fiscaldev.be_est_missing')}
           warns
         />
